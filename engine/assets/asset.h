@@ -1,0 +1,46 @@
+// What bundles hold: pictures, fonts, templates and the like, each a class of its own.
+//
+//     if (auto icon = FindAsset<Texture>("icon_gold")) picture->texture = icon;
+//
+// An asset lives as long as somebody points at it, also when its bundle is closed. Fields are written
+// by name: "texture": "icon_gold".
+#pragma once
+
+#include <concepts>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/core/fields.h"
+
+namespace engine {
+
+class Asset {
+public:
+    Asset() = default;
+    Asset& operator=(const Asset&) = delete;
+    virtual ~Asset() = default;
+
+protected:
+    Asset(const Asset&) = default;
+};
+
+// Looks in the open bundles, whatever the case. None if there is no such asset or it is no T.
+std::shared_ptr<Asset> FindAsset(std::string_view name);
+template <std::derived_from<Asset> T>
+std::shared_ptr<T> FindAsset(std::string_view name) {
+    return std::dynamic_pointer_cast<T>(FindAsset(name));
+}
+
+template <std::derived_from<Asset> T>
+struct FieldTypeOf<std::shared_ptr<T>> {
+    static void Read(void* value, const JsonValue& json) {
+        std::string name;
+        ReadText(json, name);
+        auto& asset = *static_cast<std::shared_ptr<T>*>(value);
+        asset = FindAsset<T>(name);
+        if (!asset && !name.empty()) throw JsonError("no such asset: " + name);
+    }
+};
+
+}  // namespace engine

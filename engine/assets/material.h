@@ -1,0 +1,24 @@
+// How a surface is drawn.
+#pragma once
+
+#include <map>
+
+#include "engine/assets/texture.h"
+#include "engine/core/colour.h"
+
+namespace engine {
+
+class Material : public Asset {
+public:
+    std::string shader = "lit";  // "lit", "unlit", "add" for what glows; an unknown one draws as "lit"
+    std::shared_ptr<Texture> texture;
+    Colour colour{1, 1, 1, 1};  // less than opaque is drawn after all that is opaque, from far to near
+    int queue = 0;              // a higher one is drawn later
+
+    // What shaders and the program look up by name: "_HighlightedOn".
+    std::map<std::string, float> numbers;
+    std::map<std::string, Colour> colours;
+    std::map<std::string, std::shared_ptr<Texture>> textures;
+};
+
+}  // namespace engine

@@ -1,0 +1,29 @@
+// A body's surface: corners, and the triangles between them.
+#pragma once
+
+#include <cstdint>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <vector>
+
+#include "engine/assets/asset.h"
+#include "engine/core/box.h"
+
+namespace engine {
+
+class Mesh : public Asset {
+public:
+    struct Corner {
+        glm::vec3 position{0, 0, 0};
+        glm::vec3 normal{0, 1, 0};
+        glm::vec2 texel{0, 0};              // parts of the texture, from its upper left corner
+        std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
+    };
+
+    std::vector<Corner> corners;
+    std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
+
+    Box Bounds() const;  // around all corners
+};
+
+}  // namespace engine

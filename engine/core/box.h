@@ -1,0 +1,21 @@
+// A box along the axes: what a body takes up at most.
+#pragma once
+
+#include <glm/common.hpp>
+#include <glm/vec3.hpp>
+
+namespace engine {
+
+struct Box {
+    glm::vec3 low{0, 0, 0}, high{0, 0, 0};
+
+    glm::vec3 Middle() const { return (low + high) / 2.0f; }
+    glm::vec3 Size() const { return high - low; }
+    void Include(const glm::vec3& point) {
+        low = glm::min(low, point);
+        high = glm::max(high, point);
+    }
+    bool operator==(const Box&) const = default;
+};
+
+}  // namespace engine
