@@ -1,0 +1,17 @@
+"""Reads what the measurements print and sets each beside its baseline: "ray" beside "ray/baseline"."""
+import json
+import sys
+
+times = {}
+for row in json.load(sys.stdin)["benchmarks"]:
+    if row.get("aggregate_name") == "median":
+        factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
+        times[row["run_name"]] = row["real_time"] * factor
+
+print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
+for name, ours in times.items():
+    baseline = times.get(name + "/baseline")
+    if baseline:
+        print(f"{name:44} {ours:12.2f} {baseline:12.2f} {ours / baseline:7.2f}")
+    elif not name.endswith("/baseline"):
+        print(f"{name:44} {ours:12.2f}")
