@@ -1,0 +1,40 @@
+// Files from the web.
+//
+//     Http::Get({.url = address + "config.json"}, {this, &Boot::OnConfig});
+//
+// Every request ends: its answer comes once, at the start of a later frame, whatever happened. Only an
+// owner that is gone by then hears nothing.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "engine/core/signal.h"
+
+namespace engine {
+
+struct HttpRequest {
+    std::string url;                          // blanks and the like in it are escaped, "%20" stays
+    int priority = 0;                         // of those that wait for their turn, the highest goes first
+    std::size_t largest = 256 * 1024 * 1024;  // a longer body is a failure
+};
+
+struct HttpAnswer {
+    int status = 0;                                   // 0: no whole answer came, `error` says why
+    std::map<std::string, std::string> headers = {};  // names in lower case
+    std::string body = {};
+    std::string error = {};
+
+    bool Ok() const { return status == 200; }
+};
+
+class Http {
+public:
+    static void Get(HttpRequest request, Handler<const HttpAnswer&> answer);
+
+    // Tests answer in place of the web: asked at the start of the next frame, instead of any server.
+    static void AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn);
+};
+
+}  // namespace engine

@@ -1,0 +1,19 @@
+// What holds for every connection. The program's start and tests set it.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+namespace engine {
+
+struct NetSettings {
+    bool plainAnywhere = false;  // unencrypted to other machines too, not only to this one
+    std::string authorities;     // certificates (PEM) to trust beside the system's
+    int downloads = 16;          // at once; the others wait
+    std::chrono::milliseconds connectWait{10'000};
+    std::chrono::milliseconds readWait{30'000};  // without a byte
+
+    static NetSettings& Now();
+};
+
+}  // namespace engine
