@@ -1,0 +1,107 @@
+// Runs a controller's states by game time, drawn or not, and moves the objects below it as their clips say.
+//
+//     animator->Play("Reload");              // current after the next animation step
+//     animator->SetBool("Dash", true);
+//     if (animator->Now().Is("Idle")) …
+//
+// Clip events call methods of the components on the animator's object, each once, however long a frame
+// takes. What a state that is being left has still to say stays unsaid.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/animation/animated.h"
+#include "engine/animation/animation_controller.h"
+#include "engine/animation/puppet.h"
+#include "engine/render/renderer.h"
+
+namespace engine {
+
+class Animator : public Animated {
+public:
+    static constexpr int kAnyLayer = -1;
+
+    float speed = 1;
+    bool rootMotion = false;     // for callers that ask; clips never move the animator's own object
+    bool animateUnseen = false;  // else it poses only what a camera sees; states and events always run
+
+    // Turns the upper body towards a point. Whoever sets it does so in onLookAt, right before it is used.
+    struct LookAt {
+        float weight = 0, body = 0, head = 1, eyes = 0;
+        float clamp = 0.5f;  // 0: turns all round, 1: not at all
+        glm::vec3 position{0, 0, 0};
+    };
+    LookAt lookAt;
+    Signal<> onLookAt;
+    std::string bodyBone = "spine", headBone = "head";
+
+    Animator();
+    ~Animator() override;
+    HAS_FIELDS(Animator)
+
+    std::shared_ptr<AnimationController> controller;                 // code changes it by SetController
+    void SetController(std::shared_ptr<AnimationController> other);  // all states and parameters start anew
+    void Rebind();                 // all starts anew, and objects added below are found
+    void Advance(double seconds);  // 0 counts as an animation step too
+
+    // Paths work too: "Upper.GV_Hit.Hit_Body_Back". `start` is a share of the clip's length.
+    void Play(NameHash state, int layer = kAnyLayer, double start = 0);
+    void CrossFade(NameHash state, double seconds, int layer = kAnyLayer, double start = 0);
+    bool HasState(NameHash state, int layer = kAnyLayer) const;
+
+    // ---- parameters: 0 or false if there is no such one ----
+
+    const std::vector<StateMachine::Parameter>& Parameters() const;
+    float GetFloat(NameHash parameter) const { return Value(parameter); }
+    int GetInt(NameHash parameter) const { return static_cast<int>(Value(parameter)); }
+    bool GetBool(NameHash parameter) const { return Value(parameter) != 0; }
+    void SetFloat(NameHash parameter, float value) { SetValue(parameter, value); }
+    void SetInt(NameHash parameter, int value) { SetValue(parameter, static_cast<float>(value)); }
+    void SetBool(NameHash parameter, bool value) { SetValue(parameter, value); }
+    void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // until a transition uses it
+    void ResetTrigger(NameHash parameter) { SetValue(parameter, 0); }
+
+    // ---- what is playing ----
+
+    struct Current {
+        const StateMachine::State* state = nullptr;  // none without a controller
+        const StateMachine::Layer* layer = nullptr;
+        double time = 0;     // in lengths of the clip; grows on past 1
+        double seconds = 0;  // the length
+        bool Is(NameHash name) const;
+    };
+    Current Now(int layer = 0) const;
+    Current Next(int layer = 0) const;  // what a transition leads to
+    bool InTransition(int layer = 0) const;
+    double Transition(int layer = 0) const;  // from 0 to 1; 0 when there is none
+    ClipList ClipsPlaying(int layer = 0) const;
+
+    int LayerCount() const;
+    float LayerWeight(int layer) const;
+    void SetLayerWeight(int layer, float weight);
+
+    void OnCreated() override;
+    void OnSwitchedOff() override;
+    void Step(double seconds) override;
+
+private:
+    struct Layer;
+    struct Due;
+
+    void Reset();
+    void Enter(Layer& layer, std::size_t state, double start, double fade);
+    void Run(std::size_t index, double seconds, std::vector<Due>& due);
+    void ShowPose(double seconds);
+    void ShowLookAt();
+    bool Seen() const;
+    float Value(NameHash parameter) const;
+    void SetValue(NameHash parameter, float value);
+
+    std::vector<float> values_;
+    std::vector<Layer> layers_;
+    Puppet puppet_;
+    std::vector<Ref<Renderer>> renderers_;
+};
+
+}  // namespace engine

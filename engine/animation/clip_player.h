@@ -1,0 +1,32 @@
+// Plays single clips by name, without states: gates, boxes and other things of a map.
+#pragma once
+
+#include "engine/animation/animated.h"
+#include "engine/animation/puppet.h"
+
+namespace engine {
+
+class ClipPlayer : public Animated {
+public:
+    ClipList clips;
+    std::string clip;  // what Play plays without a name; empty: the first
+    bool playOnStart = false;
+    float speed = 1;
+    HAS_FIELDS(ClipPlayer)
+
+    ClipPlayer();
+    bool Play(const std::string& name = "");  // from its start; answers false if there is no such clip
+    void Stop();
+    bool Playing(std::string_view name = {}) const;  // any, or this one
+
+    void OnStart() override;
+    void Step(double seconds) override;
+
+private:
+    std::shared_ptr<AnimationClip> playing_;
+    double at_ = 0;
+    Puppet puppet_;
+    const SceneObject* bound_ = nullptr;
+};
+
+}  // namespace engine

@@ -1,0 +1,58 @@
+// Plays sounds from where its object stands, or from nowhere. Time passes for it as real time does, also
+// without a device: what plays ends when its sound is over.
+//
+//     source->clip = FindAsset<Sound>("reload_gun");
+//     source->Play();
+//     PlayAt(explosion, grenade->Global().position);
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <memory>
+#include <vector>
+
+#include "engine/audio/sound.h"
+#include "engine/scene/component.h"
+
+namespace engine {
+
+class AudioSource : public Component {
+public:
+    std::shared_ptr<Sound> clip;
+    float volume = 1;
+    float pitch = 1;
+    bool loop = false;
+    bool playOnCreated = false;  // and each time it is switched on
+    float spatialBlend = 0;      // 0: the same wherever the listener is, 1: heard from its place
+    float minDistance = 1;       // full volume up to here …
+    float maxDistance = 500;     // … then evenly down to silence
+    float spread = 0;            // degrees: 0 a point, 180 all round, 360 heard from the opposite side
+    int channel = 0;             // see audio_channel.h
+    HAS_FIELDS(AudioSource)
+
+    void Play();                                                                // from the start
+    void PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScale = 1);  // beside what is playing
+    void Stop();
+    bool Playing() const;  // false when it has been switched off
+
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
+
+private:
+    friend class AudioMixer;
+    struct Voice {
+        std::shared_ptr<const Sound> sound;
+        float scale = 1;
+        bool loop = false;
+        double at = 0;       // seconds into the sound
+        unsigned heard = 0;  // the device's number for it
+    };
+    void Start(const std::shared_ptr<const Sound>& sound, float scale, bool main);
+
+    std::vector<Voice> voices_;
+    bool mine_ = false;  // made by PlayAt, goes when it has ended
+};
+
+// Heard from this place, until it has ended.
+void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume = 1);
+
+}  // namespace engine
