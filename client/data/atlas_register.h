@@ -1,0 +1,16 @@
+// Puts the atlas beside it into the register of atlases, for as long as the program runs.
+#pragma once
+
+#include "engine/scene/component.h"
+
+class AtlasRegister : public engine::Component {
+public:
+    std::string InsertKey;
+    HAS_FIELDS(AtlasRegister)
+
+    void OnCreated() override { Init(); }
+    void Init();
+
+private:
+    bool isInit = false;
+};

@@ -1,0 +1,6 @@
+// What remains in the eyes after a flash-bang.
+#pragma once
+
+#include "client/hud/nhud_base.h"
+
+class NHUDFlashBang : public NHUDBase {};

@@ -1,0 +1,41 @@
+// The match's HUD and all its elements.
+#pragma once
+
+#include <typeindex>
+#include <unordered_map>
+
+#include "client/hud/nhud_base.h"
+
+namespace engine {
+class Panel;
+}
+class NotificationManager;
+
+class NHUDManager : public engine::Component {
+public:
+    static engine::Ref<NHUDManager> instance();  // none outside a match
+
+    engine::Ref<NotificationManager> notificationManager;
+    HAS_FIELDS(NHUDManager)
+
+    void OnCreated() override;
+
+    void InitIalize();
+    void EnterWorld();
+    void ExitWorld();
+    void SetStartCameraHudActive(bool active);
+    void Show();
+    void Hide();
+
+    template <class T>
+    engine::Ref<T> GetHUD() const {  // exactly this class, or none
+        const auto found = _hudDict.find(typeid(T));
+        return found == _hudDict.end() ? nullptr : static_cast<T*>(found->second.Get());
+    }
+
+    static void LoadEndGameScene();
+
+private:
+    std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;
+    engine::Ref<engine::Panel> _rootPanel;
+};

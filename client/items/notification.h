@@ -1,0 +1,35 @@
+// What the servers have to say to everybody: news, and when they close.
+#pragma once
+
+#include <string>
+
+#include "engine/net/hub_client.h"
+
+enum class eNoticeType : int { Normal, ServerCheck, ServerClose, ServerCloseCancel, Emergency, Cancel };
+
+class Notification {
+public:
+    struct State : engine::Object {
+        std::string notificationLineText;  // "" shows none
+        float notificationLineTiming = 0;
+        int notificationLinePlayCount = 0;
+        eNoticeType currentNotificationType = eNoticeType::Normal;
+        double serverCloseRemainTime = 300;  // seconds
+        bool isServerClose = false;
+
+        // The scene that shows notices takes these over.
+        engine::Handler<const std::string&, int /*timing*/, int /*play count*/> onNotificationLine;
+        engine::Handler<> onNotificationLineCancel;
+        engine::Handler<const std::string&> onChangeCloseTime;
+        engine::Handler<bool> onSetActiveCountDown;
+    };
+    static State& Now();
+
+    static void FUNC_SYNC_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(engine::HubProxy& hub, const engine::HubMessage& push);
+
+    static void Reset();
+    static std::string GetCurrentServerCloseTime();  // "04:59"
+    static bool IsServerCloseCountDown();
+};

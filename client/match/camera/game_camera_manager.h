@@ -1,0 +1,85 @@
+// The two cameras of a match, and whom they follow.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <memory>
+#include <vector>
+
+#include "engine/scene/component.h"
+
+namespace engine {
+class Camera;
+class Texture;
+}  // namespace engine
+class QivModelObject;
+
+class GameCameraManager : public engine::Object {
+public:
+    enum class CameraState : int { PlayCam, ObservePV, ObserveGV, DeadCam, BombCam, WorldCamera, Max };
+    enum class CameraType : int { PvCamera, GameCamera };
+    using Camera = engine::Ref<engine::Camera>;
+
+    struct ICameraMode {
+        virtual ~ICameraMode() = default;
+        virtual void EnterMode(const Camera& pvCamera, const Camera& camera,
+                               const engine::Ref<engine::SceneObject>& parent) = 0;
+        virtual void Update(const Camera& pvCamera, const Camera& gameCamera) = 0;
+    };
+
+    static constexpr glm::vec3 PV_STAND_POSITION{0, 3.5f, 0}, PV_SIT_POSITION{0, 2.4f, 0};
+
+    static GameCameraManager& Instance();
+
+    void Initialize(const Camera& pvCamera, const Camera& gameCamera);
+    void Update();
+    void OnExitWorld();
+
+    void SetCameraMode(CameraState state);
+    void SetPlayer(int characterIndex, CameraState cameraState);
+    engine::Ref<engine::SceneObject> GetCameraParent(CameraState state) const;
+    bool IsPVObserve(int callerIndex) const;
+    static bool isObserverTeam();
+
+    // ---- what the watched player does is seen by who watches it ----
+
+    void OnChangeZoom(int charIndex, int zoomStep);
+    void OnPoseStateChange(int charIndex, int state);
+    void OnAnimSync(int charIndex, int animType);
+    void OnReload(int charIndex);
+    void OnReloadFinish(int charIndex);
+    void OnChangeWeapon(int charIndex, int weaponItemID);
+    void OnFire(int charIndex, const std::vector<glm::vec3>& directions);
+    void PlayPVAnimation(int animType);
+
+    // ---- the cameras ----
+
+    float GetCameraFov(CameraType type) const;
+    void SetCameraFov(CameraType type, float toFov);
+    void ResetCameraFov();
+    glm::vec3 GetWorldToScreenPoint(CameraType type, const glm::vec3& position) const;
+    glm::vec3 GetScreenToWorldPoint(CameraType type, const glm::vec3& position) const;
+    glm::vec3 GetWorldToViewPortPoint(CameraType type, const glm::vec3& position) const;
+    glm::vec3 GetTransformDirection(CameraType type, const glm::vec3& dir) const;
+    glm::vec3 GetInverseTransformPoint(CameraType type, const glm::vec3& pos) const;
+    glm::vec3 GetCameraPosition(CameraType type, bool isLocal) const;
+    glm::quat GetCameraRotation(CameraType type, bool isLocal) const;
+    void AttachPVModel(QivModelObject& pvModel);
+    std::shared_ptr<engine::Texture> GetScreenCapture() const;
+    void ShakeGameCamera(float valueX, float valueY, float intervalTime, int playerMoveType);
+
+    CameraState currentState = CameraState::Max, prevState = CameraState::Max;
+    int currentPlayer = -1;             // the character index of whom they follow
+    glm::vec3 cameraPositionOffset{0};  // while it shakes
+    glm::vec2 thirdCameraRotation{0};   // pitch and yaw of the observer's
+
+private:
+    std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
+    Camera _pvCamera, _gameCamera;
+    engine::Ref<engine::SceneObject> pvObserveObject;
+    engine::RoutineHandle _coCameraShake;
+    bool _isInitialized = false;
+};

@@ -1,0 +1,228 @@
+// A running match: its players, its pushes and the rules that all modes share.
+#pragma once
+
+#include <array>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/vec3.hpp>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/match/attack_ray_result.h"
+#include "client/match/mode_index.h"
+#include "client/player/weapons/weapon_types.h"
+#include "engine/net/hub_client.h"
+
+namespace QivServerCommon {
+namespace BaseProtocol {
+struct EquipWeaponInfo;
+}
+namespace GameProtocol {
+struct DropItem;
+struct SYNC_GAME_END;
+struct SYNC_INTRUSION_START_PLAYER_INFO;
+}  // namespace GameProtocol
+namespace LobbyProtocol {
+struct UserEquipData;
+}
+}  // namespace QivServerCommon
+class Game3rdPlayer;
+class GamePlayer;
+class NHUDManager;
+class PvPlayerViewer;
+class QivModelObject;
+struct WEAPONINFO;
+enum class CharPoseState : int;
+enum class PlayerVoiceType : int;
+
+class GameMode : public engine::Object {
+public:
+    // What one user brought along.
+    struct PlayerData {
+        int _characterID = 0;
+        std::array<int, static_cast<int>(eEquipSlot::MAX)> _weaponIDs{};  // by slot, 0 is empty
+        std::map<eEquipSlot, int> _armors;
+        int _revivalCoinCount = 0;
+
+        void Init() { _armors.clear(); }
+        int GetEquipFirstWeapon() const;
+        eEquipSlot GetEquipFirstWeaponSlot() const;
+        int GetCostumeItemID(eEquipSlot slot) const;
+    };
+    struct State;  // what outlives a match
+
+    using Player = engine::Ref<Game3rdPlayer>;
+    using Hub = engine::HubProxy;
+    using Push = engine::HubMessage;
+    using WeaponList = std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>;
+    using DropItem = QivServerCommon::GameProtocol::DropItem;
+
+    GameMode();
+    ~GameMode() override;
+
+    static std::map<std::string, PlayerData>& playerDatas();  // by user key
+    static std::map<std::string, std::vector<int>>&
+    sPlayRoomUserList();  // models still being made, by user key
+    static std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>&
+    sync_game_end();  // the last match's
+
+    // ---- the match in the frame ----
+
+    virtual void Initialize();
+    virtual void EnterWorld();
+    virtual void ExitWorld();
+    virtual void FirstUpdate();
+    virtual void OnKeyInputUpdate();
+    virtual void Update();
+    virtual void FixedUpdate();
+    virtual void LateUpdate();
+    virtual void InitHud();
+    void Clear();
+
+    // ---- players ----
+
+    virtual void AddGamePlayerComponent(engine::SceneObject& object);
+    virtual engine::Owned<Game3rdPlayer> Create3rdPlayer();
+    Player Create3rdPlayer(const std::string& ukey, int playerIndex);
+    void Add3rdPlayer(const std::string& ukey, engine::Owned<Game3rdPlayer> player);
+    void InitDone3rdPlayer(int idx, const Player& player);
+    Player Get3rdPlayer(int index) const;
+    Player Get3rdPlayer(const std::string& ukey) const;
+    void Remove3rdplayer(int idx, const std::string& ukey);
+    const std::map<int, Player>& Get3rdPlayerDictionary() const { return _3rdPlayers; }
+    int GetRemainPlayablePlayerCount() const;
+
+    const std::vector<Player>& GetUserRank(int team) const {
+        return team == 0 ? _UserRankTaeamA : _UserRankTaeamB;
+    }
+    virtual void UpdateUserRank();
+    virtual bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const;
+    virtual bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const;
+    bool IsTeamMatch() const;
+    void SetTeam(Game3rdPlayer& player);
+    void SetTeamBeacon();
+    void OnVisibleGVModel(const Player& player, bool visible);
+    void IgnoreOwnsHitBoxes(int characterIndex, const engine::Ref<engine::Collider>& collider);
+
+    engine::Ref<GamePlayer> GetGamePlayer() const;
+    engine::Ref<NHUDManager> GetGameHud() const;
+    PvPlayerViewer& GetPvPlayerViewer() const;
+    void SetShowGameHudRoot(bool show);
+    void SetGameHudRootAlpha(bool isShow, float duration);
+
+    // ---- equipment ----
+
+    static void SetPlayerEquipData(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
+    static PlayerData& SetPlayerEquipData(const QivServerCommon::LobbyProtocol::UserEquipData& user);
+    void UpdateModeItem(const std::vector<QivServerCommon::LobbyProtocol::UserEquipData>& list);
+    virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
+    static void CalcItem(int selectWeapon, std::array<int, 9>& itemCodes);
+
+    // A user's model `id` is made: when all are, the server hears that loading has ended.
+    void RemoveCreatingList(const std::string& ukey, int id);
+
+    // ---- pushes: each is read, then passed on to what modes can replace ----
+
+    virtual void RegisterPacketMessages();
+    virtual void OnMsgSCAllSackInfo(Hub& hub, const Push& push);
+    virtual void OnMsgSCPlayerIn(Hub& hub, const Push& push);
+    virtual void OnMsgSCReplicationInfo(Hub& hub, const Push& push);
+    virtual void OnMsgSCReplicationInfoAll(Hub& hub, const Push& push);
+    virtual void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push);
+    virtual void OnMsgSCDie(Hub& hub, const Push& push);
+    virtual void OnMsgSCRoundStartReady(Hub& hub, const Push& push);
+
+    virtual void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys);
+    virtual void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName);
+    virtual void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
+                                      const std::string& nickName, int respawnTime,
+                                      const WeaponList& equipWeaponList);
+    virtual void OnRecevieSetPlayerOut(int charIndex);
+    virtual void OnRecevieSetSyncPack(int charIndex, const glm::vec3& vPos, const glm::vec3& vVel,
+                                      const glm::quat& rot);
+    virtual void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime);
+    virtual glm::vec3 GetLookPosOnSpawn(int team, int index) const;
+    virtual void OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions);
+    virtual void OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex);
+    virtual void OnRecevieSetHitGrenade(int charIndex);
+    virtual void OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
+                                          const glm::vec3& shotVel);
+    virtual void OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
+                                          const glm::vec3& shotDir);
+    virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point);
+    virtual void OnRecevieSetReplicationInfo(int charIndex, int type, int value);
+    virtual void OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
+                                                bool participateGame, bool deadState);
+    virtual void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
+                                    int weaponID, int armour);
+    virtual void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode);
+    virtual void OnRecevieSetReload(int charIndex);
+    virtual void OnRecevieSetGameReplicationInfoAll(int blScore, int grScore);
+    virtual void OnRecevieSetGameReplicationInfo(int type, int value1, int value2);
+    virtual void OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip);
+    virtual void OnRecevieSetPlayerPoseState(int charIndex, int state);
+    virtual void OnRecevieSetGVSync(int charIndex, int animType);
+    virtual void OnRecevieSetUserZoomStep(int charIndex, int zoomStep);
+    virtual void OnRecevieSetRoundStartReady(float waitingTime);
+    virtual void OnRecevieSetRoundStart();
+    virtual void OnRecevieSetRoundEnd();
+    virtual void OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop);
+    virtual void OnRecevieSetDieDropItem(const DropItem& drop);
+    virtual void OnRecevieSetRemoveDropItem(int guid);
+    virtual void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
+                                         int currAmmo, int magazine, bool change);
+    virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
+    virtual void OnReceiveGameEnd(int winTeam);
+
+    // ---- sends; `sender` is the local player's record, or a bot's ----
+
+    virtual void SendEnterWorld();
+    virtual void SendExitWorld();
+    virtual void SendLoadingEnd();
+    virtual void SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot);
+    virtual void SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+                                int hitCharIndex);
+    virtual void SendPlayerPoseState(Game3rdPlayer& sender, CharPoseState poseState);
+    virtual void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
+                                 int hitNode, const glm::vec3& shotDir);
+    virtual void SendVelocityRotation(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot);
+    virtual void SendGvAnimType(Game3rdPlayer& sender, int _type);
+    virtual void SendRadioMessage(int voiceCategory, int voiceType);
+    virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
+                              const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
+                              int maxAmmo, int curAmmo);
+    virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change);
+    virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
+                            const glm::vec3& _vel, const glm::quat& _rot);
+    virtual void SendIntrusionLoadingEnd();
+
+    // ---- voices and shots ----
+
+    virtual void SendVoiceSound(PlayerVoiceType voiceType);
+    void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
+    virtual void OnModelKey(QivModelObject& hObject, const std::string& strAnimKeyName);
+    virtual AttackRayResult CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
+                                           int enemyHitBoxLayer);
+    virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
+                                     const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
+    virtual void ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
+                                 const glm::vec3& vDir, int enemyHitBoxLayer, int comboCount);
+
+    eModeIndex gameModeIndex = ModeIndex_None;
+    int RedTeamScore = 0, BlueTeamScore = 0;     // of team 0 and team 1
+    bool isGamePlaying = false;                  // a round runs: the player can act
+    std::vector<std::string> intrusionUserKeys;  // who joined while it ran
+
+protected:
+    std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
+    std::map<int, Player> _3rdPlayers;  // by character index: those who are in
+    std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
+    engine::Ref<GamePlayer> _gamePlayer;
+    engine::Ref<NHUDManager> _gameHud;
+    engine::Owned<PvPlayerViewer> _pvPlayerViewer;
+    engine::RoutineHandle _coDieCamera;
+    std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
+        _sync_intrusion_start_player_info;
+    int _waitForGetDropAnsUID = 0;
+};

@@ -1,0 +1,31 @@
+// The running match, if there is one, and its way into the frame.
+#pragma once
+
+#include <memory>
+
+#include "client/match/mode_index.h"
+
+class GameMode;
+
+class GameModeAdapter {
+public:
+    static GameModeAdapter& Instance();
+
+    GameModeAdapter();
+    ~GameModeAdapter();
+
+    GameMode* CreateMode(eModeIndex modeTpye);  // none for modes that have no match
+    void Clear();
+    GameMode* GameMode() const { return _gameMode.get(); }
+
+    void OnEnterWorld();
+    void OnExitWorld();
+    void OnFixedUpdate();
+    void OnFirstUpdate();
+    void OnKeyInputUpdate();
+    void OnUpdate();
+    void OnLateUpdate();
+
+private:
+    std::unique_ptr<::GameMode> _gameMode;
+};

@@ -1,0 +1,25 @@
+// The kinds of match, numbered as servers and tables number them.
+#pragma once
+
+#include <cstdint>
+
+enum eModeIndex : std::int16_t {
+    ModeIndex_None = -1,
+    ModeIndex_TeamDeath,
+    ModeIndex_TeamMatch,
+    ModeIndex_DeathMatch,
+    ModeIndex_KingOfHill,
+    ModeIndex_BigHeadMode,
+    ModeIndex_Tutorial,
+    ModeIndex_BotMode_TD,
+    ModeIndex_BotMode_DM,
+    ModeIndex_BombMatch,
+    ModeIndex_DevMode,
+    ModeIndex_Zombie,
+    ModeIndex_BotMode_Server_TD,
+    ModeIndex_SpecialWarfare,
+    ModeIndex_Eliminate,
+    ModeIndex_AIRaid,
+    ModeIndex_Training,
+    ModeIndex_Max
+};

@@ -1,0 +1,28 @@
+// Loads the map of a match and enters it.
+#pragma once
+
+#include <string>
+
+#include "client/match/mode_index.h"
+#include "engine/core/routine.h"
+#include "engine/core/signal.h"
+
+class QivWorld;
+
+class QivSceneManager : public engine::Object {
+public:
+    void LoadMap(eModeIndex _modeType, int _mapIndex);
+    static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // the loading screen goes
+
+    std::string curMapName;  // the scene's, as bundles name it
+    int curMapIndex = 0;
+    eModeIndex curModeType = ModeIndex_None;
+    engine::Ref<QivWorld> qivWorld;  // none until the map is there
+
+private:
+    void OnSceneBundleDownloaded();
+    engine::Routine WaitForSceneLoadDone();
+    void DoAfterSceneLoad();
+
+    engine::RoutineHandle waitForSceneLoadDone;
+};

@@ -1,0 +1,28 @@
+// Chat lines, mission progress and emergency notices, in the lobby and in a match.
+#pragma once
+
+#include "client/net/hub.h"
+
+namespace QivSignalR {
+
+class ChatLobbyHub : public Hub {
+public:
+    ChatLobbyHub() : Hub(eHubType::chatLobby) {}
+
+    static void Connecting(engine::Handler<> onConnected);
+    void SyncMethodOn() override;
+    static void FUNC_SYNC_USER_CHAT(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
+};
+
+class ChatGameHub : public Hub {
+public:
+    ChatGameHub() : Hub(eHubType::chatGame) {}
+
+    static void Connecting(engine::Handler<> onConnected);
+    void SyncMethodOn() override;
+    static void FUNC_SYNC_USER_CHAT(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
+};
+
+}  // namespace QivSignalR

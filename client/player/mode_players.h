@@ -1,0 +1,40 @@
+// The local player of each mode, where it differs.
+#pragma once
+
+#include "client/player/game_player.h"
+
+class TMGamePlayer : public GamePlayer {
+public:
+    void Initialize() override;
+    void RespawnWait() override;
+};
+
+class DMGamePlayer : public GamePlayer {
+public:
+    void Initialize() override;
+    int GetEnemyHitBoxLayer() const override;  // everybody's
+};
+
+// Plants and defuses.
+class BombGamePlayer : public GamePlayer {
+public:
+    enum class BombRule : int { Attack, Defense };
+    enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
+
+    void Initialize() override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void SetDeadState(bool dead) override;
+    void SendChangeWeaponSlot(eEquipSlot slot) override;
+
+    void SetToPlaceState(const glm::vec3& Pos, const glm::quat& Rot);
+    void StartDefuseBomb();
+    void SetToCancleState();
+    void CheckCancelC4SetUpDefuse(bool isChangeSlot);
+    void SetCanInterectC4(bool TF);
+    void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
+
+    BombRule PlayerRule = BombRule::Attack;
+    PlayerBombState playerBombState = PLAYER_BOMB_NONE;
+    int PlayerInBombsite = -1;
+    bool isMouseInput = false, isKeyBoardInput = false, isMoveEnable = true, isPVAnimationEnable = true;
+};

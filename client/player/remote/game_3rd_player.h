@@ -1,0 +1,156 @@
+// One player of the match as the others see it; the local player has one too.
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/player/hit_box.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/player/weapons/weapon_info.h"
+
+class GameMode;
+class GvPlayerViewer;
+
+enum class CharPoseState : int { Pose_Stand, Pose_Sit, Pose_Dash, Pose_Walk };
+enum class PlayerVoiceType : int { LocateEnemy, Reload, KillEnemy, EnemySniper, EnemyMachineGun, C4Deplite };
+enum class eVoiceType : int {
+    Rogerthat,
+    Negative,
+    Thanks,
+    Sorry,
+    SectorClear,
+    Goodjob,
+    GoGoGo,
+    ComeToMe,
+    CoverMe,
+    RegroupTeam,
+    ASite,
+    BSite,
+    TeamHold,
+    FallBack,
+    DontShoot,
+    Max
+};
+enum class ChracFxVelocityState : int {
+    CHARAC_Y_VELOCITY_UP,
+    CHARAC_Y_VELOCITY_DOWN,
+    CHARAC_Y_VELOCITY_ZERO
+};
+
+struct ReplicationData {
+    int _kill = 0, _death = 0, _assist = 0, _hp = 0, _ap = 0, _score = 0;
+};
+
+class Game3rdPlayer : public engine::Object {
+public:
+    static constexpr int OBSERVER_TEAM = 2;
+    using WeaponList = std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>;
+
+    explicit Game3rdPlayer(GameMode& gameMode);
+    ~Game3rdPlayer() override;
+
+    // ---- in and out of the match ----
+
+    virtual void Init(const std::string& uKey, int Index, int Team, int characterID,
+                      const std::string& UserName, const WeaponList* equipWeaponInfos);
+    virtual void CreateGvViewer();
+    virtual void CreateModel(bool checkCreatingList);
+    void DownloadGvModel(int id);
+    void DownloadGvWeaponModel(const std::vector<int>& ids);
+    void LogoutPlayer();
+    void ExitWorld();
+
+    // ---- what the server says it does ----
+
+    virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
+    virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
+    virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime);
+    void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
+    void OnHit(const glm::vec3& attackPos, int weaponClass, int hitNodeIndex);
+    void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
+    void OnKnifeAttack(int charIndex, int weaponIndex, int attackType);
+    void OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel);
+    void OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vDir);
+    void OnReload();
+    void OnGvAnimSync(int nAnimIndex);
+    void SetPoseState(CharPoseState state);
+    void SetCurZoomStep(std::int16_t zoomStep);
+    void ChangeWeapon(int weaponItemID);
+    void RemoveWeapon();
+    virtual void PlayVoice(PlayerVoiceType voiceType);
+    void WaitSetIsDiscoveredEnemy();
+
+    // ---- how it looks ----
+
+    virtual void SetTeam(int team);  // 0 shows the enemy markers, -1 none
+    virtual void SetHitBoxActiveCollider(bool isActive);
+    void SetGVModelRender(bool shown);
+    void SetGVWeaponRender(bool shown);
+    void SetAnimatorEnable(bool on);
+    void SetAnimLayerWeight(int layer, float value);
+    void Set_Gv_EnableLookIK(bool on);
+    void SetModelTag(const std::string& tag);
+    void IgnoreCollision(const engine::Ref<engine::Collider>& collider);
+    virtual void Update(float deltaTime);
+
+    glm::vec3 GetPos() const;
+    glm::vec3 GetEyePos() const;
+    engine::Ref<engine::SceneObject> GetTrans() const;
+    glm::quat Gv_Rotation() const;  // of the lower body
+    glm::quat Gv_LookRot() const;
+    engine::Ref<HitBox> GetGvHitBox(eHitBoxType type) const;
+    virtual int GetEnemyHitBoxLayer() const;  // a mask
+    float GetBuffedValue(ItemFuncType type) const;
+    bool IsSuperMode() const;  // protected for the first seconds after a respawn
+
+    std::string ukey = "none";
+    std::string strUserName;
+    int playerIndex = -1;
+    int team = -1;
+    int characterID = 0;
+    int exp = 0;
+    bool IsDead = false;
+    bool isParticipate = false;  // has spawned in this round
+    bool isDiscoveredEnemy = false;
+    bool isZoom = false;
+    float respawnTime = 2;
+    int lastKillerIndex = -1;
+    int ShootedPlayer = -1;  // who hit it last
+    int killCombo = 0;
+    int curWeaponItemID = 1;
+    const WEAPONINFO* curWeaponInfo = nullptr;
+    std::int16_t curZoomStep = 0, prevZoomStep = 0;
+    CharPoseState PoseState = CharPoseState::Pose_Stand;
+    ReplicationData replicationData;
+    std::shared_ptr<ActionManager::Passive> characterPassive;
+    std::map<PlayerVoiceType, std::string> Voices;
+    std::map<eVoiceType, std::string> RadioVoices;
+    engine::Owned<GameWeaponSlotMgr> weaponSlotMgr;
+
+protected:
+    virtual void InitVoice();
+    virtual void PlayDieAnim(const glm::vec3& attackPos, int HitNode);
+
+    GameMode& _gameMode;
+    engine::Ref<GvPlayerViewer> gv_Viewer;
+    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0;
+    glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vOldPos{0}, m_vVel{0};
+    glm::quat lookRotation{1, 0, 0, 0};
+};
+
+// Every other player is an enemy, so nobody wears a team's markers.
+class DMGame3rdPlayer : public Game3rdPlayer {
+public:
+    using Game3rdPlayer::Game3rdPlayer;
+    int GetEnemyHitBoxLayer() const override;
+    void SetTeam(int team) override;
+};
+class TMGame3rdPlayer : public Game3rdPlayer {
+    using Game3rdPlayer::Game3rdPlayer;
+};
+class BombGame3rdPlayer : public Game3rdPlayer {
+    using Game3rdPlayer::Game3rdPlayer;
+};

@@ -1,0 +1,78 @@
+// How weapons are numbered in tables and messages.
+#pragma once
+
+enum eWeaponClass : int {
+    WEAPON_CLASS_PISTOL,
+    WEAPON_CLASS_SHOTGUN,
+    WEAPON_CLASS_SUBMACHINEGUN,
+    WEAPON_CLASS_RIFLE,
+    WEAPON_CLASS_SNIPER,
+    WEAPON_CLASS_MACHINEGUN,
+    WEAPON_CLASS_THROWN,
+    WEAPON_CLASS_STRIKE,
+    WEAPON_CLASS_LAUNCHER,
+    WEAPON_CLASS_NUM
+};
+
+enum class eEquipSlot : int {
+    None = -1,
+    WEAPONSLOT_MAIN_1,
+    WEAPONSLOT_MAIN_2,
+    WEAPONSLOT_PISTOL,
+    WEAPONSLOT_MELEE,
+    WEAPONSLOT_THROWN,
+    WEAPONSLOT_MAX,
+    MODEITEMSLOT1 = WEAPONSLOT_MAX,
+    HELMET,
+    ARMOR,
+    BOOT,
+    MAX
+};
+
+enum GRENADE_TYPE_e : int {
+    GRENADE_TYPE_EXPLOSION,
+    GRENADE_TYPE_SMOKE,
+    GRENADE_TYPE_FLASH_BANG,
+    GRENADE_TYPE_NUM
+};
+
+enum class eAnimationSoundEvent : int {
+    None = -1,
+    Fire0,
+    Fire1,
+    Fire2,
+    Fire3,
+    Fire4,
+    Reload0,
+    Reload1,
+    Reload2,
+    Reload3,
+    Reload4,
+    Select0,
+    ZoomIn0,
+    ZoomOut0,
+    GrenadeReady0,
+    Max
+};
+
+enum GunAttributeType : int { eGunTypeLeftClick, eGunTypeRightClick, eGunTypeZoom, eGunTypeReload };
+enum KnifeAttributeType : int { eKnifeTypeLeftClick, eKnifeTypeRightClick };
+
+// What items can do to a player's values.
+enum class ItemFuncType : int {
+    None,
+    HealPlayer_Absolute,
+    RevivalPlayer,
+    ReduceDamageByShiled,
+    AdditionalAmmo_Absolute,
+    AdditionalMaxAmmo_Absolute,
+    AddReloadSpeed_Percent,
+    AddFirerate_Percent,
+    AdditionalExp_Percent,
+    AdditionalGold_Percent,
+    AdditionalExpGlobal_Percent,
+    AdditionalGoldGlobal_Percent,
+    FallDamageReduce_Percent,
+    AllAmmoRefill,
+    Max
+};

@@ -1,0 +1,38 @@
+// The loaded map: its lights, its points for players and cameras, its events.
+#pragma once
+
+#include <vector>
+
+#include "engine/scene/component.h"
+
+namespace engine {
+class Light;
+}
+class QivAnimationObject;
+
+class QivWorld : public engine::Component {
+public:
+    using Point = engine::Ref<engine::SceneObject>;
+
+    static engine::Ref<QivWorld> instance();
+
+    Point WorldModelRoot;
+    std::vector<engine::Ref<engine::Light>> WorldLights, CharacterLight;
+    std::vector<Point> WorldEffects;
+    Point SpawnLookTeamA, SpawnLookTeamB;
+    std::vector<Point> StartPointTeamA, StartPointTeamB, DMStartPos;
+    std::vector<Point> BombSiteCamera;  // site A first
+    std::vector<Point> ObserverCameraList;
+    HAS_FIELDS(QivWorld)
+
+    void OnCreated() override;
+
+    void ActiveWorldLights(bool active);
+    void ActiveCharacterLight(bool active);
+    void ActiveWorldEffect(bool active);
+    void FindMapAnimations();
+    void SetMapObjectVisible(bool isMapVisible);
+
+private:
+    engine::Ref<QivAnimationObject> _animationObject;
+};

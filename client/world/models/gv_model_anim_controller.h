@@ -1,0 +1,6 @@
+// Which animation state shows what a player does.
+#pragma once
+
+struct GVModelAnimController {
+    static void Init();
+};

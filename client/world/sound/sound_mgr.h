@@ -1,0 +1,44 @@
+// Sounds by the names of the sound table.
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/scene/scene_object.h"
+
+namespace engine {
+class Sound;
+}
+class SoundObject;
+
+class SoundMgr : public engine::Object {
+public:
+    using Playing = engine::Ref<SoundObject>;  // none if nothing plays
+
+    void Initialize();  // makes the sources
+
+    // Fetched ahead; the second looks up the sound's bundle.
+    void DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload);
+    void Download(const std::string& key, bool preload);
+    void PreloadUiSound();
+    bool IsExist(const std::string& _fileName) const;
+
+    Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
+    Playing PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
+                      bool is3rdPlayer);
+    Playing PlayBgm(const std::string& _fileName);
+    void StopBGM();
+    void StopSoundEffects();
+    void UpdateSoundObj();  // the volumes in the options have changed
+    static bool IsSoundOn();
+
+    void DisposePool();  // stops all and forgets what was not preloaded
+
+private:
+    using Clips = std::unordered_map<std::string, std::shared_ptr<engine::Sound>>;
+    std::vector<engine::Ref<SoundObject>> _sourcePool, _bmgPool;
+    Clips AudioClips, preLoadSounds;
+};
