@@ -6,6 +6,8 @@
 
 namespace engine {
 
+class Animator;
+
 class AimSolver : public Animated {
 public:
     std::vector<Ref<SceneObject>> bones;  // from the hips up
@@ -17,6 +19,9 @@ public:
 
     AimSolver() : Animated(Order::Bends) {}
     void Step(double seconds) override;
+
+private:
+    Ref<Animator> animator_;
 };
 
 }  // namespace engine

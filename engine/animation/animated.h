@@ -13,6 +13,8 @@ public:
     void OnSwitchedOn() override;
     void OnSwitchedOff() override;
 
+    bool PlaysClips() const { return order_ == Order::Plays; }
+
     // `seconds` of game time have passed.
     virtual void Step(double seconds) = 0;
 

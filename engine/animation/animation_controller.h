@@ -14,17 +14,24 @@ class Animator;
 // A parameter or state, by its name or by the number that stands for it.
 struct NameHash {
     std::int32_t value = 0;
+    std::string_view text;  // for messages, as long as the call lasts
 
     constexpr NameHash(std::int32_t value) : value(value) {}
-    constexpr NameHash(std::string_view name) {
+    constexpr NameHash(std::string_view name) : text(name) {
         std::uint32_t hash = 2166136261u;
         for (const char letter : name) hash = (hash ^ static_cast<std::uint8_t>(letter)) * 16777619u;
         value = static_cast<std::int32_t>(hash);
     }
     constexpr NameHash(const char* name) : NameHash(std::string_view(name)) {}
     NameHash(const std::string& name) : NameHash(std::string_view(name)) {}
-    bool operator==(const NameHash&) const = default;
+    bool operator==(const NameHash& other) const { return value == other.value; }
 };
+
+// Told the kind of each state that an animator enters, on layers that name it:
+//
+//     REGISTER_STATE_BEHAVIOUR(PvSMB)      // in the .cpp; calls PvSMB::OnStateEntered(Animator&, int kind)
+using StateBehaviour = void (*)(Animator& animator, int kind);
+bool AddStateBehaviour(std::string_view name, StateBehaviour behaviour);
 
 class StateMachine;
 
@@ -75,7 +82,7 @@ public:
         std::string
             name;  // "GV_Hit.Hit_Body_Back" is also found as "Hit_Body_Back" and with its layer in front
         std::string clip;
-        std::vector<Blend> blend;  // instead of one clip: several, mixed by how near …
+        std::vector<Blend> blend;  // instead of one clip: up to 16, mixed by how near …
         std::string x, y;          // … the values of these parameters are to theirs
         float speed = 1;
         float ease = 0.1f;  // seconds in which a figure moves over from whatever pose it had; looks only
@@ -104,7 +111,9 @@ public:
 
 private:
     friend class Animator;
+    static constexpr std::size_t kMostBlended = 16;
 
+    // The same with places instead of names.
     struct Condition {
         enum class Test { Is, IsNot, Greater, Less, Equals, Differs };
         std::size_t parameter = 0;
@@ -118,24 +127,27 @@ private:
         float seconds = 0;
     };
     struct ReadyState {
-        std::vector<std::size_t> clips;  // as many as blends, or one
+        std::vector<std::size_t> clips;  // one, or one for each of its blend
         std::size_t x = 0, y = 0;
-        std::vector<ReadyWay> next;
+        std::vector<ReadyWay> next;  // from here, then those from any state
     };
     struct ReadyLayer {
         std::vector<ReadyState> states;
-        std::vector<ReadyWay> fromAny;
         std::unordered_map<std::int32_t, std::size_t> names;
+        StateBehaviour entered = nullptr;
     };
 
     void MakeReady();
-    std::size_t ParameterIndex(std::string_view name) const;
-    Condition ReadCondition(const std::string& text) const;
+    ReadyLayer MakeReady(const Layer& layer) const;
     ReadyWay MakeReady(const Way& way, const Layer& layer) const;
+    Condition ReadCondition(const std::string& text) const;
+    std::size_t PlaceOfParameter(std::string_view name) const;
+    std::size_t PlaceOfClip(std::string_view name) const;
 
     std::vector<Parameter> parameters_;
     std::vector<Layer> layers_;
     ClipList clips_;
+    std::vector<std::int32_t> parameterHashes_;
     std::vector<ReadyLayer> ready_;
 };
 
@@ -165,12 +177,6 @@ private:
     ClipList clips_;
     std::string baseName_, clipSet_;
 };
-
-// Told the kind of each state that an animator enters, on layers that name it:
-//
-//     REGISTER_STATE_BEHAVIOUR(PvSMB)      // in the .cpp; calls PvSMB::OnStateEntered(Animator&, int kind)
-using StateBehaviour = void (*)(Animator& animator, int kind);
-bool AddStateBehaviour(std::string_view name, StateBehaviour behaviour);
 
 }  // namespace engine
 

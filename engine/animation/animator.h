@@ -85,23 +85,41 @@ public:
     void OnSwitchedOff() override;
     void Step(double seconds) override;
 
+    // Whether the bones stand as this frame's clips say: those that nobody sees keep their old pose.
+    bool Posed() const { return posed_; }
+
 private:
     struct Layer;
     struct Due;
 
+    void Prepare();
     void Reset();
-    void Enter(Layer& layer, std::size_t state, double start, double fade);
-    void Run(std::size_t index, double seconds, std::vector<Due>& due);
+    struct Place;
+    const Layer* Find(int layer) const;
+    Place FindState(NameHash state, int layer) const;
+    void Ask(NameHash state, int layer, double start, double fade);
+    void Advance(double seconds, bool isFrame);
+    void Run(Layer& layer, double seconds, std::vector<Due>& due);
+    void Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<Due>& due);
+    void Pass(Layer& layer, double until, std::vector<Due>& due) const;
+    bool Holds(const StateMachine::ReadyWay& way) const;
+    using Weights = std::array<float, StateMachine::kMostBlended>;
+    Weights Weigh(const Layer& layer, std::size_t state) const;
+    double SecondsOf(const Layer& layer, std::size_t state) const;
+    Current Describe(const Layer* layer, bool next) const;
     void ShowPose(double seconds);
     void ShowLookAt();
     bool Seen() const;
     float Value(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
+    const AnimationController* prepared_ = nullptr;
     std::vector<float> values_;
     std::vector<Layer> layers_;
     Puppet puppet_;
+    Ref<SceneObject> body_, head_;
     std::vector<Ref<Renderer>> renderers_;
+    bool posed_ = false;
 };
 
 }  // namespace engine

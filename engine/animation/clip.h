@@ -4,14 +4,13 @@
 //
 //     { "poses": { "hold": { "arm_r": [-60, 20, 0] } },
 //       "clips": [
-//         { "name": "Fire", "seconds": 0.1, "loop": false,
-//           "events": [ [0, "OnAnimKey", 9] ],
+//         { "name": "Fire", "seconds": 0.1, "events": [[0, "OnAnimKey", 9]],
 //           "keys": [ { "at": 0, "pose": "hold" },
-//                     { "at": 0.03, "pose": "hold", "arm_r": [-64, 20, 0], "spine": [0, 0, 0, 0, 0, -0.02] }
-//                     ] } ] }
+//                     { "at": 0.03, "pose": "hold", "spine": [-4, 0, 0, 0, 0, -0.02] } ] } ] }
 //
-// A key says for each object how it is turned (three angles) and moved (three lengths) away from how it
-// stands in its template. Keys are joined by smooth curves; an object left out of a key passes it by.
+// A key says of each object how far it is turned (three angles) and moved (three lengths) from how it
+// stands in its template; what it says itself goes before its poses. Smooth curves join the keys; an object
+// that a key leaves out passes it by.
 #pragma once
 
 #include <glm/gtc/quaternion.hpp>
@@ -32,27 +31,32 @@ struct AnimationClip {
         std::string method;
         std::vector<Argument> arguments;
     };
+    struct Turn {
+        glm::quat rotation{1, 0, 0, 0};
+        glm::vec3 moved{0, 0, 0};
+    };
     struct Key {
         float at = 0;
-        glm::vec3 angles{0, 0, 0};
-        glm::vec3 moved{0, 0, 0};
+        Turn turn;
     };
     struct Track {
         std::string object;
-        std::vector<Key> keys;
+        std::vector<Key> keys;  // at least one, by time
+
+        Turn At(double seconds, const AnimationClip& clip) const;
     };
 
     std::string name;
     double seconds = 1;
     bool loop = false;
     std::vector<Event> events;  // by time
-    std::vector<Track> tracks;
+    std::vector<Track> keys;    // one for each object that it moves
+    HAS_FIELDS(AnimationClip)
 
-    struct Turn {
-        glm::quat rotation{1, 0, 0, 0};
-        glm::vec3 moved{0, 0, 0};
-    };
-    Turn At(const Track& track, double seconds) const;
+    // What happens after `from` and up to `to`, in seconds since it began; loops count on. `first`: what
+    // happens right at `from` as well.
+    std::vector<const Event*> Between(double from, double to, bool first) const;
+    double Within(double seconds) const;  // where that is in the clip
 };
 
 using ClipList = std::vector<std::shared_ptr<AnimationClip>>;
@@ -69,6 +73,17 @@ public:
 // A list of clips as a field takes all clips of a set, or of several: "Clips": "rifle_clips".
 template <>
 struct FieldTypeOf<ClipList> {
+    static void Read(void* value, const JsonValue& json);
+};
+
+template <>
+struct FieldTypeOf<AnimationClip::Event> {
+    static void Write(const void* value, std::string& out);
+    static void Read(void* value, const JsonValue& json);
+};
+template <>
+struct FieldTypeOf<std::vector<AnimationClip::Track>> {
+    static void Write(const void* value, std::string& out);
     static void Read(void* value, const JsonValue& json);
 };
 

@@ -25,8 +25,8 @@ public:
 private:
     std::shared_ptr<AnimationClip> playing_;
     double at_ = 0;
+    bool fresh_ = false;
     Puppet puppet_;
-    const SceneObject* bound_ = nullptr;
 };
 
 }  // namespace engine

@@ -8,21 +8,29 @@ namespace engine {
 
 class Puppet {
 public:
-    struct Bone {
-        std::string name;
-        Ref<SceneObject> object;
-        Pose rest;
-    };
-
-    // Learns the objects that the clips name. Those of another player of clips further below are left to it.
+    // Learns the objects that the clips name. Those below another player of clips are left to it. What it
+    // knew stays known, with the pose it had before any clip moved it.
     void Bind(SceneObject& root, const ClipList& clips);
 
     std::size_t Size() const { return bones_.size(); }
-    std::size_t Find(std::string_view name) const;  // Size() if there is none
+    Ref<SceneObject> Find(std::string_view name) const;
+    // Which bones the tracks of a clip move, by its place in the list; kNone where there is no such object.
+    static constexpr std::size_t kNone = -1;
+    const std::vector<std::size_t>& MovedBy(std::size_t clip) const { return tracks_[clip]; }
     void Show(std::size_t bone, const AnimationClip::Turn& turn) const;
 
 private:
+    struct Bone {
+        Ref<SceneObject> object;
+        Pose rest;
+    };
     std::vector<Bone> bones_;
+    std::vector<std::vector<std::size_t>> tracks_;
 };
+
+// The rotation that brings one direction to another, or as near as `most` degrees allow.
+glm::quat Towards(const glm::vec3& from, const glm::vec3& to, float most);
+
+AnimationClip::Turn Mix(const AnimationClip::Turn& from, const AnimationClip::Turn& to, float share);
 
 }  // namespace engine

@@ -1,0 +1,54 @@
+#include "engine/animation/clip_player.h"
+
+#include <algorithm>
+
+#include "engine/scene/world.h"
+
+namespace engine {
+
+FIELDS(ClipPlayer, void, clips, clip, playOnStart, speed)
+METHODS(ClipPlayer, Play, Stop)
+REGISTER_COMPONENT(ClipPlayer)
+
+ClipPlayer::ClipPlayer() : Animated(Order::Plays) {}
+
+void ClipPlayer::OnStart() {
+    if (playOnStart) Play();
+}
+
+bool ClipPlayer::Play(const std::string& name) {
+    const std::string& wanted = name.empty() ? clip : name;
+    const auto found = std::find_if(clips.begin(), clips.end(),
+                                    [&](auto& other) { return wanted.empty() || other->name == wanted; });
+    if (found == clips.end()) return false;
+    playing_ = *found;
+    at_ = 0;
+    fresh_ = true;
+    puppet_.Bind(Owner(), {playing_});
+    return true;
+}
+
+void ClipPlayer::Stop() { playing_ = nullptr; }
+
+bool ClipPlayer::Playing(std::string_view name) const {
+    return playing_ && (name.empty() || playing_->name == name);
+}
+
+void ClipPlayer::Step(double seconds) {
+    if (!playing_) return;
+    const auto clip = playing_;
+    const double from = at_;
+    at_ += std::max(seconds * speed, 0.0);
+    const auto due = clip->Between(from, at_, std::exchange(fresh_, false));
+    const double at = clip->Within(at_);
+    const auto& bones = puppet_.MovedBy(0);
+    for (std::size_t track = 0; track < bones.size(); ++track)
+        if (bones[track] != Puppet::kNone) puppet_.Show(bones[track], clip->keys[track].At(at, *clip));
+    if (!clip->loop && at_ >= clip->seconds) playing_ = nullptr;
+
+    const Ref<ClipPlayer> self = this;
+    for (const auto* event : due)
+        if (self) CallMethod(Owner(), event->method, event->arguments);
+}
+
+}  // namespace engine

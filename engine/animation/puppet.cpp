@@ -1,0 +1,70 @@
+#include "engine/animation/puppet.h"
+
+#include <algorithm>
+#include <map>
+
+#include "engine/animation/animated.h"
+
+namespace engine {
+
+namespace {
+
+using Objects = std::map<std::string_view, SceneObject*>;
+
+void Collect(SceneObject& object, Objects& objects) {
+    for (const auto& child : object.Children()) {
+        const auto other = child->Get<Animated>();
+        if (other && other->PlaysClips()) continue;
+        objects.emplace(child->name, child.Get());
+        Collect(*child, objects);
+    }
+}
+
+}  // namespace
+
+void Puppet::Bind(SceneObject& root, const ClipList& clips) {
+    std::erase_if(bones_, [](auto& bone) { return !bone.object; });
+    Objects objects;
+    Collect(root, objects);
+    const auto place = [&](const std::string& name) {
+        const auto found = objects.find(name);
+        if (found == objects.end()) return kNone;
+        const auto known =
+            std::ranges::find_if(bones_, [&](auto& bone) { return bone.object == found->second; });
+        if (known != bones_.end()) return static_cast<std::size_t>(known - bones_.begin());
+        bones_.push_back({found->second, found->second->Local()});
+        return bones_.size() - 1;
+    };
+    tracks_.clear();
+    for (const auto& clip : clips)
+        for (auto& places = tracks_.emplace_back(); const auto& track : clip->keys)
+            places.push_back(place(track.object));
+}
+
+Ref<SceneObject> Puppet::Find(std::string_view name) const {
+    for (const Bone& bone : bones_)
+        if (bone.object && bone.object->name == name) return bone.object;
+    return {};
+}
+
+void Puppet::Show(std::size_t bone, const AnimationClip::Turn& turn) const {
+    const auto& [object, rest] = bones_[bone];
+    if (SceneObject* shown = object.Get())
+        shown->SetLocal({rest.position + turn.moved, rest.rotation * turn.rotation, rest.scale});
+}
+
+glm::quat Towards(const glm::vec3& from, const glm::vec3& to, float most) {
+    const glm::vec3 axis = glm::cross(from, to);
+    const float length = glm::length(axis);
+    if (!(length > 1e-5f)) return {1, 0, 0, 0};
+    const float angle = std::min(std::atan2(length, glm::dot(from, to)), glm::radians(most));
+    return glm::angleAxis(angle, axis / length);
+}
+
+AnimationClip::Turn Mix(const AnimationClip::Turn& from, const AnimationClip::Turn& to, float share) {
+    const float side = glm::dot(from.rotation, to.rotation) < 0 ? -share : share;
+    return {glm::normalize(from.rotation * (1 - share) + to.rotation * side),
+            glm::mix(from.moved, to.moved, share)};
+}
+
+}  // namespace engine
