@@ -2,8 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <glm/vec3.hpp>
 #include <memory>
 #include <vector>
+
+#include "engine/audio/sound.h"
 
 namespace engine {
 
@@ -11,19 +14,32 @@ class AudioOutput {
 public:
     enum Where { Device, Memory };  // Memory: for tests and recordings
 
+    static inline AudioOutput* now = nullptr;
+
     explicit AudioOutput(Where where = Device);
     ~AudioOutput();
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
 
-    bool Heard() const;  // false without a device
+    bool Heard() const { return inside_ != nullptr; }  // false without a device
 
-    // What would have come from the two speakers in the next `seconds`, side by side; from Memory only.
+    // What comes from the two speakers in the next `seconds`, side by side. From Memory only.
     static constexpr int kRate = 44100;
     std::vector<std::int16_t> Record(double seconds);
 
+    // ---- for the mixer ----
+
+    struct Tone {
+        float volume = 1;
+        float pitch = 1;
+        glm::vec3 from{0, 0, 1};  // as the listener sees it; only the direction counts
+    };
+    // A number for what plays from now on; 0 when nothing is heard.
+    unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at, const Tone& tone);
+    void Tune(unsigned voice, const Tone& tone);
+    void End(unsigned voice, bool atOnce);  // or when its sound is over
+
 private:
-    friend class AudioMixer;
     struct Inside;
     std::unique_ptr<Inside> inside_;
 };

@@ -39,17 +39,23 @@ public:
 
 private:
     friend class AudioMixer;
+    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume);
+
     struct Voice {
         std::shared_ptr<const Sound> sound;
         float scale = 1;
         bool loop = false;
-        double at = 0;       // seconds into the sound
-        unsigned heard = 0;  // the device's number for it
+        double at = 0;       // seconds into the sound …
+        double since = 0;    // … at this real time
+        unsigned heard = 0;  // the output's number for it
     };
-    void Start(const std::shared_ptr<const Sound>& sound, float scale, bool main);
+    void Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops);
+    float Speed() const;
+    double At(const Voice& voice) const;
+    bool Ended(const Voice& voice) const;
 
     std::vector<Voice> voices_;
-    bool mine_ = false;  // made by PlayAt, goes when it has ended
+    bool goesWithSound_ = false;  // its object is there for one sound only
 };
 
 // Heard from this place, until it has ended.

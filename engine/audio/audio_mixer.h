@@ -1,0 +1,30 @@
+// Lets time pass for all that plays, once a frame, and tells the output what is heard from where. Only for
+// the files beside it.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "engine/audio/audio_channel.h"
+#include "engine/audio/audio_listener.h"
+#include "engine/audio/audio_source.h"
+
+namespace engine {
+
+class AudioMixer : public Object {
+public:
+    static AudioMixer& Now();
+
+    std::vector<Ref<AudioListener>> ears;
+    std::map<int, AudioChannel> channels;
+
+    void Add(AudioSource& source);
+
+private:
+    void Run();
+    bool Follow(AudioSource& source);  // answers whether it still plays
+
+    std::vector<Ref<AudioSource>> playing_;
+};
+
+}  // namespace engine

@@ -1,0 +1,136 @@
+#include "engine/audio/audio_output.h"
+
+#include <AL/al.h>
+#include <AL/alc.h>
+#include <AL/alext.h>
+
+#include <algorithm>
+#include <map>
+
+namespace engine {
+
+namespace {
+
+template <class Function>
+Function Find(const char* name) {
+    return reinterpret_cast<Function>(alcGetProcAddress(nullptr, name));
+}
+
+struct Buffer {
+    std::weak_ptr<const Sound> sound;
+    ALuint id = 0;
+};
+
+}  // namespace
+
+struct AudioOutput::Inside {
+    ALCdevice* device = nullptr;
+    ALCcontext* context = nullptr;
+    std::map<const Sound*, Buffer> buffers;
+    std::vector<ALuint> voices;
+    std::vector<ALuint> leaving;  // nobody steers them any more, they may play to their end
+
+    ~Inside() {
+        if (context) {
+            for (const ALuint voice : voices) alDeleteSources(1, &voice);
+            for (const auto& [sound, buffer] : buffers) alDeleteBuffers(1, &buffer.id);
+            alcMakeContextCurrent(nullptr);
+            alcDestroyContext(context);
+        }
+        if (device) alcCloseDevice(device);
+    }
+
+    ALuint BufferOf(const std::shared_ptr<const Sound>& sound) {
+        Buffer& buffer = buffers[sound.get()];
+        if (buffer.id && !buffer.sound.expired()) return buffer.id;
+        std::erase_if(buffers, [&](auto& other) {  // also one whose sound stood where this one stands now
+            if (!other.second.sound.expired()) return false;
+            alGetError();
+            if (other.second.id) alDeleteBuffers(1, &other.second.id);
+            return alGetError() == AL_NO_ERROR;  // a voice may still play its end
+        });
+        ALuint id = 0;
+        alGenBuffers(1, &id);
+        alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, sound->samples.data(),
+                     static_cast<ALsizei>(sound->samples.size() * 2), sound->rate);
+        buffers[sound.get()] = {sound, id};
+        return id;
+    }
+
+    ALuint FreeVoice() {
+        for (auto voice = leaving.begin(); voice != leaving.end(); ++voice) {
+            ALint state = 0;
+            alGetSourcei(*voice, AL_SOURCE_STATE, &state);
+            if (state != AL_STOPPED) continue;
+            const ALuint free = *voice;
+            leaving.erase(voice);
+            alSourcei(free, AL_BUFFER, 0);
+            return free;
+        }
+        ALuint made = 0;
+        alGetError();
+        alGenSources(1, &made);
+        if (alGetError() != AL_NO_ERROR) return 0;  // more at once than the device can play
+        alSourcei(made, AL_SOURCE_RELATIVE, AL_TRUE);
+        alSourcef(made, AL_ROLLOFF_FACTOR, 0);
+        voices.push_back(made);
+        return made;
+    }
+};
+
+AudioOutput::AudioOutput(Where where) : inside_(std::make_unique<Inside>()) {
+    now = this;
+    constexpr ALCint kForm[] = {ALC_FORMAT_CHANNELS_SOFT,
+                                ALC_STEREO_SOFT,
+                                ALC_FORMAT_TYPE_SOFT,
+                                ALC_SHORT_SOFT,
+                                ALC_FREQUENCY,
+                                kRate,
+                                ALC_HRTF_SOFT,
+                                ALC_FALSE,
+                                0};
+    if (where == Device)
+        inside_->device = alcOpenDevice(nullptr);
+    else if (const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT"))
+        inside_->device = open(nullptr);
+    if (inside_->device)
+        inside_->context = alcCreateContext(inside_->device, where == Memory ? kForm : nullptr);
+    if (!inside_->context || !alcMakeContextCurrent(inside_->context)) inside_ = nullptr;
+}
+
+AudioOutput::~AudioOutput() { now = nullptr; }
+
+std::vector<std::int16_t> AudioOutput::Record(double seconds) {
+    static const auto render = Find<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
+    const auto frames = static_cast<std::size_t>(seconds * kRate);
+    std::vector<std::int16_t> samples(frames * 2);
+    if (inside_ && render) render(inside_->device, samples.data(), static_cast<ALCsizei>(frames));
+    return samples;
+}
+
+unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
+                            const Tone& tone) {
+    const ALuint voice = inside_ ? inside_->FreeVoice() : 0;
+    if (!voice) return 0;
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(sound)));
+    alSourcei(voice, AL_LOOPING, loop);
+    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
+    Tune(voice, tone);
+    alSourcePlay(voice);
+    return voice;
+}
+
+void AudioOutput::Tune(unsigned voice, const Tone& tone) {
+    if (!inside_ || !voice) return;
+    alSourcef(voice, AL_GAIN, std::clamp(tone.volume, 0.0f, 1.0f));
+    alSourcef(voice, AL_PITCH, tone.pitch);
+    alSource3f(voice, AL_POSITION, tone.from.x, tone.from.y, -tone.from.z);
+}
+
+void AudioOutput::End(unsigned voice, bool atOnce) {
+    if (!inside_ || !voice) return;
+    if (atOnce) alSourceStop(voice);
+    inside_->leaving.push_back(voice);
+}
+
+}  // namespace engine

@@ -1,0 +1,165 @@
+#include <cmath>
+
+#include "engine/audio/audio_channel.h"
+#include "engine/audio/audio_listener.h"
+#include "engine/audio/audio_output.h"
+#include "engine/audio/audio_source.h"
+#include "tests/stage.h"
+
+using namespace engine;
+
+namespace {
+
+std::shared_ptr<Sound> Tone(double seconds) {
+    auto sound = std::make_shared<Sound>();
+    sound->name = "tone";
+    for (int i = 0; i < seconds * sound->rate; ++i)
+        sound->samples.push_back(static_cast<std::int16_t>(8000 * std::sin(i * 0.1)));
+    return sound;
+}
+
+struct Room {
+    Stage stage;
+    Ref<SceneObject> object = Create("radio");
+    Ref<AudioSource> source = object->Add<AudioSource>();
+
+    Room() {
+        Create("ears")->Add<AudioListener>();
+        source->clip = Tone(1);
+    }
+};
+
+// How loud it is on either side.
+struct Loudness {
+    double left = 0, right = 0;
+    explicit Loudness(AudioOutput& output) {
+        output.Record(0.05);  // it glides to new places
+        const auto samples = output.Record(0.2);
+        for (std::size_t i = 0; i < samples.size(); i += 2)
+            left += std::abs(samples[i]), right += std::abs(samples[i + 1]);
+        left /= static_cast<double>(samples.size() / 2), right /= static_cast<double>(samples.size() / 2);
+    }
+};
+
+}  // namespace
+
+TEST(AudioSource, EndsOnTimeWithoutADevice) {
+    Room room;
+    EXPECT_FALSE(room.source->Playing());
+    room.source->Play();
+    EXPECT_TRUE(room.source->Playing());
+    room.stage.Advance(0.9);
+    EXPECT_TRUE(room.source->Playing());
+    room.stage.Advance(0.2);
+    EXPECT_FALSE(room.source->Playing());
+
+    room.source->pitch = 2;
+    AudioChannel::Of(3).pitch = 0.5f;
+    room.source->Play();
+    room.stage.Advance(0.5);
+    EXPECT_FALSE(room.source->Playing());
+    room.source->channel = 3;
+    room.source->Play();
+    room.stage.Advance(0.9);
+    EXPECT_TRUE(room.source->Playing());
+    room.stage.Advance(0.2);
+    EXPECT_FALSE(room.source->Playing());
+
+    room.source->loop = true;
+    room.source->Play();
+    room.stage.Advance(5);
+    EXPECT_TRUE(room.source->Playing());
+    room.source->SetEnabled(false);
+    EXPECT_FALSE(room.source->Playing());
+    room.source->clip = nullptr;
+    room.source->SetEnabled(true);
+    room.source->Play();
+    EXPECT_FALSE(room.source->Playing());
+}
+
+TEST(AudioSource, SoundsAtAPlaceCleanUpBehindThem) {
+    Room room;
+    room.source->PlayOnce(Tone(0.5));
+    room.source->PlayOnce(Tone(0.2));
+    PlayAt(Tone(0.3), {1, 2, 3});
+    const auto there = room.stage.world.Find("sound of tone");
+    ASSERT_TRUE(there);
+    room.stage.Advance(0.4);
+    EXPECT_FALSE(there);
+    EXPECT_TRUE(room.source->Playing());
+    room.stage.Advance(0.2);
+    EXPECT_FALSE(room.source->Playing());
+}
+
+TEST(AudioSource, IsHeardFromItsPlace) {
+    AudioOutput output(AudioOutput::Memory);
+    ASSERT_TRUE(output.Heard());
+    Room room;
+    room.source->loop = true;
+    room.source->spatialBlend = 1;
+    room.source->maxDistance = 21;
+    room.object->SetPosition({1, 0, 0});
+    const auto heard = [&](auto change) {
+        change();
+        room.stage.Frames(1);
+        return Loudness(output);
+    };
+    const Loudness right = heard([&] { room.source->Play(); });
+    EXPECT_GT(right.right, 2000);
+    EXPECT_GT(right.right, 3 * right.left);
+
+    const Loudness opposite = heard([&] { room.source->spread = 360; });
+    EXPECT_NEAR(opposite.left, right.right, right.right * 0.05);
+    EXPECT_NEAR(opposite.right, right.left, right.right * 0.05);
+
+    const Loudness around = heard([&] { room.source->spread = 180; });
+    EXPECT_NEAR(around.left, around.right, around.left * 0.05);
+
+    const Loudness half = heard([&] { room.object->SetPosition({11, 0, 0}); });
+    EXPECT_NEAR(half.left, around.left / 2, around.left * 0.05);
+    EXPECT_LT(heard([&] { room.object->SetPosition({30, 0, 0}); }).left, 1);
+
+    const Loudness flat = heard([&] { room.source->spatialBlend = 0; });
+    EXPECT_NEAR(flat.left, flat.right, 10);
+    EXPECT_GT(flat.left, 2000);
+    EXPECT_LT(heard([&] { AudioChannel::Of(0).volume = 0; }).left, 1);
+    AudioChannel::Of(0).volume = 1;
+    EXPECT_LT(heard([&] { room.source->Stop(); }).left, 1);
+}
+
+TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
+    AudioOutput output(AudioOutput::Memory);
+    Room room;
+    std::vector<Ref<AudioSource>> sources;
+    for (int i = 0; i < 120; ++i) sources.push_back(Create("source")->Add<AudioSource>());
+    const auto sound = Tone(0.1);
+    for (int round = 0; round < 4; ++round) {
+        for (const auto& source : sources) {
+            source->clip = sound;
+            source->volume = 0.01f;
+            source->Play();
+        }
+        room.stage.Frames(1);
+        EXPECT_GT(Loudness(output).left, 500) << round;
+        room.stage.Frames(6);
+        for (const auto& source : sources) ASSERT_FALSE(source->Playing());
+    }
+}
+
+TEST(Sound, IsAWavFileAndRefusesOthers) {
+    auto sound = Tone(0.02);
+    sound->channels = 2;
+    const std::string bytes = sound->Write();
+    const auto read = Sound::Read(bytes);
+    EXPECT_EQ(read->name, "tone");
+    EXPECT_EQ(read->channels, 2);
+    EXPECT_EQ(read->samples, sound->samples);
+    for (std::size_t length = 0; length < bytes.size(); length += 5)
+        EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), JsonError);
+    std::string hostile = bytes;
+    hostile[22] = 0;  // no channels
+    EXPECT_THROW(Sound::Read(hostile), JsonError);
+    hostile = bytes;
+    hostile[19] = '\x7f';  // a chunk longer than the file
+    EXPECT_THROW(Sound::Read(hostile), JsonError);
+}
