@@ -22,6 +22,6 @@ ReadAsset FindAssetKind(std::string_view kind);  // none if there is no such kin
 
 }  // namespace engine
 
-#define REGISTER_ASSET(kind, Self)                                                                          \
-    ENGINE_AT_START(::engine::AddAssetKind(                                                                 \
+#define REGISTER_ASSET(kind, Self)          \
+    ENGINE_AT_START(::engine::AddAssetKind( \
         kind, [](std::string_view bytes) -> std::shared_ptr<::engine::Asset> { return Self::Read(bytes); }))

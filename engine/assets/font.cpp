@@ -1,0 +1,29 @@
+#include "engine/assets/font.h"
+
+#include "engine/assets/asset_kind.h"
+#include "engine/core/bytes.h"
+
+namespace engine {
+
+std::string Font::Write(std::string_view regular, std::string_view bold, std::string_view fallback) {
+    ByteWriter out;
+    out.PutText(fallback);
+    out.PutText(regular);
+    out.PutText(bold);
+    return out.bytes;
+}
+
+std::shared_ptr<Font> Font::Read(std::string_view bytes) {
+    auto font = std::make_shared<Font>();
+    ByteReader in(bytes);
+    const std::string_view fallback = in.TakeText();
+    font->regular = in.TakeText();
+    font->bold = in.TakeText();
+    in.End();
+    if (!fallback.empty()) font->fallback = FindAsset<Font>(fallback);
+    return font;
+}
+
+REGISTER_ASSET("font", Font)
+
+}  // namespace engine

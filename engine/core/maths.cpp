@@ -1,0 +1,47 @@
+#include "engine/core/maths.h"
+
+namespace engine {
+
+float AngleBetween(const glm::vec3& a, const glm::vec3& b) {
+    // Exact for small angles too, where the cosine says nothing.
+    return std::atan2(glm::length(glm::cross(a, b)), glm::dot(a, b)) * kDegrees;
+}
+
+float AngleBetween(const glm::quat& a, const glm::quat& b) {
+    return 2 * std::acos(std::min(std::abs(glm::dot(a, b)), 1.0f)) * kDegrees;
+}
+
+float TurnTo(float from, float to) { return std::remainder(to - from, 360.0f); }
+
+glm::quat AroundAxis(const glm::vec3& axis, float degrees) {
+    const glm::vec3 unit = Normalised(axis);
+    return unit == glm::vec3(0) ? glm::quat(1, 0, 0, 0) : glm::angleAxis(degrees / kDegrees, unit);
+}
+
+glm::quat Looking(const glm::vec3& forward, const glm::vec3& up) {
+    const glm::vec3 z = Normalised(forward);
+    if (z == glm::vec3(0)) return {1, 0, 0, 0};
+    const glm::vec3 x = Normalised(glm::cross(up, z));
+    if (x == glm::vec3(0)) return FromTo({0, 0, 1}, z);  // straight up or down
+    return glm::normalize(glm::quat_cast(glm::mat3(x, glm::cross(z, x), z)));
+}
+
+glm::quat FromTo(const glm::vec3& from, const glm::vec3& to) {
+    const glm::vec3 a = Normalised(from), b = Normalised(to);
+    if (a == glm::vec3(0) || b == glm::vec3(0)) return {1, 0, 0, 0};
+    if (glm::dot(a, b) > -0.99999f) return glm::normalize(glm::quat(1 + glm::dot(a, b), glm::cross(a, b)));
+    const glm::vec3 side = std::abs(a.x) < 0.9f ? glm::vec3(1, 0, 0) : glm::vec3(0, 1, 0);
+    return AroundAxis(glm::cross(a, side), 180);  // half a turn about anything across
+}
+
+glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part) {
+    return glm::slerp(from, to, Clamp01(part));
+}
+
+glm::quat Blend(const glm::quat& from, const glm::quat& to, float part) {
+    const float along = Clamp01(part);
+    const glm::quat end = glm::dot(from, to) < 0 ? -to : to;
+    return glm::normalize(from * (1 - along) + end * along);
+}
+
+}  // namespace engine
