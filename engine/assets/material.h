@@ -19,6 +19,9 @@ public:
     std::map<std::string, float> numbers;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;
+
+    // Bundles hold the fields above as JSON, the textures by their names.
+    static std::shared_ptr<Material> Read(std::string_view json);
 };
 
 }  // namespace engine

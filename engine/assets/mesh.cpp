@@ -1,5 +1,10 @@
 #include "engine/assets/mesh.h"
 
+#include <algorithm>
+
+#include "engine/assets/asset_kind.h"
+#include "engine/core/bytes.h"
+
 namespace engine {
 
 Box Mesh::Bounds() const {
@@ -8,5 +13,26 @@ Box Mesh::Bounds() const {
     for (const Corner& corner : corners) box.Include(corner.position);
     return box;
 }
+
+std::string Mesh::Write() const {
+    ByteWriter out;
+    out.PutList(corners);
+    out.PutList(triangles);
+    return out.bytes;
+}
+
+std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
+    auto mesh = std::make_shared<Mesh>();
+    ByteReader in(bytes);
+    mesh->corners = in.TakeList<Corner>();
+    mesh->triangles = in.TakeList<std::uint32_t>();
+    in.End();
+    const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->corners.size(); };
+    if (mesh->triangles.size() % 3 != 0 || !std::ranges::all_of(mesh->triangles, isCorner))
+        throw DamagedBytes();
+    return mesh;
+}
+
+REGISTER_ASSET("mesh", Mesh)
 
 }  // namespace engine

@@ -24,6 +24,9 @@ public:
     std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
 
     Box Bounds() const;  // around all corners
+
+    std::string Write() const;
+    static std::shared_ptr<Mesh> Read(std::string_view bytes);
 };
 
 }  // namespace engine

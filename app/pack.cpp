@@ -1,0 +1,16 @@
+// Turns content/ into what the content host serves: pack CONTENT OUT
+#include "tools/pack.h"
+
+#include <cstdio>
+
+int main(int count, char** words) {
+    if (count != 3) return std::fprintf(stderr, "pack CONTENT OUT\n"), 2;
+    try {
+        const tools::PackReport report = tools::Pack(words[1], words[2]);
+        for (const auto& line : report.missing) std::fprintf(stderr, "%s\n", line.c_str());
+        for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
+        return report.mistakes.empty() ? 0 : 1;
+    } catch (const std::exception& error) {
+        return std::fprintf(stderr, "%s\n", error.what()), 1;
+    }
+}

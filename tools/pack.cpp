@@ -1,0 +1,44 @@
+#include "tools/pack.h"
+
+#include "engine/core/cipher.h"
+#include "engine/core/files.h"
+#include "tools/workshop.h"
+
+namespace fs = std::filesystem;
+
+namespace tools {
+
+namespace {
+
+// Changes with any source and with the packer.
+std::string StateOf(const fs::path& content) {
+    std::vector<std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(content))
+        if (entry.is_regular_file())
+            files.push_back(entry.path().string() + " " + std::to_string(entry.file_size()) + " " +
+                            std::to_string(entry.last_write_time().time_since_epoch().count()));
+    std::sort(files.begin(), files.end());
+    std::string all;
+    for (const std::string& file : files) all += file + "\n";
+    return all;
+}
+
+}  // namespace
+
+PackReport Pack(const fs::path& content, const fs::path& out) {
+    Workshop shop(content, out);
+    const std::string state = engine::HashOf(shop.Maker() + StateOf(content));
+    if (engine::ReadFile(out / "state") == state) return {};
+
+    // Tables come last: they name what the others bring.
+    for (const auto part :
+         {&PackFonts, &PackPictures, &PackMaterials, &PackAnimations, &PackLayouts, &PackTables})
+        part(shop);
+    shop.WriteBundles();
+    shop.WriteFiles();
+    // What is missing is said again next time.
+    if (shop.report.mistakes.empty() && shop.report.missing.empty()) engine::WriteFile(out / "state", state);
+    return std::move(shop.report);
+}
+
+}  // namespace tools

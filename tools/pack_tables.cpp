@@ -1,0 +1,213 @@
+// Tables, texts and agreements.
+#include <algorithm>
+#include <array>
+
+#include "engine/core/cipher.h"
+#include "engine/core/fields.h"
+#include "engine/core/text.h"
+#include "tools/workshop.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+struct Table {
+    const char* name;
+    const char* file;  // as clients ask for it
+    const char* key;   // two rows may not have the same; none: they may
+};
+constexpr Table kTables[] = {
+    {"WeaponProperties", "json/WeaponProperties_Client.json", "ID"},
+    {"BotLevelTable", "json/BotLevelTable_Client.json", "Level"},
+    {"CharacaterInfoTable", "json/CharacaterInfoTable_Client.json", "ID"},
+    {"MapInfoTable", "json/MapInfoTable_Client.json", "ID"},
+    {"ModeInfoTable", "json/ModeInfoTable_Client.json", "ID"},
+    {"SoundTable", "json/SoundTable_Client.json", "CodeSoundName"},
+    {"ExpInfoTable", "json/ExpInfoTable_Client.json", "Level"},
+    {"SlangTable", "json/SlangTable_Client.json", "Text"},
+    {"CreateCheckWordsTable", "json/CreateCheckWordsTable_Client.json", "Text"},
+    {"WeaponSpawnNumTable", "json/WeaponSpawnNumTable_Client.json", "ID"},
+    {"CostumeTable", "json/CostumeTable_Client.json", "ID"},
+    {"ServiceItemTable", "json/ServiceItemTable_Client.json", nullptr},
+    {"ItemCategoryTable", "json/ItemCategoryTable_Client.json", nullptr},
+    {"ShopTable", "json/ShopTable_Client.json", "ID"},
+    {"ZombieInfo", "json/ZombieInfo_Client.json", "ID"},
+    {"ZombieRoundInfo", "json/ZombieRoundInfo_Client.json", nullptr},
+    {"BuffSkillTable", "json/BuffSkillTable_Client.json", "ID"},
+    {"ClanMarkTable", "json/ClanMarkTable_Client.json", "Index"},
+    {"MissionInfoTable", "json/MissionInfoTable_Client.json", "ID"},
+    {"ItemInfoTable", "json/ItemInfoTable_Client.json", "ID"},
+    {"RandomboxTable", "json/RandomboxTable_Client.json", nullptr},
+    {"ConsumableItemTable", "json/ConsumableItemTable_Client.json", "ID"},
+    {"FixedItemTable", "json/FixedItemTable_Client.json", "Index"},
+    {"Eventdata", "json/Eventdata_Client.json", "EventID"},
+    {"AttendanceRewardItemTable", "json/AttendanceRewardItemTable_Client.json", nullptr},
+    {"PackageTable", "json/PackageTable_Client.json", "ID"},
+    {"EffectDataTable", "json/EffectDataTable.json", "eventName"},
+    {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID"},
+    {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr},
+    {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr},
+};
+constexpr auto kRaidMaps = "json/PVEMapData.json";  // one object, no rows
+
+struct Row {
+    std::string file;
+    Source value;
+};
+using Rows = std::map<std::string, std::vector<Row>>;  // by table
+
+Rows ReadRows(Workshop& shop) {
+    Rows rows;
+    for (const auto& file : shop.Files("tables", ".json"))
+        shop.Try(file.name, [&] {
+            for (auto& [table, value] : ParseSource(file.name, ReadFile(file.path)).members) {
+                const bool known =
+                    table == "PVEMapData" ||
+                    std::ranges::any_of(kTables, [&](const Table& each) { return each.name == table; });
+                if (!known) throw SourceError(file.name, value.line, "no table is called " + table);
+                if (value.kind != Source::Kind::List) value = Source::OfList({value}, value.line);
+                for (Source& row : value.items) {
+                    if (row.kind != Source::Kind::Object)
+                        throw SourceError(file.name, row.line, "a row is an object");
+                    rows[table].push_back({file.name, std::move(row)});
+                }
+            }
+        });
+    return rows;
+}
+
+void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& rows) {
+    std::map<std::string, const Row*> known;
+    for (const Row& row : rows) {
+        const Source* id = table.key ? row.value.Find(table.key) : nullptr;
+        if (!id) {
+            if (table.key)
+                shop.report.mistakes.push_back(
+                    SourceError(row.file, row.value.line, std::string("no ") + table.key).what());
+            continue;
+        }
+        const auto [other, isNew] = known.emplace(id->text, &row);
+        if (isNew) continue;
+        shop.report.mistakes.push_back(SourceError(row.file, id->line,
+                                                   std::string(table.name) + " has " + id->text +
+                                                       " already, from " + other->second->file + ":" +
+                                                       std::to_string(other->second->value.line))
+                                           .what());
+    }
+}
+
+// ---- texts ----
+
+struct Language {
+    const char* code;
+    const char* ending;
+};
+constexpr std::array kLanguages{Language{"en", "ENG"}, Language{"br", "PTBR"}};
+
+// A text that is the same in all languages, or not translated yet, stands alone.
+std::string TextIn(const Source& text, const std::string& language) {
+    if (text.kind == Source::Kind::Text) return text.text;
+    return text.Text(language, text.Text(kLanguages[0].code));
+}
+
+std::set<std::string> PackTexts(Workshop& shop) {
+    std::map<std::string, std::string> places;
+    std::array<std::string, kLanguages.size()> tables;
+    for (const auto& file : shop.Files("texts", ".json"))
+        shop.Try(file.name, [&] {
+            for (const auto& [id, text] : ParseSource(file.name, ReadFile(file.path)).members) {
+                const std::string place = file.name + ":" + std::to_string(text.line);
+                if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
+                    throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
+                const auto [other, isNew] = places.emplace(id, place);
+                if (!isNew)
+                    throw SourceError(file.name, text.line,
+                                      "text " + id + " is there already, in " + other->second);
+                for (std::size_t i = 0; i < kLanguages.size(); ++i) {
+                    const std::string shown = TextIn(text, kLanguages[i].code);
+                    if (IsBlank(shown)) throw SourceError(file.name, text.line, "text " + id + " is empty");
+                    tables[i] += (tables[i].empty() ? "{\"Index\":" : ",\n{\"Index\":") + id + ",\"Value\":";
+                    WriteText(shown, tables[i]);
+                    tables[i] += '}';
+                }
+            }
+        });
+    for (std::size_t i = 0; i < kLanguages.size(); ++i)
+        shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
+                   Sealed("[" + tables[i] + "]"));
+    std::set<std::string> ids;
+    for (const auto& [id, place] : places) ids.insert(id);
+    return ids;
+}
+
+// ---- what rows name ----
+
+void CheckNames(Workshop& shop, const std::string& table, const Row& row,
+                const std::set<std::string>& texts) {
+    static const std::set<std::string> kBundles{"BundleName", "ThumbnailBundleName", "HudBundleName",
+                                                "KillLogBundleName", "SoundBundleName"};
+    static const std::set<std::string> kAssets{"LobbyIcon",
+                                               "ThumbNail",
+                                               "LoadingImageName",
+                                               "MapData",
+                                               "HudIcon",
+                                               "KillLogIcon",
+                                               "PVModel",
+                                               "GVModel",
+                                               "PVWeaponModel",
+                                               "GVWeaponModel",
+                                               "GVDualWeaponModel",
+                                               "PVManAnimController",
+                                               "PVWomanAnimController",
+                                               "GVManAnimController",
+                                               "GVWomanAnimController",
+                                               "EventImage",
+                                               "Icon_Texture",
+                                               "prefabPath",
+                                               "Model"};
+    for (const auto& [column, value] : row.value.members) {
+        if (value.text.empty()) continue;
+        if (column.ends_with("StringID") && value.text != "0" && !texts.contains(value.text))
+            shop.Miss(row.file, value.line, "no text " + value.text);
+        const bool isAsset = table == "ZombieInfo" && column == "BundleName";
+        if (kBundles.contains(column) && !isAsset && table != "ShopTable" && !shop.HasBundle(value.text))
+            shop.Miss(row.file, value.line, "no bundle " + value.text);
+        if ((kAssets.contains(column) || isAsset) && !shop.HasAsset(value.text))
+            shop.Miss(row.file, value.line, "no asset " + value.text);
+    }
+}
+
+}  // namespace
+
+std::string Sealed(const std::string& text) {
+    std::string bytes;
+    for (const char16_t unit : ToUtf16(text)) {
+        bytes += static_cast<char>(unit & 0xff);
+        bytes += static_cast<char>(unit >> 8);
+    }
+    return ToBase64(Encipher(bytes, "tablelocal-files", "local-start-text"));
+}
+
+void PackTables(Workshop& shop) {
+    const auto texts = PackTexts(shop);
+    Rows rows = ReadRows(shop);
+    for (const Table& table : kTables) {
+        const auto& all = rows[table.name];
+        RefuseDoubles(shop, table, all);
+        std::string text = "[";
+        for (const Row& row : all) {
+            CheckNames(shop, table.name, row, texts);
+            text += (text.size() > 1 ? ",\n" : "") + row.value.Json();
+        }
+        shop.Serve(table.file, Sealed(text + "]"));
+    }
+    const auto& raids = rows["PVEMapData"];
+    if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
+    shop.Serve(kRaidMaps, Sealed(raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json()));
+
+    for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
+}
+
+}  // namespace tools

@@ -1,0 +1,248 @@
+#include "tools/shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "engine/core/maths.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+glm::vec3 Vector(const Source* source, const glm::vec3& usual) {
+    const auto numbers = source ? source->Numbers() : std::vector<double>();
+    if (numbers.size() == 1) return glm::vec3(static_cast<float>(numbers[0]));
+    return numbers.size() == 3 ? glm::vec3(numbers[0], numbers[1], numbers[2]) : usual;
+}
+
+constexpr int kDeepest = 20;
+
+}  // namespace
+
+// ---- reading ----
+
+struct ShapeGroups::Around {
+    Pose pose;
+    Colour colour{0.6f, 0.6f, 0.6f, 1};
+    int depth = 0;
+};
+
+void ShapeGroups::Add(const std::string& file, Source groups) {
+    for (auto& [name, group] : groups.members) {
+        const auto [other, isNew] = groups_.emplace(name, Group{file, std::move(group)});
+        if (!isNew)
+            throw SourceError(file, group.line,
+                              "there is a shape called " + name + " in " + other->second.file);
+    }
+}
+
+std::string ShapeGroups::Json() const {
+    std::string all;
+    for (const auto& [name, group] : groups_) all += name + group.source.Json();
+    return all;
+}
+
+std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& shapes, bool solid) const {
+    std::vector<Shape> all;
+    Expand(file, shapes, {}, solid, all);
+    return all;
+}
+
+void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Around& around, bool solid,
+                         std::vector<Shape>& out) const {
+    if (shapes.kind == Source::Kind::List) {
+        for (const Source& shape : shapes.items) Expand(file, shape, around, solid, out);
+        return;
+    }
+    const auto fail = [&](const std::string& text) { throw SourceError(file, shapes.line, text); };
+    if (around.depth > kDeepest) fail("shapes within shapes without end");
+    Around inner = around;
+    ++inner.depth;
+    if (const std::string colour = shapes.Text("colour"); !colour.empty()) {
+        const auto read =
+            colour.starts_with('#') ? ColourOf(std::string_view(colour).substr(1)) : std::nullopt;
+        if (!read) fail("no colour: " + colour);
+        inner.colour = *read;
+    }
+    Pose pose;
+    pose.rotation = FromAngles(Vector(shapes.Find("turn"), {0, 0, 0}));
+    pose.scale = Vector(shapes.Find("size"), {1, 1, 1});
+
+    Shape shape;
+    shape.colour = inner.colour;
+    shape.bevel = static_cast<float>(shapes.Number("bevel", 0.12));
+    shape.taper = static_cast<float>(shapes.Number("taper", 1));
+    shape.sides = static_cast<int>(std::clamp(shapes.Number("sides", 10), 3.0, 64.0));
+    const Group* group = nullptr;
+    if (const Source* box = shapes.Find("box")) {
+        shape.size = Vector(box, {1, 1, 1});
+    } else if (const Source* tube = shapes.Find("tube")) {
+        shape.kind = Shape::Kind::Tube;
+        shape.size = Vector(tube, {1, 1, 1});
+    } else if (const Source* ball = shapes.Find("ball")) {
+        shape.kind = Shape::Kind::Ball;
+        shape.size = Vector(ball, {1, 1, 1});
+    } else if (const Source* limb = shapes.Find("limb")) {
+        const auto numbers = limb->Numbers();
+        if (numbers.size() != 8) fail("a limb is [from, to, width, depth]");
+        const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
+        shape.size = {numbers[6], glm::length(to - from), numbers[7]};
+        if (!shapes.Find("bevel")) shape.bevel = 0.25f;
+        pose.position = (from + to) / 2.0f;
+        const glm::vec3 y = Normalised(to - from), x = Normalised(glm::cross(y, {0, 0.01f, 1}));
+        pose.rotation = glm::quat_cast(glm::mat3(x, y, glm::cross(x, y)));  // its depth stays in front
+    } else {
+        const auto found = groups_.find(shapes.Text("shape"));
+        if (found == groups_.end()) fail("no such shape: " + shapes.Text("shape", "(none said)"));
+        group = &found->second;
+    }
+
+    const glm::vec3 start = pose.position + Vector(shapes.Find("at"), {0, 0, 0});
+    const glm::vec3 step = Vector(shapes.Find("step"), {0, 0, 0});
+    const int times = static_cast<int>(std::clamp(shapes.Number("times", 1), 0.0, 1000.0));
+    for (int i = 0; i < times; ++i) {
+        pose.position = start + step * static_cast<float>(i);
+        inner.pose = around.pose.Outside(pose);
+        if (!group) {
+            shape.pose = inner.pose;
+            out.push_back(shape);
+            continue;
+        }
+        const Source* parts = &group->source;
+        const Source* solids = parts->Find("solids");
+        if (parts->kind == Source::Kind::Object) parts = solid && solids ? solids : parts->Find("shapes");
+        if (!parts) fail("that shape lists no \"shapes\"");
+        Expand(group->file, *parts, inner, solid, out);
+    }
+}
+
+// ---- surfaces ----
+
+namespace {
+
+using Corners = std::vector<glm::vec3>;
+
+// All shapes are convex and stand around their middle, so faces look away from it.
+class Builder {
+public:
+    Mesh mesh;
+
+    void Begin(const Shape& shape) {
+        shape_ = &shape;
+        const auto part = [](float value) {
+            return static_cast<std::uint32_t>(std::lround(Clamp01(value) * 255));
+        };
+        const Colour& c = shape.colour;
+        colour_ = part(c.r) | part(c.g) << 8 | part(c.b) << 16 | part(c.a) << 24;
+    }
+
+    void Face(Corners corners) {
+        glm::vec3 normal(0), middle(0);
+        for (std::size_t i = 0; i < corners.size(); ++i) {
+            normal += glm::cross(corners[i], corners[(i + 1) % corners.size()]);
+            middle += corners[i];
+        }
+        if (glm::length(normal) < 1e-12f) return;
+        if (glm::dot(normal, middle) < 0) {
+            std::reverse(corners.begin(), corners.end());
+            normal = -normal;
+        }
+        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
+        // A shape may be squeezed, so its normals are not just turned.
+        normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
+        for (const glm::vec3& corner : corners)
+            mesh.corners.push_back({shape_->pose.Outside(corner), normal, {0, 0}, colour_});
+        for (std::uint32_t i = 1; i + 1 < corners.size(); ++i)
+            mesh.triangles.insert(mesh.triangles.end(), {first, first + i, first + i + 1});
+    }
+
+private:
+    const Shape* shape_ = nullptr;
+    std::uint32_t colour_ = 0;
+};
+
+void AddBox(Builder& builder, const Shape& shape) {
+    const glm::vec3 half = shape.size / 2.0f;
+    const float cut = std::min({half.x, half.y, half.z}) * 2 * shape.bevel;
+    const auto at = [&](const glm::ivec3& sign, int axis) {
+        glm::vec3 corner;
+        for (int i = 0; i < 3; ++i)
+            corner[i] = static_cast<float>(sign[i]) * (half[i] - (i == axis ? 0 : cut));
+        if (corner.y < 0) corner.x *= shape.taper, corner.z *= shape.taper;
+        return corner;
+    };
+    for (int axis = 0; axis < 3; ++axis) {
+        const int u = (axis + 1) % 3, v = (axis + 2) % 3;
+        const auto sign = [&](int a, int s, int t) {
+            glm::ivec3 signs;
+            signs[axis] = a, signs[u] = s, signs[v] = t;
+            return signs;
+        };
+        for (const int a : {-1, 1}) {
+            builder.Face({at(sign(a, -1, -1), axis), at(sign(a, 1, -1), axis), at(sign(a, 1, 1), axis),
+                          at(sign(a, -1, 1), axis)});
+            if (cut <= 0) continue;
+            for (const int s : {-1, 1})
+                builder.Face({at(sign(a, s, -1), axis), at(sign(a, s, 1), axis), at(sign(a, s, 1), u),
+                              at(sign(a, s, -1), u)});
+        }
+    }
+    if (cut <= 0) return;
+    for (const int x : {-1, 1})
+        for (const int y : {-1, 1})
+            for (const int z : {-1, 1}) builder.Face({at({x, y, z}, 0), at({x, y, z}, 1), at({x, y, z}, 2)});
+}
+
+Corners Ring(int count, float radiusX, float radiusZ, float y) {
+    Corners ring;
+    for (int i = 0; i < count; ++i) {
+        const float angle = static_cast<float>(i) * 2 * std::numbers::pi_v<float> / static_cast<float>(count);
+        ring.push_back({radiusX * std::cos(angle), y, radiusZ * std::sin(angle)});
+    }
+    return ring;
+}
+
+void AddBands(Builder& builder, const std::vector<Corners>& rings) {
+    for (std::size_t r = 0; r + 1 < rings.size(); ++r)
+        for (std::size_t i = 0, count = rings[r].size(); i < count; ++i)
+            builder.Face(
+                {rings[r][i], rings[r][(i + 1) % count], rings[r + 1][(i + 1) % count], rings[r + 1][i]});
+}
+
+void AddTube(Builder& builder, const Shape& shape) {
+    const float half = shape.size.z / 2;
+    const Corners low = Ring(shape.sides, shape.size.x, shape.size.x, -half);
+    const Corners high = Ring(shape.sides, shape.size.y, shape.size.y, half);
+    builder.Face(low);
+    builder.Face(high);
+    AddBands(builder, {low, high});
+}
+
+void AddBall(Builder& builder, const Shape& shape) {
+    const int rows = std::max(4, shape.sides * 3 / 5);
+    std::vector<Corners> rings;
+    for (int i = 0; i <= rows; ++i) {
+        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(rows);
+        rings.push_back(Ring(shape.sides, shape.size.x * std::sin(angle), shape.size.z * std::sin(angle),
+                             shape.size.y * std::cos(angle)));
+    }
+    AddBands(builder, rings);
+}
+
+}  // namespace
+
+Mesh MakeMesh(const std::vector<Shape>& shapes) {
+    Builder builder;
+    for (const Shape& shape : shapes) {
+        builder.Begin(shape);
+        if (shape.kind == Shape::Kind::Box) AddBox(builder, shape);
+        if (shape.kind == Shape::Kind::Tube) AddTube(builder, shape);
+        if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
+    }
+    return std::move(builder.mesh);
+}
+
+}  // namespace tools

@@ -1,0 +1,247 @@
+#include "tools/source_file.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "engine/core/fields.h"
+#include "engine/core/files.h"
+#include "engine/core/text.h"
+
+namespace tools {
+
+namespace {
+
+class Parser {
+public:
+    Parser(const std::string& file, std::string_view text) : file_(file), text_(text) {}
+
+    Source ParseAll() {
+        Source all = Value(0);
+        if (Next() != '\0' || at_ < text_.size()) Fail("more than one value");
+        return all;
+    }
+
+private:
+    static constexpr int kDeepest = 200;
+
+    [[noreturn]] void Fail(const std::string& text) const { throw SourceError(file_, line_, text); }
+
+    char Next() {
+        for (; at_ < text_.size(); ++at_) {
+            const char c = text_[at_];
+            if (c == '\n')
+                ++line_;
+            else if (c != ' ' && c != '\t' && c != '\r')
+                return c;
+        }
+        return '\0';
+    }
+    void Expect(char c) {
+        if (Next() != c) Fail(std::string("here should be ") + c);
+        ++at_;
+    }
+
+    Source Value(int depth) {
+        if (depth > kDeepest) Fail("too deep");
+        Source value;
+        const char first = Next();
+        value.line = line_;
+        if (first == '{') {
+            value.kind = Source::Kind::Object;
+            All('}', [&] {
+                std::string key = Text();
+                if (value.Find(key)) Fail("\"" + key + "\" stands here twice");
+                Expect(':');
+                Source member = Value(depth + 1);
+                value.members.push_back({std::move(key), std::move(member)});
+            });
+        } else if (first == '[') {
+            value.kind = Source::Kind::List;
+            All(']', [&] { value.items.push_back(Value(depth + 1)); });
+        } else if (first == '"') {
+            value.kind = Source::Kind::Text;
+            value.text = Text();
+        } else {
+            value.text = Word();
+            value.kind = value.text == "null"                            ? Source::Kind::Null
+                         : value.text == "true" || value.text == "false" ? Source::Kind::Bool
+                                                                         : Source::Kind::Number;
+            if (value.kind == Source::Kind::Number && !IsNumber(value.text))
+                Fail(value.text.empty() ? "a value is missing" : "no value: " + value.text);
+        }
+        return value;
+    }
+
+    template <class Function>
+    void All(char end, Function&& each) {
+        ++at_;
+        if (Next() == end) return void(++at_);
+        for (;;) {
+            each();
+            const char c = Next();
+            if (c != ',' && c != end) Fail(std::string("here should be , or ") + end);
+            ++at_;
+            if (c == end) return;
+        }
+    }
+
+    std::string Word() {
+        const std::size_t start = at_;
+        while (at_ < text_.size() && (std::isalnum(static_cast<unsigned char>(text_[at_])) ||
+                                      std::string_view("+-._").find(text_[at_]) != std::string_view::npos))
+            ++at_;
+        return std::string(text_.substr(start, at_ - start));
+    }
+
+    static bool IsNumber(const std::string& text) {
+        double number = 0;
+        const char* end = text.data() + text.size();
+        const bool starts = !text.empty() && (text[0] == '-' || (text[0] >= '0' && text[0] <= '9'));
+        return starts && std::from_chars(text.data(), end, number).ptr == end;
+    }
+
+    std::string Text() {
+        if (Next() != '"') Fail("here should be a text in \"\"");
+        std::string text;
+        for (++at_; at_ < text_.size(); ++at_) {
+            const char c = text_[at_];
+            if (c == '"') return ++at_, text;
+            if (c == '\n') Fail("the text does not end on its line");
+            if (c == '\\')
+                Escaped(text);
+            else
+                text += c;
+        }
+        Fail("the text does not end");
+    }
+
+    void Escaped(std::string& text) {
+        constexpr std::string_view kNames = "\"\\/bfnrt", kMeant = "\"\\/\b\f\n\r\t";
+        const char c = ++at_ < text_.size() ? text_[at_] : '\0';
+        if (const auto name = kNames.find(c); name != kNames.npos) {
+            text += kMeant[name];
+            return;
+        }
+        unsigned unit = 0;
+        const char* digits = text_.data() + at_ + 1;
+        if (c != 'u' || at_ + 4 >= text_.size() ||
+            std::from_chars(digits, digits + 4, unit, 16).ptr != digits + 4)
+            Fail("no such sign: \\" + std::string(1, c));
+        at_ += 4;
+        engine::AddLetter(text, unit);  // sources write what lies beyond as it is
+    }
+
+    const std::string& file_;
+    std::string_view text_;
+    std::size_t at_ = 0;
+    int line_ = 1;
+};
+
+void Write(const Source& value, std::string& out) {
+    switch (value.kind) {
+        case Source::Kind::Text:
+            return engine::WriteText(value.text, out);
+        case Source::Kind::List:
+            out += '[';
+            for (const Source& item : value.items) {
+                if (&item != value.items.data()) out += ',';
+                Write(item, out);
+            }
+            out += ']';
+            return;
+        case Source::Kind::Object:
+            out += '{';
+            for (const auto& member : value.members) {
+                if (&member != value.members.data()) out += ',';
+                engine::WriteText(member.key, out);
+                out += ':';
+                Write(member.value, out);
+            }
+            out += '}';
+            return;
+        case Source::Kind::Null:
+            out += "null";
+            return;
+        default:
+            out += value.text;
+    }
+}
+
+}  // namespace
+
+Source Source::OfText(std::string text, int line) {
+    Source value;
+    value.kind = Kind::Text;
+    value.text = std::move(text);
+    value.line = line;
+    return value;
+}
+
+Source Source::OfNumber(double number, int line) {
+    Source value;
+    value.kind = Kind::Number;
+    engine::WriteReal(number, true, value.text);
+    value.line = line;
+    return value;
+}
+
+Source Source::OfList(std::vector<Source> items, int line) {
+    Source value;
+    value.kind = Kind::List;
+    value.items = std::move(items);
+    value.line = line;
+    return value;
+}
+
+const Source* Source::Find(std::string_view key) const {
+    for (const auto& [name, value] : members)
+        if (name == key) return &value;
+    return nullptr;
+}
+
+Source& Source::operator[](std::string_view key) {
+    for (auto& [name, value] : members)
+        if (name == key) return value;
+    kind = Kind::Object;
+    members.push_back({std::string(key), {}});
+    members.back().value.line = line;
+    return members.back().value;
+}
+
+void Source::Remove(std::string_view key) {
+    std::erase_if(members, [&](const auto& member) { return member.key == key; });
+}
+
+std::string Source::Text(std::string_view key, std::string_view usual) const {
+    const Source* value = Find(key);
+    return std::string(value && value->kind == Kind::Text ? std::string_view(value->text) : usual);
+}
+
+double Source::Number(std::string_view key, double usual) const {
+    const Source* value = Find(key);
+    return value && value->kind == Kind::Number ? value->Numbers()[0] : usual;
+}
+
+std::vector<double> Source::Numbers() const {
+    std::vector<double> numbers;
+    if (kind == Kind::Number) std::from_chars(text.data(), text.data() + text.size(), numbers.emplace_back());
+    for (const Source& item : items)
+        for (const double number : item.Numbers()) numbers.push_back(number);
+    return numbers;
+}
+
+std::string Source::Json() const {
+    std::string out;
+    Write(*this, out);
+    return out;
+}
+
+Source ParseSource(const std::string& file, std::string_view text) { return Parser(file, text).ParseAll(); }
+
+std::string ReadFile(const std::filesystem::path& file) {
+    auto bytes = engine::ReadFile(file);
+    if (!bytes) throw std::runtime_error("no file " + file.string());
+    return std::move(*bytes);
+}
+
+}  // namespace tools

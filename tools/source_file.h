@@ -1,0 +1,53 @@
+// A readable JSON file as a tree that knows its lines, so that a mistake can be shown where it stands.
+#pragma once
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tools {
+
+class Source {
+public:
+    struct Member;
+    enum class Kind { Null, Bool, Number, Text, List, Object };
+
+    Kind kind = Kind::Null;
+    int line = 0;
+    std::string text;             // of texts, numbers and bools
+    std::vector<Source> items;    // of lists
+    std::vector<Member> members;  // of objects, in order
+
+    static Source OfText(std::string text, int line = 0);
+    static Source OfNumber(double number, int line = 0);
+    static Source OfList(std::vector<Source> items, int line = 0);
+
+    const Source* Find(std::string_view key) const;  // none if it is no object or has no such key
+    Source& operator[](std::string_view key);        // made at the end if it is missing
+    void Remove(std::string_view key);
+
+    // What is missing or of another kind reads as `usual`.
+    std::string Text(std::string_view key, std::string_view usual = "") const;
+    double Number(std::string_view key, double usual = 0) const;
+    std::vector<double> Numbers() const;  // of a list of them, or a single one
+
+    std::string Json() const;  // in one line
+};
+
+struct Source::Member {
+    std::string key;
+    Source value;
+};
+
+// Says "FILE:LINE: what is wrong".
+struct SourceError : std::runtime_error {
+    SourceError(const std::string& file, int line, const std::string& text)
+        : std::runtime_error(file + ":" + std::to_string(line) + ": " + text) {}
+};
+
+Source ParseSource(const std::string& file, std::string_view text);  // `file` is for messages
+std::string ReadFile(const std::filesystem::path& file);             // throws if there is none
+
+}  // namespace tools

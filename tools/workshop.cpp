@@ -1,0 +1,141 @@
+#include "tools/workshop.h"
+
+#include <algorithm>
+
+#include "engine/assets/manifest.h"
+#include "engine/core/cipher.h"
+#include "engine/core/files.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+namespace fs = std::filesystem;
+
+namespace tools {
+
+namespace {
+
+constexpr const char* kBuiltIn = "builtin";
+
+void WriteChanged(const fs::path& file, const std::string& bytes) {
+    std::error_code none;
+    if (fs::file_size(file, none) == bytes.size() && !none && engine::ReadFile(file) == bytes) return;
+    if (!WriteFile(file, bytes)) throw std::runtime_error(file.string() + " can't be written");
+}
+
+}  // namespace
+
+Workshop::Workshop(fs::path content, fs::path out) : content(std::move(content)), out(std::move(out)) {
+    // Another packer may make other things of the same sources.
+    std::error_code none;
+    const fs::path self = fs::read_symlink("/proc/self/exe", none);
+    maker_ = std::to_string(fs::last_write_time(self, none).time_since_epoch().count());
+}
+
+std::vector<Workshop::File> Workshop::Files(const std::string& folder, const std::string& ending) const {
+    std::vector<File> files;
+    std::error_code none;
+    for (const auto& entry : fs::recursive_directory_iterator(content / folder, none))
+        if (entry.is_regular_file() && entry.path().extension() == ending)
+            files.push_back({entry.path().lexically_relative(content).string(), entry.path().stem().string(),
+                             entry.path()});
+    std::sort(files.begin(), files.end(), [](const File& a, const File& b) { return a.name < b.name; });
+    return files;
+}
+
+void Workshop::Try(const std::string& file, const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const SourceError& error) {
+        report.mistakes.push_back(error.what());
+    } catch (const std::exception& error) {
+        report.mistakes.push_back(file + ": " + error.what());
+    }
+}
+
+void Workshop::Miss(const std::string& file, int line, const std::string& text) {
+    report.missing.push_back(SourceError(file, line, text).what());
+}
+
+std::string Workshop::Once(const std::string& recipe, const std::function<std::string()>& make) {
+    const std::string name = HashOf(maker_ + recipe);
+    usedRecipes_.insert(name);
+    if (auto made = engine::ReadFile(out / "made" / name)) return std::move(*made);
+    std::string made = make();
+    WriteFile(out / "made" / name, made);
+    return made;
+}
+
+void Workshop::Add(const std::string& bundle, Piece piece) {
+    const auto [other, isNew] = bundleOf_.emplace(ToLower(piece.asset.name), bundle);
+    if (!isNew && (piece.listed || other->second == bundle))
+        throw std::runtime_error("there is another asset called " + piece.asset.name + ", in " +
+                                 other->second);
+    bundles_[bundle].push_back(std::move(piece));
+}
+
+bool Workshop::HasAsset(const std::string& name) const { return bundleOf_.contains(ToLower(name)); }
+
+void Workshop::WriteBundles() {
+    Manifest manifest;
+    std::string map = "[";
+    for (const auto& [bundle, pieces] : bundles_) {
+        std::vector<Bundle::Stored> assets;
+        std::set<std::string> needs;
+        for (const Piece& piece : pieces) {
+            assets.push_back(piece.asset);
+            for (const std::string& name : piece.names)
+                if (const auto found = bundleOf_.find(ToLower(name)); found != bundleOf_.end())
+                    needs.insert(found->second);
+        }
+        std::string bytes = Bundle::Write(assets);
+        if (bundle == kBuiltIn) {
+            Keep("builtin.bundle", std::move(bytes));
+            continue;
+        }
+        needs.erase(bundle);
+        needs.erase(kBuiltIn);
+        manifest.needs[bundle] = {needs.begin(), needs.end()};
+        for (const Piece& piece : pieces) {
+            if (!piece.listed) continue;
+            map += map.size() > 1 ? ",\n{" : "\n{";
+            const bool isScene = piece.asset.kind == "scene";
+            const std::pair<const char*, std::string> columns[] = {
+                {"\"Name\":", piece.asset.name},
+                {",\"QivABData\":", bundle},
+                {",\"LocalData\":", isScene ? piece.asset.name : ""},
+                {",\"Manifest\":", Bundle::HashIn(bytes)}};
+            for (const auto& [key, value] : columns) WriteText(value, map += key);
+            map += '}';
+        }
+        Serve(bundle, std::move(bytes));
+    }
+    Serve("QivDataTable_Client.json", Sealed(map + "\n]"));
+    Serve("Android", Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
+}
+
+void Workshop::WriteFiles() {
+    if (!report.mistakes.empty()) return;
+    report.changed = true;
+    for (const auto& [name, bytes] : served_) WriteChanged(out / "files" / name, bytes);
+    for (const auto& [name, bytes] : kept_) WriteChanged(out / name, bytes);
+
+    std::error_code none;
+    std::vector<fs::path> old;
+    for (const auto& entry : fs::recursive_directory_iterator(out / "files", none))
+        if (entry.is_regular_file() &&
+            !served_.contains(entry.path().lexically_relative(out / "files").string()))
+            old.push_back(entry.path());
+    for (const auto& entry : fs::directory_iterator(out / "made", none))
+        if (!usedRecipes_.contains(entry.path().filename())) old.push_back(entry.path());
+    for (const auto& file : old) fs::remove(file, none);
+}
+
+void CollectTexts(const Source& value, std::set<std::string>& texts) {
+    if (value.kind == Source::Kind::Text)
+        texts.insert(value.text.starts_with('@') ? value.text.substr(1) : value.text);
+    for (const Source& item : value.items) CollectTexts(item, texts);
+    for (const auto& [key, member] : value.members)
+        if (key != "name" && key != "tag" && key != "text") CollectTexts(member, texts);
+}
+
+}  // namespace tools

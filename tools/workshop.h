@@ -1,0 +1,87 @@
+// Where the packer's parts bring what they make.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "engine/assets/bundle.h"
+#include "tools/pack.h"
+#include "tools/source_file.h"
+
+namespace tools {
+
+class Workshop {
+public:
+    Workshop(std::filesystem::path content, std::filesystem::path out);
+
+    const std::filesystem::path content, out;
+    PackReport report;
+
+    // ---- sources ----
+
+    struct File {
+        std::string name;  // below content/, for messages
+        std::string stem;  // without folders and ending
+        std::filesystem::path path;
+    };
+    // In the order of their names, with those in folders below. None if there is no such folder.
+    std::vector<File> Files(const std::string& folder, const std::string& ending) const;
+
+    // Runs it; a mistake that it throws is noted, and the next file has its turn.
+    void Try(const std::string& file, const std::function<void()>& work);
+    void Miss(const std::string& file, int line, const std::string& text);
+
+    // ---- what was made before ----
+
+    // `recipe` says all that the result follows from; as long as that stays, it is made once.
+    std::string Once(const std::string& recipe, const std::function<std::string()>& make);
+
+    // ---- assets ----
+
+    struct Piece {
+        engine::Bundle::Stored asset;
+        std::string file;                  // where it comes from
+        std::set<std::string> names = {};  // all it says: which of them are assets is known in the end
+        bool listed = true;                // clients may ask for it by name
+    };
+    void Add(const std::string& bundle, Piece piece);
+    bool HasAsset(const std::string& name) const;
+    bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
+
+    // ---- files ----
+
+    void Serve(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
+    void Keep(const std::string& name, std::string bytes) { kept_[name] = std::move(bytes); }
+
+    const std::string& Maker() const { return maker_; }  // changes with the packer
+
+    void WriteBundles();  // all but the built-in one are served, with a map and the list of who needs whom
+    void WriteFiles();    // unless there are mistakes
+
+private:
+    std::map<std::string, std::vector<Piece>> bundles_;
+    std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
+    std::map<std::string, std::string> served_, kept_;
+    std::set<std::string> usedRecipes_;
+    std::string maker_;
+};
+
+void CollectTexts(const Source& value, std::set<std::string>& texts);
+
+// The text as clients get tables: enciphered.
+std::string Sealed(const std::string& text);
+
+// The packer's parts.
+void PackTables(Workshop& shop);
+void PackLayouts(Workshop& shop);
+void PackPictures(Workshop& shop);
+void PackSounds(Workshop& shop);
+void PackAnimations(Workshop& shop);
+void PackMaterials(Workshop& shop);
+void PackFonts(Workshop& shop);
+
+}  // namespace tools
