@@ -32,7 +32,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
 
     // Tables come last: they name what the others bring.
     for (const auto part :
-         {&PackFonts, &PackPictures, &PackMaterials, &PackAnimations, &PackLayouts, &PackTables})
+         {&PackFonts, &PackPictures, &PackMaterials, &PackSounds, &PackAnimations, &PackLayouts, &PackTables})
         part(shop);
     shop.WriteBundles();
     shop.WriteFiles();

@@ -1,4 +1,5 @@
 // Everything that clients find by name in bundles. A file's place says in which bundle.
+#include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
 #include "engine/assets/template.h"
 #include "engine/core/files.h"
@@ -121,6 +122,14 @@ void PackAnimations(Workshop& shop) {
                                : source.Find("base") ? "override"
                                                      : "clips";
             Workshop::Piece piece{{file.stem, kind, source.Json()}, file.name};
+            try {
+                if (source.Find("layers"))
+                    StateMachine::Read(piece.asset.bytes);
+                else if (!source.Find("base"))
+                    ClipSet::Read(piece.asset.bytes);
+            } catch (const JsonError& error) {
+                throw SourceError(file.name, 1, error.what());
+            }
             CollectTexts(source, piece.names);
             shop.Add(BundleOf(file, "anim"), std::move(piece));
         });

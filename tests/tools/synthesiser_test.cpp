@@ -1,0 +1,82 @@
+#include "tools/synthesiser.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace engine;
+
+namespace {
+
+// How often it crosses zero upwards in a second.
+double Pitch(const Sound& sound) {
+    int crossings = 0;
+    for (std::size_t i = 1; i < sound.samples.size(); ++i)
+        crossings += sound.samples[i - 1] < 0 && sound.samples[i] >= 0;
+    return crossings / sound.Seconds();
+}
+
+int Peak(const Sound& sound) {
+    int peak = 0;
+    for (const int sample : sound.samples) peak = std::max(peak, std::abs(sample));
+    return peak;
+}
+
+}  // namespace
+
+TEST(Synthesiser, PlaysTheNotesThatStandThere) {
+    const auto sounds = tools::MakeSounds(R"({
+        "instruments": [{"name": "tone", "layers": [{"attack": 0.01, "fade": 1, "sustain": 1, "release": 0.01}]}],
+        "sounds": [{"names": ["a4"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["A4/1"]}]},
+                   {"names": ["eb5"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["Eb5/1"]}]},
+                   {"names": ["loop"], "tempo": 120, "loop": true, "stereo": true, "seconds": 2, "room": 0.3,
+                    "play": [{"instrument": "tone", "notes": ["C4+E4/1 -"], "times": 2}]}]})");
+    ASSERT_EQ(sounds.size(), 3u);
+    EXPECT_EQ(sounds[0]->name, "a4");
+    EXPECT_NEAR(sounds[0]->Seconds(), 1, 0.03);
+    EXPECT_NEAR(Pitch(*sounds[0]), 440, 10);
+    EXPECT_NEAR(Pitch(*sounds[1]), 622, 15);
+    EXPECT_EQ(sounds[2]->channels, 2);
+    EXPECT_NEAR(sounds[2]->Seconds(), 2, 1e-3);
+}
+
+TEST(Synthesiser, AskedForLoudnessNeverClips) {
+    for (const int level : {-30, -12, 0, 20}) {
+        const auto sounds = tools::MakeSounds(
+            R"({"sounds": [{"names": ["shot", "shot2"], "level": )" + std::to_string(level) +
+            R"(, "layers": [{"wave": "Noise", "fade": 0.1, "vary": 0.2}]}]})");
+        EXPECT_LT(Peak(*sounds[0]), 32500) << level;
+        EXPECT_GT(Peak(*sounds[0]), level < -20 ? 1000 : 8000) << level;
+        EXPECT_NE(sounds[0]->samples, sounds[1]->samples);
+        EXPECT_LT(std::abs(sounds[0]->samples.back()), 100);
+    }
+}
+
+TEST(Synthesiser, SaysWhatItCannotPlay) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"sounds": [{"names": ["a"], "play": [{"instrument": "tuba"}]}]})",
+         "a: no instrument called tuba"},
+        {R"({"instruments": [{"name": "i", "layers": [{}]}],
+             "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["H4"]}]}]})",
+         "no note: H4"},
+        {R"({"instruments": [{"name": "i", "layers": [{}]}],
+             "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/0"]}]}]})",
+         "no length: C4/0"},
+        {R"({"instruments": [{"name": "i"}],
+             "sounds": [{"names": ["a"], "play": [{"instrument": "i", "notes": ["C4/1e30 C4"], "times": 999999}]}]})",
+         "too long"},
+        {R"({"sounds": [{"names": ["a"], "layers": [{"volum": 1}]}]})", "unknown: volum"},
+    };
+    for (const auto& [text, message] : cases) {
+        try {
+            tools::MakeSounds(text);
+            ADD_FAILURE() << text;
+        } catch (const JsonError& error) {
+            EXPECT_NE(std::string(error.what()).find(message), std::string::npos) << error.what();
+        }
+    }
+    // Wild numbers end in a sound or an error, never in a hang.
+    tools::MakeSounds(
+        R"({"sounds": [{"names": ["a"], "seconds": 0.2, "layers": [{"from": 1e9, "to": 1, "glide": 0,
+        "fade": 0, "high": -5, "low": 1e9, "sharp": 0, "fm": 1e9, "times": 3, "gap": -1, "at": -3, "vary": 9}]}]})");
+}
