@@ -163,7 +163,7 @@ ClipList ClipText::Share() {
         for (const auto& event : clip.events)
             check(event.at >= 0 && event.at <= clip.seconds, "has an event outside its time");
         for (const auto& track : clip.keys)
-            check(track.keys.front().at >= 0 && track.keys.back().at <= clip.seconds,
+            check(track.keys.front().at >= 0 && track.keys.back().at <= static_cast<float>(clip.seconds),
                   "has a key outside its time");
         check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::at),
               "has events that go back in time");

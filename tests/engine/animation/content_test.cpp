@@ -1,0 +1,103 @@
+// The animations that the game brings along: their times are what weapons go by.
+#include "engine/animation/animator.h"
+#include "tests/stage.h"
+#include "tools/source_file.h"
+
+using namespace engine;
+
+namespace {
+
+class KeyLog : public Component {
+public:
+    std::vector<std::pair<double, std::string>> heard;
+    void Hear(const std::string& what) { heard.emplace_back(World::now->clock.game, what); }
+    void OnAnimKey(int key) { Hear("key " + std::to_string(key)); }
+    void ReloadFinished() { Hear("reloaded"); }
+    void ThrowGrenade() { Hear("throw"); }
+    void ThrowGrenadeDone() { Hear("thrown"); }
+    void KnifeOn() { Hear("on"); }
+    void KnifeOff() { Hear("off"); }
+    void PlaySoundEvent(int) {}
+    void PlayPVWeaponAnimation(const std::string&) {}
+    HAS_FIELDS(KeyLog)
+};
+FIELDS(KeyLog, void)
+METHODS(KeyLog, OnAnimKey, ReloadFinished, ThrowGrenade, ThrowGrenadeDone, KnifeOn, KnifeOff, PlaySoundEvent,
+        PlayPVWeaponAnimation)
+
+struct Figure {
+    Stage stage;
+    Ref<SceneObject> object = Create("figure");
+    Ref<KeyLog> log = object->Add<KeyLog>();
+    Ref<Animator> animator = object->Add<Animator>();
+
+    explicit Figure(const std::string& controller) {
+        animator->SetController(
+            StateMachine::Read(tools::ReadFile("content/animation/" + controller + ".json")));
+        stage.Frames(1);
+        stage.TakeLog();  // the client's behaviours may not be there
+    }
+};
+
+}  // namespace
+
+TEST(AnimationContent, WeaponsKeepTheirTimes) {
+    struct Case {
+        const char* state;
+        double seconds;
+        const char* then;
+        std::vector<std::pair<double, std::string>> heard;
+    };
+    const Case cases[] = {
+        {"Equip", 0.6, "Idle", {}},
+        {"Fire", 0.1, "Idle", {{0, "key 9"}}},
+        {"ZoomFire", 0.1, "Zoom", {{0, "key 9"}}},
+        {"Reload", 2, "Idle", {{1.6, "reloaded"}}},
+        {"Attack_A", 0.5, "Idle", {{0.1, "on"}, {0.35, "off"}}},
+        {"IdleToCharge", 0.3, "ChargeReady", {}},
+        {"Grenade_Begin", 0.3, "Grenade_Pause", {}},
+        {"Grenade_End", 0.7, "Grenade_End", {{0.2, "throw"}, {0.6, "thrown"}}},
+        {"IdleToZoom", 0.2, "Zoom", {}},
+        {"Custom_A", 5, "Idle", {}},
+    };
+    Figure arms("pv_basecontroller");
+    for (const auto& [state, seconds, then, heard] : cases) {
+        const double begin = arms.stage.world.clock.game;
+        arms.animator->Play(state);
+        arms.animator->Advance(0);
+        EXPECT_NEAR(arms.animator->Now().seconds, seconds, 1e-6) << state;
+        arms.stage.Advance(seconds - 0.04);
+        EXPECT_EQ(arms.animator->Now().state->name, state);
+        arms.stage.Advance(0.1);
+        EXPECT_EQ(arms.animator->Now().state->name, then) << state;
+        const auto events = std::exchange(arms.log->heard, {});
+        ASSERT_EQ(events.size(), heard.size()) << state;
+        for (std::size_t i = 0; i < heard.size(); ++i) {
+            EXPECT_EQ(events[i].second, heard[i].second);
+            EXPECT_NEAR(events[i].first - begin, heard[i].first, 0.021) << state;
+        }
+    }
+}
+
+TEST(AnimationContent, FiguresKnowTheStatesThatPlayersAndHostName) {
+    Figure figure("gv_man_basecontroller");
+    for (const char* state :
+         {"Stand Move BlendTree", "front_dash", "jump", "left_turn", "right_turn", "up_ladder", "down_Ladder",
+          "GV_Death.Death_Stand_Body_Front", "GV_Death.Death_stand_Head_Front",
+          "GV_Death.Death_Crouch_Head_Front", "lobby_idle_1"})
+        EXPECT_TRUE(figure.animator->HasState(state, 0)) << state;
+    for (const char* state :
+         {"Upper.swap", "Upper.fire", "Upper.fire00", "Upper.zoom_fire", "Upper.reload", "Upper.charge",
+          "Upper.idletocharge", "Upper.Custom_A", "Upper.GV_Hit.Hit_Body_Back", "Upper.GV_Hit.Hit_Body_Front",
+          "Upper.GV_Hit.Hit_Body_Left", "Upper.GV_Hit.Hit_Body_Right"}) {
+        figure.animator->Play(state, 1);
+        figure.stage.Advance(0.06);
+        EXPECT_TRUE(figure.animator->Now(1).Is(state)) << state;
+        figure.stage.Advance(5);
+        EXPECT_TRUE(figure.animator->Now(1).Is("Upper.idle")) << state;
+    }
+    figure.log->heard.clear();
+    figure.animator->SetFloat("Move_Z", 1);
+    figure.stage.Advance(5.6);
+    EXPECT_NEAR(static_cast<double>(figure.log->heard.size()), 20, 1);  // steps
+}
