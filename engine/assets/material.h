@@ -15,7 +15,8 @@ public:
     Colour colour{1, 1, 1, 1};  // less than opaque is drawn after all that is opaque, from far to near
     int queue = 0;              // a higher one is drawn later
 
-    // What shaders and the program look up by name: "_HighlightedOn".
+    // What shaders and the program look up by name. "_HighlightedOn" above 0 makes the surface shine in the
+    // colour "_HighlightColor", white if there is none.
     std::map<std::string, float> numbers;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;

@@ -7,11 +7,11 @@
 
 namespace engine {
 
-Box Mesh::Bounds() const {
-    if (corners.empty()) return {};
-    Box box{corners[0].position, corners[0].position};
-    for (const Corner& corner : corners) box.Include(corner.position);
-    return box;
+const Box& Mesh::Bounds() const {
+    if (std::exchange(measured_, changes_) == changes_) return bounds_;
+    bounds_ = corners.empty() ? Box() : Box{corners[0].position, corners[0].position};
+    for (const Corner& corner : corners) bounds_.Include(corner.position);
+    return bounds_;
 }
 
 std::string Mesh::Write() const {

@@ -23,10 +23,19 @@ public:
     std::vector<Corner> corners;
     std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
 
-    Box Bounds() const;  // around all corners
+    // Say so when you change a mesh that has been drawn or measured before.
+    void Changed() { ++changes_; }
+    unsigned Changes() const { return changes_; }
+
+    const Box& Bounds() const;  // around all corners
 
     std::string Write() const;
     static std::shared_ptr<Mesh> Read(std::string_view bytes);
+
+private:
+    unsigned changes_ = 1;
+    mutable unsigned measured_ = 0;  // after so many changes
+    mutable Box bounds_;
 };
 
 }  // namespace engine

@@ -16,7 +16,12 @@ public:
     float strength = 1;
     float range = 10;
     Shadows shadows = Shadows::None;
+    float reach = 45;  // how far from the camera its shadows are drawn
     HAS_FIELDS(Light)
+
+private:
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
 };
 
 }  // namespace engine

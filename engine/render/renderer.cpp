@@ -1,5 +1,12 @@
 #include "engine/render/renderer.h"
 
+#include <algorithm>
+
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+#include "engine/render/roll.h"
+#include "engine/render/scenery.h"
+#include "engine/render/sky.h"
 #include "engine/scene/class_info.h"
 
 namespace engine {
@@ -8,8 +15,21 @@ FIELDS(Renderer, void, materials, shadows, sortingLayer, sortingOrder)
 FIELDS(MeshRenderer, Renderer, mesh)
 FIELDS(SkinnedRenderer::Part, void, mesh, bone, material)
 FIELDS(SkinnedRenderer, Renderer, parts)
+FIELDS(SpriteRenderer, Renderer, texture, colour, pixelsPerUnit)
+FIELDS(Light, void, kind, colour, strength, range, shadows, reach)
+FIELDS(Sky, void, top, horizon, haze, hazeFrom, hazeTo, hazeMost)
 REGISTER_COMPONENT(MeshRenderer)
 REGISTER_COMPONENT(SkinnedRenderer)
+REGISTER_COMPONENT(SpriteRenderer)
+REGISTER_COMPONENT(Light)
+REGISTER_COMPONENT(Sky)
+
+void Light::OnSwitchedOn() { Roll<Light>::Enter(this); }
+void Light::OnSwitchedOff() { Roll<Light>::Leave(this); }
+void Sky::OnSwitchedOn() { Roll<Sky>::Enter(this); }
+void Sky::OnSwitchedOff() { Roll<Sky>::Leave(this); }
+void Renderer::OnSwitchedOn() { Roll<Renderer>::Enter(this); }
+void Renderer::OnSwitchedOff() { Roll<Renderer>::Leave(this); }
 
 std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
@@ -19,6 +39,90 @@ std::shared_ptr<Material> Renderer::OwnMaterial(std::size_t index) {
         materials[index] = own_[index];
     }
     return own_[index];
+}
+
+bool Renderer::Visible() const {
+    if (!Running()) return false;
+    const auto& cameras = Roll<Camera>::All();
+    return std::any_of(cameras.begin(), cameras.end(), [&](const Camera* camera) {
+        return !camera->flat && (camera->LayerBits() >> Owner().layer & 1) && camera->Seen().Sees(Bounds());
+    });
+}
+
+void Placement::Follow(const SceneObject& object, const Mesh& mesh) {
+    const unsigned moves = object.Moves();
+    if (object_ == &object && mesh_ == &mesh && moves_ == moves && changes_ == mesh.Changes()) return;
+    object_ = &object, mesh_ = &mesh, moves_ = moves, changes_ = mesh.Changes();
+
+    const Pose& pose = object.Global();
+    const glm::mat4 matrix = pose.Matrix();
+    const Box& own = mesh.Bounds();
+    const glm::vec3 middle = own.Middle(), half = own.Size() / 2.0f;
+    for (int i = 0; i < 3; ++i) {
+        const glm::vec4 row(matrix[0][i], matrix[1][i], matrix[2][i], matrix[3][i]);
+        const float at = glm::dot(glm::vec3(row), middle) + row.w;
+        const float reach = glm::dot(glm::abs(glm::vec3(row)), half);
+        rows[static_cast<std::size_t>(i)] = row;
+        box.low[i] = at - reach, box.high[i] = at + reach;
+    }
+    mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
+}
+
+Box MeshRenderer::Bounds() const {
+    if (!mesh) return {Owner().Global().position, Owner().Global().position};
+    placement_.Follow(Owner(), *mesh);
+    return placement_.box;
+}
+
+void MeshRenderer::Show(Scenery& scenery) const {
+    if (!mesh) return;
+    placement_.Follow(Owner(), *mesh);
+    scenery.Add(*this, mesh, placement_, 0);
+}
+
+void SkinnedRenderer::Follow() const {
+    placements_.resize(parts.size());
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        if (parts[i].mesh) placements_[i].Follow(parts[i].bone ? *parts[i].bone : Owner(), *parts[i].mesh);
+}
+
+Box SkinnedRenderer::Bounds() const {
+    Follow();
+    Box all{Owner().Global().position, Owner().Global().position};
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        if (parts[i].mesh) all.Include(placements_[i].box.low), all.Include(placements_[i].box.high);
+    return all;
+}
+
+void SkinnedRenderer::Show(Scenery& scenery) const {
+    Follow();
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        if (parts[i].mesh)
+            scenery.Add(*this, parts[i].mesh, placements_[i], static_cast<std::size_t>(parts[i].material));
+}
+
+Box SpriteRenderer::Bounds() const {
+    const Pose& pose = Owner().Global();
+    if (!texture) return {pose.position, pose.position};
+    const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
+    const glm::vec3 reach = glm::abs(pose.Outside({half, 0}) - pose.position) +
+                            glm::abs(pose.Outside({half.x, -half.y, 0}) - pose.position);
+    return {pose.position - reach, pose.position + reach};
+}
+
+void SpriteRenderer::Show(Scenery& scenery) const {
+    if (!texture) return;
+    const Pose& pose = Owner().Global();
+    const glm::vec2 half = glm::vec2(texture->Size()) / pixelsPerUnit / 2.0f;
+    const std::uint32_t packed = Pack(colour);
+    std::array<Mesh::Corner, 4> corners;
+    constexpr glm::vec2 kAround[] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+    for (std::size_t i = 0; i < 4; ++i)
+        corners[i] = {pose.Outside({half * kAround[i], 0}),
+                      -pose.Forward(),
+                      {kAround[i].x / 2 + 0.5f, 0.5f - kAround[i].y / 2},
+                      packed};
+    scenery.Add(*this, corners, pose.position, texture);
 }
 
 }  // namespace engine

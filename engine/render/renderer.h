@@ -1,6 +1,8 @@
-// What makes an object visible in the world: a surface with its materials.
+// What makes an object visible in the world: a surface with its materials. See also particles.h, trail.h.
 #pragma once
 
+#include <array>
+#include <glm/vec4.hpp>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,14 +13,31 @@
 
 namespace engine {
 
+class Scenery;
+
+// Where a mesh stands, worked out again only when something has moved.
+class Placement {
+public:
+    void Follow(const SceneObject& object, const Mesh& mesh);
+
+    std::array<glm::vec4, 3> rows;  // from the mesh to the world
+    Box box;
+    bool mirrored = false;
+
+private:
+    const SceneObject* object_ = nullptr;
+    const Mesh* mesh_ = nullptr;
+    unsigned moves_ = 0, changes_ = 0;
+};
+
 class Renderer : public Component {
 public:
     enum class Shadows : int { Off, On, Only };  // Only: casts one, but isn't drawn itself
 
     std::vector<std::shared_ptr<Material>> materials;  // shared with whoever else has them
     Shadows shadows = Shadows::On;
-    std::string sortingLayer;
-    int sortingOrder = 0;  // a higher one is drawn later
+    std::string sortingLayer;  // of what is see-through: those without a name come first
+    int sortingOrder = 0;      // a higher one is drawn later
     HAS_FIELDS(Renderer)
 
     // This renderer's own copy, made at the first call: changes show nowhere else. None past the end.
@@ -30,9 +49,17 @@ public:
 
     virtual Box Bounds() const = 0;  // in the world
 
+protected:
+    friend class Scenery;
+    virtual void Show(Scenery& scenery) const = 0;  // adds what there is to draw
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
+
 private:
     std::vector<std::shared_ptr<Material>> own_;
 };
+
+// One mesh, drawn with the first material.
 
 class MeshRenderer : public Renderer {
 public:
@@ -40,6 +67,11 @@ public:
     HAS_FIELDS(MeshRenderer)
 
     Box Bounds() const override;
+
+private:
+    void Show(Scenery& scenery) const override;
+
+    mutable Placement placement_;
 };
 
 // A surface whose parts follow the bones of a figure.
@@ -55,6 +87,27 @@ public:
     HAS_FIELDS(SkinnedRenderer)
 
     Box Bounds() const override;
+
+private:
+    void Show(Scenery& scenery) const override;
+    void Follow() const;
+
+    mutable std::vector<Placement> placements_;
+};
+
+// A picture that stands in the world, its middle at the object, facing against the object's z.
+class SpriteRenderer : public Renderer {
+public:
+    std::shared_ptr<Texture> texture;
+    Colour colour;
+    float pixelsPerUnit = 100;
+    HAS_FIELDS(SpriteRenderer)
+
+    SpriteRenderer() { shadows = Shadows::Off; }
+    Box Bounds() const override;
+
+private:
+    void Show(Scenery& scenery) const override;
 };
 
 }  // namespace engine

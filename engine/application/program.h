@@ -1,0 +1,53 @@
+// The running program: a window, the world in it, its widgets, and the player's hands.
+//
+//     Program program({.title = "Depot"});
+//     program.world.Enter(firstScene);
+//     program.Run();
+//
+// Everything the player does comes as an SDL event. A script can play by pushing such events between frames.
+#pragma once
+
+#include <chrono>
+#include <functional>
+
+#include "engine/input/key_map.h"
+#include "engine/render/window.h"
+#include "engine/scene/world.h"
+#include "engine/ui/ui.h"
+
+namespace engine {
+
+class Program {
+public:
+    struct Options {
+        std::string title;
+        glm::ivec2 size{1280, 720};
+        Window::Kind kind = Window::Shown;
+        std::function<void(const std::string& line)> log;  // none: to the error output
+    };
+
+    explicit Program(Options options);
+    ~Program();
+
+    Window window;
+    World world;
+    Ui ui;
+    KeyMap keyMap;  // from the settings, under "keyMap"
+
+    // One frame, then it waits until the next is due. Answers false once the program is to end.
+    bool Frame();
+    void Run() { while (Frame()); }
+
+    // The last frame, as on the screen.
+    std::shared_ptr<Texture> Picture() const { return window.Picture(); }
+
+private:
+    class Hands;  // turns events into touches and keys
+    void Draw();
+    void Wait();
+
+    std::unique_ptr<Hands> hands_;
+    std::chrono::steady_clock::time_point start_, due_;
+};
+
+}  // namespace engine

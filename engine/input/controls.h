@@ -1,0 +1,66 @@
+// What the player's hands do, for whoever wants to ask in a frame. Widgets are told by Ui instead.
+//
+//     if (Controls::Now().Pressed(keys::Escape)) Close();
+#pragma once
+
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "engine/core/ref.h"
+#include "engine/input/keys.h"
+#include "engine/input/touch.h"
+
+namespace engine {
+
+class Controls : public Object {
+public:
+    static Controls& Now();
+
+    // By number, see keys.h. Each key changes once a frame at most, so that no short tap is missed.
+    bool Pressed(int key) const;  // went down in this frame
+    bool Held(int key) const;     // is down
+    bool Released(int key) const;
+
+    // "Mouse X", "Mouse Y" (in pixels since the last frame, right and up are more), "Mouse ScrollWheel";
+    // others are 0.
+    float Axis(std::string_view name) const;
+
+    // The fingers on the screen, those lifted in this frame included. `moved` is since the last frame.
+    struct Finger : Touch {
+        glm::vec2 moved{0, 0};
+    };
+    const std::vector<Finger>& Fingers() const { return fingers_; }
+    glm::vec2 Pointer() const { return pointer_; }  // where the mouse or the last finger is
+
+    // A locked cursor is hidden and has no place: mouse movements turn the view.
+    bool locked = false;
+
+    // ---- who feeds it: the window's events, and tests ----
+
+    void Key(int key, bool down);
+    void Finger(const Touch& touch);
+    void Mouse(const glm::vec2& moved, float wheel);
+    void LetGo();  // of everything: the window has lost the keyboard
+
+    // What was fed since the last call shows from now on.
+    void BeginFrame();
+
+private:
+    struct State {
+        bool held = false;
+        long pressed = -1, released = -1;  // in which frame
+    };
+    void Set(int key, bool down);
+
+    std::map<int, State> keys_;
+    std::vector<std::pair<int, bool>> keyChanges_;  // still to come
+    std::vector<Touch> touches_;                    // the same
+    std::vector<struct Finger> fingers_;
+    glm::vec2 pointer_{0, 0};
+    glm::vec2 moved_{0, 0}, nextMoved_{0, 0};
+    float wheel_ = 0, nextWheel_ = 0;
+    long frame_ = 0;
+};
+
+}  // namespace engine

@@ -1,0 +1,107 @@
+// What one camera sees, sorted so that it takes few calls to draw. Knows no graphics library.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+#include "engine/render/renderer.h"
+#include "engine/render/sky.h"
+#include "engine/render/view.h"
+
+namespace engine {
+
+std::uint32_t Pack(const Colour& colour);  // 0xaabbggrr
+
+class Scenery {
+public:
+    // What is drawn together: copies of a mesh, or rectangles without one.
+    struct Look {
+        std::shared_ptr<const Mesh> mesh;
+        std::shared_ptr<const Texture> texture;
+        bool mirrored = false;  // its triangles run the other way
+        bool operator==(const Look&) const = default;
+    };
+    struct Instance {
+        std::array<glm::vec4, 3> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
+        std::uint32_t colour = 0xffffffff;                                          // 0xaabbggrr
+        std::uint32_t shine = 0;  // laid over it, as opaque as it says
+        float lit = 1;            // 0 keeps its own colours
+        float adds = 0;           // 1 brightens what is behind instead of hiding it
+    };
+    struct Draw {
+        Look look;
+        std::size_t first, count;  // instances; for rectangles corners, and the instance is `style`
+        Instance style;
+    };
+
+    // Copies that can be drawn in any order, those of one look together.
+    class Crowd {
+    public:
+        void Add(const Look& look, const Instance& instance);
+        void Sort();
+        void Clear();
+
+        std::vector<Draw> draws;
+        std::vector<Instance> instances;
+
+    private:
+        struct Key {
+            const Mesh* mesh;
+            const Texture* texture;
+            bool mirrored;
+            bool operator==(const Key&) const = default;
+        };
+        struct Hash {
+            std::size_t operator()(const Key& key) const;
+        };
+        std::unordered_map<Key, std::size_t, Hash> places_;  // in `draws`
+        std::vector<std::pair<std::size_t, Instance>> waiting_;
+        Key last_{};
+        std::size_t lastPlace_ = 0;
+    };
+
+    void Gather(const Camera& camera);
+
+    // ---- what was found ----
+
+    Crowd solid, casting;
+    std::vector<Draw> sheer;  // in this order; their instances and corners:
+    std::vector<Instance> instances;
+    std::vector<Mesh::Corner> corners;  // four for each rectangle, around it
+    View view{glm::mat4(1)}, sunView{glm::mat4(1)};
+    glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
+    const Light* sun = nullptr;
+    std::vector<const Light*> lamps;  // the nearest ones
+    const Sky* sky = nullptr;
+    float shadowWidth = 1;  // of what sunView covers, in metres
+
+    static constexpr int kShadowPixels = 2048;
+    static constexpr std::size_t kMostLamps = 8;
+
+    // ---- for renderers ----
+
+    void Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const Placement& placement,
+             std::size_t material);
+    // Rectangles that are see-through, around `middle`. Without a texture they have that of the material.
+    void Add(const Renderer& from, std::span<const Mesh::Corner> corners, const glm::vec3& middle,
+             const std::shared_ptr<Texture>& texture = nullptr);
+
+private:
+    struct Waiting {
+        const Renderer* from;
+        int queue;
+        float distance;
+        Draw draw;
+    };
+    void FindLights(const Camera& camera);
+    void SortSheer();
+
+    std::vector<Waiting> waiting_;
+    std::vector<Instance> waitingInstances_;
+};
+
+}  // namespace engine

@@ -1,0 +1,24 @@
+// The part of space that a picture shows.
+#pragma once
+
+#include <array>
+#include <glm/mat4x4.hpp>
+
+#include "engine/core/box.h"
+
+namespace engine {
+
+class View {
+public:
+    // From the world to OpenGL's space, where all that shows lies between -1 and 1.
+    explicit View(const glm::mat4& toClip);
+
+    const glm::mat4& ToClip() const { return toClip_; }
+    bool Sees(const Box& box) const;  // whether some of it may show; what is in front isn't counted
+
+private:
+    glm::mat4 toClip_;
+    std::array<glm::vec4, 6> sides_;  // what is inside has a positive distance from each
+};
+
+}  // namespace engine
