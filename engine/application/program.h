@@ -43,6 +43,7 @@ public:
 
 private:
     class Hands;  // turns events into touches and keys
+    void Follow();
     void Draw();
     void Wait();
 

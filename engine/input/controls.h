@@ -38,9 +38,9 @@ public:
 
     // ---- who feeds it: the window's events, and tests ----
 
-    void Key(int key, bool down);
-    void Finger(const Touch& touch);
-    void Mouse(const glm::vec2& moved, float wheel);
+    void TakeKey(int key, bool down);
+    void TakeTouch(const Touch& touch);
+    void TakeMouse(const glm::vec2& moved, float wheel);
     void LetGo();  // of everything: the window has lost the keyboard
 
     // What was fed since the last call shows from now on.
@@ -52,11 +52,14 @@ private:
         long pressed = -1, released = -1;  // in which frame
     };
     void Set(int key, bool down);
+    void BeginKeys();
+    void BeginFingers();
 
     std::map<int, State> keys_;
     std::vector<std::pair<int, bool>> keyChanges_;  // still to come
     std::vector<Touch> touches_;                    // the same
-    std::vector<struct Finger> fingers_;
+    std::vector<Finger> fingers_;
+    bool buttonHeld_ = false;  // the left one, not a finger
     glm::vec2 pointer_{0, 0};
     glm::vec2 moved_{0, 0}, nextMoved_{0, 0};
     float wheel_ = 0, nextWheel_ = 0;

@@ -1,7 +1,7 @@
 // Keys that hold fingers on on-screen controls, so that a game made for touch can be played with keyboard and
 // mouse. It works while the cursor is locked; a free cursor is a finger itself.
 //
-//     {"keys": [{"key": 119, "control": "stick", "pull": [0, 1]}, {"key": 323, "control": "fire"}], "aim":
+//     {"keys": [{"key": 119, "control": "stick", "pull": [0, 200]}, {"key": 323, "control": "fire"}], "aim":
 //     "look"}
 #pragma once
 
@@ -19,7 +19,7 @@ public:
     struct Row {
         int key = 0;
         std::string control;   // the name of an object that can be touched
-        glm::vec2 pull{0, 0};  // drags the finger from its middle: 1 is half the control's height
+        glm::vec2 pull{0, 0};  // in units: how far it drags the finger
         HAS_FIELDS(Row)
     };
     std::vector<Row> keys;
@@ -34,7 +34,7 @@ private:
     struct Held {
         std::string control;
         int id;
-        glm::vec2 middle, position;
+        glm::vec2 start, position;
     };
     std::vector<Held> held_;
 };

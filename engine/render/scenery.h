@@ -95,6 +95,7 @@ private:
         const Renderer* from;
         int queue;
         float distance;
+        std::size_t place;  // so that equals keep their order
         Draw draw;
     };
     void FindLights(const Camera& camera);

@@ -1,0 +1,285 @@
+#include "engine/application/program.h"
+
+#include <SDL.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "engine/application/application.h"
+#include "engine/assets/settings.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
+#include "engine/render/camera.h"
+#include "engine/render/screen.h"
+#include "engine/ui/input.h"
+
+namespace engine {
+
+namespace {
+
+constexpr int kMouse = 0;  // the id of the finger that the mouse is
+
+// SDL's numbers are ours for all that has a letter.
+int KeyOf(SDL_Keycode code) {
+    struct Range {
+        SDL_Keycode first, last;
+        int key;
+    };
+    static constexpr Range kRanges[] = {{SDLK_KP_1, SDLK_KP_9, keys::Keypad0 + 1},
+                                        {SDLK_KP_0, SDLK_KP_0, keys::Keypad0},
+                                        {SDLK_KP_PERIOD, SDLK_KP_PERIOD, keys::KeypadPeriod},
+                                        {SDLK_KP_DIVIDE, SDLK_KP_ENTER, keys::KeypadDivide},
+                                        {SDLK_F1, SDLK_F12, keys::F1},
+                                        {SDLK_UP, SDLK_UP, keys::Up},
+                                        {SDLK_DOWN, SDLK_DOWN, keys::Down},
+                                        {SDLK_RIGHT, SDLK_RIGHT, keys::Right},
+                                        {SDLK_LEFT, SDLK_LEFT, keys::Left},
+                                        {SDLK_INSERT, SDLK_INSERT, keys::Insert},
+                                        {SDLK_HOME, SDLK_HOME, keys::Home},
+                                        {SDLK_END, SDLK_END, keys::End},
+                                        {SDLK_PAGEUP, SDLK_PAGEUP, keys::PageUp},
+                                        {SDLK_PAGEDOWN, SDLK_PAGEDOWN, keys::PageDown},
+                                        {SDLK_CAPSLOCK, SDLK_CAPSLOCK, keys::CapsLock},
+                                        {SDLK_RSHIFT, SDLK_RSHIFT, keys::RightShift},
+                                        {SDLK_LSHIFT, SDLK_LSHIFT, keys::LeftShift},
+                                        {SDLK_RCTRL, SDLK_RCTRL, keys::RightControl},
+                                        {SDLK_LCTRL, SDLK_LCTRL, keys::LeftControl},
+                                        {SDLK_RALT, SDLK_RALT, keys::RightAlt},
+                                        {SDLK_LALT, SDLK_LALT, keys::LeftAlt}};
+    if (code >= 0 && code < 256) return code;
+    for (const Range& range : kRanges)
+        if (code >= range.first && code <= range.last) return range.key + (code - range.first);
+    return 0;
+}
+
+}  // namespace
+
+class Program::Hands : public Object {
+public:
+    bool watched = true;  // has the keyboard
+
+    explicit Hands(Program& program) : program_(program) {}
+
+    void Take() {
+        Controls& controls = Controls::Now();
+        SDL_Event event;
+        while (SDL_PollEvent(&event)) TakeEvent(event);
+        if (moved_) {  // many times a frame, but the last one tells it all
+            const auto phase = mouseDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
+            Pass({kMouse, phase, mouse_, std::exchange(wheel_, 0)});
+            moved_ = false;
+        }
+        controls.BeginFrame();
+        for (const auto& touch : program_.keyMap.Follow()) Pass(touch);
+        FollowCursor(controls.locked);
+        const bool writes = bool(Writing());  // on a phone the keyboard comes and goes with it
+        if (std::exchange(writes_, writes) != writes) writes ? SDL_StartTextInput() : SDL_StopTextInput();
+    }
+
+private:
+    // From the window's points, y down.
+    glm::vec2 ToPixels(float x, float y) const {
+        glm::ivec2 points;
+        SDL_GetWindowSize(program_.window.Handle(), &points.x, &points.y);
+        const glm::vec2 size = program_.window.Size(),
+                        part = glm::vec2(x, y) / glm::vec2(glm::max(points, 1));
+        return {part.x * size.x, (1 - part.y) * size.y};
+    }
+
+    void Pass(const engine::Touch& touch) {
+        Controls::Now().TakeTouch(touch);
+        program_.ui.Take(touch);
+    }
+
+    void TakeEvent(const SDL_Event& event) {
+        switch (event.type) {
+            case SDL_QUIT:
+                return Application::Now().Quit();
+            case SDL_APP_WILLENTERBACKGROUND:
+                return Application::Now().SetPaused(true);
+            case SDL_APP_DIDENTERFOREGROUND:
+                return Application::Now().SetPaused(false);
+            case SDL_WINDOWEVENT:
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) watched = true;
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) watched = false, LetGo();
+                return;
+            case SDL_KEYDOWN:
+            case SDL_KEYUP:
+                return TakeKey(event.key);
+            case SDL_TEXTINPUT:
+                if (const auto input = Writing()) input->Type(event.text.text);
+                return;
+            case SDL_MOUSEMOTION:
+            case SDL_MOUSEBUTTONDOWN:
+            case SDL_MOUSEBUTTONUP:
+            case SDL_MOUSEWHEEL:
+                return TakeMouse(event);
+            case SDL_FINGERDOWN:
+            case SDL_FINGERMOTION:
+            case SDL_FINGERUP:
+                return TakeFinger(event.tfinger);
+            default:
+                return;
+        }
+    }
+
+    Ref<Input> Writing() const {
+        const auto& selected = program_.ui.Selected();
+        return selected && !program_.ui.blocked ? selected->Get<Input>() : nullptr;
+    }
+
+    void TakeKey(const SDL_KeyboardEvent& event) {
+        const int key = KeyOf(event.keysym.sym);
+        if (!key) return;
+        const bool down = event.type == SDL_KEYDOWN;
+        if (!event.repeat) Controls::Now().TakeKey(key, down);
+        const auto input = down ? Writing() : nullptr;
+        if (!input) return;
+        if (key == keys::Backspace) input->Erase();
+        if ((key == keys::Return || key == keys::KeypadEnter) && !event.repeat) input->Submit();
+        if (key == 'v' && (event.keysym.mod & KMOD_CTRL)) input->Type(Application::Now().Clipboard());
+    }
+
+    // The left button is a finger, unless the cursor is locked and has no place.
+    void TakeMouse(const SDL_Event& event) {
+        Controls& controls = Controls::Now();
+        if (event.type == SDL_MOUSEMOTION) {
+            if (event.motion.which == SDL_TOUCH_MOUSEID) return;
+            const glm::vec2 from = ToPixels(0, 0);
+            controls.TakeMouse(
+                ToPixels(static_cast<float>(event.motion.xrel), static_cast<float>(event.motion.yrel)) - from,
+                0);
+            if (controls.locked) return;
+            mouse_ = ToPixels(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y));
+            moved_ = true;
+        } else if (event.type == SDL_MOUSEWHEEL) {
+            const float turned =
+                event.wheel.preciseY != 0 ? event.wheel.preciseY : static_cast<float>(event.wheel.y);
+            controls.TakeMouse({0, 0}, turned);
+            wheel_ += turned;
+            moved_ = !controls.locked;
+        } else if (event.button.which != SDL_TOUCH_MOUSEID) {
+            const bool down = event.type == SDL_MOUSEBUTTONDOWN;
+            if (event.button.button != SDL_BUTTON_LEFT || (controls.locked && !mouseDown_))
+                return controls.TakeKey(event.button.button == SDL_BUTTON_LEFT    ? keys::Mouse0
+                                        : event.button.button == SDL_BUTTON_RIGHT ? keys::Mouse1
+                                                                                  : keys::Mouse2,
+                                        down);
+            if (down == mouseDown_) return;
+            mouse_ = ToPixels(static_cast<float>(event.button.x), static_cast<float>(event.button.y));
+            mouseDown_ = down;
+            moved_ = false;
+            Pass({kMouse, down ? Touch::Phase::Down : Touch::Phase::Up, mouse_});
+        }
+    }
+
+    // Numbers from 1 on, in the order they come down.
+    void TakeFinger(const SDL_TouchFingerEvent& event) {
+        const auto known = std::find(fingers_.begin(), fingers_.end(), event.fingerId);
+        const auto place =
+            known != fingers_.end() ? known : std::find(fingers_.begin(), fingers_.end(), kNobody);
+        const int id = static_cast<int>(place - fingers_.begin()) + 1;
+        if (place == fingers_.end() || (known == fingers_.end() && event.type != SDL_FINGERDOWN)) return;
+        *place = event.type == SDL_FINGERUP ? kNobody : event.fingerId;
+        const auto phase = event.type == SDL_FINGERDOWN ? Touch::Phase::Down
+                           : event.type == SDL_FINGERUP ? Touch::Phase::Up
+                                                        : Touch::Phase::Moved;
+        Pass({id, phase, glm::vec2(event.x, 1 - event.y) * glm::vec2(program_.window.Size())});
+    }
+
+    void LetGo() {
+        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Up, mouse_});
+        Controls::Now().LetGo();
+    }
+
+    void FollowCursor(bool locked) {
+        if (std::exchange(locked_, locked) == locked) return;
+        SDL_SetRelativeMouseMode(locked ? SDL_TRUE : SDL_FALSE);
+        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Up, mouse_});
+    }
+
+    static constexpr SDL_FingerID kNobody = -1;
+    Program& program_;
+    std::array<SDL_FingerID, 10> fingers_{kNobody, kNobody, kNobody, kNobody, kNobody,
+                                          kNobody, kNobody, kNobody, kNobody, kNobody};
+    glm::vec2 mouse_{0, 0};
+    float wheel_ = 0;
+    bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
+};
+
+Program::Program(Options options)
+    : window(options.size, options.kind, options.title),
+      world(options.log ? std::move(options.log)
+                        : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
+      hands_(std::make_unique<Hands>(*this)),
+      start_(std::chrono::steady_clock::now()),
+      due_(start_) {
+    Screen::Now().size = window.Size();
+    Screen::Now().safe = {{0, 0}, Screen::Now().size};
+    if (const std::string map = Settings::Now().Text("keyMap"); !map.empty()) {
+        try {
+            keyMap = FromJson<KeyMap>(map);
+        } catch (const JsonError& error) {
+            world.Log(nullptr, std::string("the key map in the settings is left out: ") + error.what());
+        }
+    }
+    world.onInput.Add({hands_.get(), &Hands::Take});
+    world.onDraw.Add({hands_.get(), [this] { Draw(); }});
+}
+
+Program::~Program() = default;
+
+bool Program::Frame() {
+    Application& application = Application::Now();
+    Wait();
+    if (application.Paused() || !(application.runsUnwatched || hands_->watched)) {
+        hands_->Take();  // until it is looked at again
+    } else {
+        Follow();
+        world.Frame(std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count());
+        window.Show();
+    }
+    if (!application.Quitting()) return true;
+    world.Tell(&Component::OnApplicationQuit);
+    return false;
+}
+
+// The window goes after the application's switches, the screen after the window.
+void Program::Follow() {
+    const Application& application = Application::Now();
+    SDL_Window* const handle = window.Handle();
+    const bool isFull = SDL_GetWindowFlags(handle) & SDL_WINDOW_FULLSCREEN_DESKTOP;
+    if (isFull != application.fullScreen)
+        SDL_SetWindowFullscreen(handle, application.fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    if (application.neverSleeps == SDL_IsScreenSaverEnabled())
+        application.neverSleeps ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    Screen& screen = Screen::Now();
+    const glm::vec2 size = window.Size();
+    if (screen.size == size) return;
+    screen.size = size;
+    screen.safe = {{0, 0}, size};
+}
+
+void Program::Draw() {
+    window.Clear({0, 0, 0, 1});
+    bool anyFlat = false;
+    for (const Camera* camera : Camera::Running()) {
+        anyFlat |= camera->flat;
+        if (camera->flat)
+            window.Draw(ui.Draw(camera->LayerBits()));
+        else
+            window.Draw(*camera);
+    }
+    if (!anyFlat) window.Draw(ui.Draw());
+}
+
+void Program::Wait() {
+    using namespace std::chrono;
+    const auto frame = duration_cast<steady_clock::duration>(
+        duration<double>(1.0 / std::max(Application::Now().frameRate, 1)));
+    const auto now = steady_clock::now();
+    due_ = std::max(due_ + frame, now - frame);  // what was lost isn't caught up
+    if (due_ > now) std::this_thread::sleep_until(due_);
+}
+
+}  // namespace engine

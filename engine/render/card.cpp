@@ -1,0 +1,194 @@
+#include "engine/render/card.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <stdexcept>
+
+namespace engine {
+
+namespace {
+
+GLuint Compile(GLenum kind, const char* body) {
+    const char* head = epoxy_is_desktop_gl() ? "#version 330 core\n"
+                                             : "#version 300 es\nprecision highp float;\n"
+                                               "precision highp sampler2DShadow;\n";
+    const char* const parts[] = {head, body};
+    const GLuint shader = glCreateShader(kind);
+    glShaderSource(shader, 2, parts, nullptr);
+    glCompileShader(shader);
+    GLint good = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &good);
+    if (good) return shader;
+    char text[1000] = "";
+    glGetShaderInfoLog(shader, sizeof(text), nullptr, text);
+    throw std::runtime_error(text);
+}
+
+// With colours multiplied by alpha, so that edges stay clean when the picture is shrunk.
+void Upload(const Texture& texture) {
+    const auto& size = texture.Size();
+    if (texture.kind == Texture::Kind::White) {
+        constexpr GLint kWhite[] = {GL_RED, GL_RED, GL_RED, GL_RED};
+        constexpr GLenum kChannels[] = {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B,
+                                        GL_TEXTURE_SWIZZLE_A};
+        for (int i = 0; i < 4; ++i) glTexParameteri(GL_TEXTURE_2D, kChannels[i], kWhite[i]);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, size.x, size.y, 0, GL_RED, GL_UNSIGNED_BYTE,
+                     texture.Pixels().data());
+        return;
+    }
+    auto pixels = texture.Pixels();
+    for (std::size_t i = 0; i < pixels.size(); ++i)
+        if (i % 4 != 3) pixels[i] = static_cast<std::uint8_t>(pixels[i] * pixels[i | 3] / 255);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    glGenerateMipmap(GL_TEXTURE_2D);
+}
+
+}  // namespace
+
+GLuint LinkProgram(const char* vertexShader, const char* fragmentShader) {
+    const GLuint program = glCreateProgram();
+    for (const GLuint shader :
+         {Compile(GL_VERTEX_SHADER, vertexShader), Compile(GL_FRAGMENT_SHADER, fragmentShader)}) {
+        glAttachShader(program, shader);
+        glDeleteShader(shader);
+    }
+    glLinkProgram(program);
+    GLint good = 0;
+    glGetProgramiv(program, GL_LINK_STATUS, &good);
+    if (good) return program;
+    char text[1000] = "";
+    glGetProgramInfoLog(program, sizeof(text), nullptr, text);
+    throw std::runtime_error(text);
+}
+
+void Card::Bind(const std::shared_ptr<const Texture>& texture) {
+    Copy& copy = textures_[texture.get()];
+    if (!copy.id) {
+        copy.of = texture;
+        glGenTextures(1, &copy.id);
+    }
+    glBindTexture(GL_TEXTURE_2D, copy.id);
+    if (copy.changes == texture->Changes()) return;
+    copy.changes = texture->Changes();
+    const bool shrinks = texture->kind == Texture::Kind::Coloured;
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, shrinks ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    Upload(*texture);
+}
+
+void Card::TakeCorners() {
+    const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(place);
+        glVertexAttribPointer(place, count, type, type == GL_UNSIGNED_BYTE, sizeof(Mesh::Corner),
+                              reinterpret_cast<const void*>(offset));
+    };
+    take(0, 3, GL_FLOAT, offsetof(Mesh::Corner, position));
+    take(1, 3, GL_FLOAT, offsetof(Mesh::Corner, normal));
+    take(2, 2, GL_FLOAT, offsetof(Mesh::Corner, texel));
+    take(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Corner, colour));
+}
+
+void Card::Bind(const std::shared_ptr<const Mesh>& mesh) {
+    Copy& copy = meshes_[mesh.get()];
+    if (!copy.id) {
+        copy.of = mesh;
+        glGenVertexArrays(1, &copy.id);
+        glGenBuffers(2, copy.buffers);
+    }
+    glBindVertexArray(copy.id);
+    if (copy.changes == mesh->Changes()) return;
+    copy.changes = mesh->Changes();
+    const auto load = [](GLenum kind, GLuint buffer, const auto& list) {
+        glBindBuffer(kind, buffer);
+        glBufferData(kind, static_cast<GLsizeiptr>(list.size() * sizeof(list[0])), list.data(),
+                     GL_STATIC_DRAW);
+    };
+    load(GL_ARRAY_BUFFER, copy.buffers[0], mesh->corners);
+    load(GL_ELEMENT_ARRAY_BUFFER, copy.buffers[1], mesh->triangles);
+    TakeCorners();
+}
+
+void Card::BindRectangles(std::size_t count) {
+    if (!rectangles_) glGenBuffers(1, &rectangles_);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, rectangles_);
+    if (count <= rectangleCount_) return;
+    rectangleCount_ = count * 2;
+    std::vector<std::uint32_t> all;
+    all.reserve(rectangleCount_ * 6);
+    for (std::uint32_t first = 0; first < rectangleCount_ * 4; first += 4)
+        for (const std::uint32_t corner : {0, 1, 2, 2, 3, 0}) all.push_back(first + corner);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(all.size() * sizeof(all[0])), all.data(),
+                 GL_STATIC_DRAW);
+}
+
+void Card::ForgetGone() {
+    std::erase_if(textures_, [](auto& entry) {
+        const bool gone = entry.second.of.expired();
+        if (gone) glDeleteTextures(1, &entry.second.id);
+        return gone;
+    });
+    std::erase_if(meshes_, [](auto& entry) {
+        const bool gone = entry.second.of.expired();
+        if (gone) glDeleteVertexArrays(1, &entry.second.id), glDeleteBuffers(2, entry.second.buffers);
+        return gone;
+    });
+}
+
+// ---- targets ----
+
+void Target::Fit(const glm::ivec2& size, int samples) {
+    if (frame_ && size == size_ && samples == samples_) return;
+    Free();
+    size_ = size, samples_ = samples;
+    GLint most = 0;
+    glGetIntegerv(GL_MAX_SAMPLES, &most);
+    glGenFramebuffers(1, &frame_);
+    glBindFramebuffer(GL_FRAMEBUFFER, frame_);
+    const auto add = [&](GLuint& buffer, GLenum format, GLenum place) {
+        glGenRenderbuffers(1, &buffer);
+        glBindRenderbuffer(GL_RENDERBUFFER, buffer);
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(samples, most), format, size.x, size.y);
+        glFramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, buffer);
+    };
+    add(colour_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
+    add(depth_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
+}
+
+void Target::Free() {
+    glDeleteFramebuffers(1, &frame_);
+    const GLuint buffers[] = {colour_, depth_};
+    glDeleteRenderbuffers(2, buffers);
+    frame_ = colour_ = depth_ = 0;
+}
+
+void Target::CopyTo(GLuint frame) const {
+    glDisable(GL_SCISSOR_TEST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, frame_);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, frame);
+    glBlitFramebuffer(0, 0, size_.x, size_.y, 0, 0, size_.x, size_.y, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+std::shared_ptr<Texture> Target::Read() const {
+    if (samples_ > 0) {
+        const Target plain(size_, 0);
+        CopyTo(plain.frame_);
+        return plain.Read();
+    }
+    std::vector<std::uint8_t> pixels(static_cast<std::size_t>(size_.x * size_.y * 4));
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, frame_);
+    glReadPixels(0, 0, size_.x, size_.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    for (std::size_t i = 0; i < pixels.size(); i += 4) {
+        const int alpha = pixels[i + 3];
+        for (std::size_t j = i; alpha > 0 && alpha < 255 && j < i + 3; ++j)
+            pixels[j] = static_cast<std::uint8_t>(std::min(pixels[j] * 255 / alpha, 255));
+    }
+    auto picture = std::make_shared<Texture>(size_);
+    const auto row = static_cast<std::size_t>(size_.x * 4);
+    for (int y = 0; y < size_.y; ++y)  // OpenGL starts at the bottom
+        picture->Write({0, size_.y - 1 - y}, {size_.x, 1},
+                       std::span(pixels).subspan(static_cast<std::size_t>(y) * row, row));
+    return picture;
+}
+
+}  // namespace engine

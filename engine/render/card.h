@@ -1,0 +1,65 @@
+// What lies on the graphics card: textures and meshes, brought there when they are first drawn and again when
+// they have changed. Only the files that draw include this.
+#pragma once
+
+#include <epoxy/gl.h>
+
+#include <memory>
+#include <unordered_map>
+
+#include "engine/assets/mesh.h"
+#include "engine/assets/texture.h"
+
+namespace engine {
+
+// The same shaders serve OpenGL 3.3 and ES 3.0. Throws when they don't compile.
+GLuint LinkProgram(const char* vertexShader, const char* fragmentShader);
+
+class Card {
+public:
+    void Bind(const std::shared_ptr<const Texture>& texture);
+    void Bind(const std::shared_ptr<const Mesh>& mesh);  // its corners are attributes 0 to 3
+    void BindRectangles(
+        std::size_t count);  // triangles for so many, four corners each, as the present indices
+    void ForgetGone();       // what nobody uses any longer
+
+    // Says where attributes 0 to 3 stand in the bound buffer, of corners as they are in a mesh.
+    static void TakeCorners();
+
+private:
+    struct Copy {
+        std::weak_ptr<const Asset> of;
+        GLuint id = 0;  // of a texture, or of a mesh's layout
+        GLuint buffers[2] = {0, 0};
+        unsigned changes = 0;
+    };
+    std::unordered_map<const Asset*, Copy> textures_, meshes_;
+    GLuint rectangles_ = 0;
+    std::size_t rectangleCount_ = 0;
+};
+
+// Where a picture is drawn: with a depth, and several samples a pixel if asked for.
+class Target {
+public:
+    Target() = default;
+    Target(const glm::ivec2& size, int samples) { Fit(size, samples); }
+    ~Target() { Free(); }
+    Target(const Target&) = delete;
+    Target& operator=(const Target&) = delete;
+
+    void Fit(const glm::ivec2& size, int samples);  // anew when they differ
+    void CopyTo(GLuint frame) const;                // of the same size
+    std::shared_ptr<Texture> Read() const;
+
+    GLuint Frame() const { return frame_; }
+    const glm::ivec2& Size() const { return size_; }
+
+private:
+    void Free();
+
+    GLuint frame_ = 0, colour_ = 0, depth_ = 0;
+    glm::ivec2 size_{0, 0};
+    int samples_ = 0;
+};
+
+}  // namespace engine

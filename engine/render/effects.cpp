@@ -1,0 +1,235 @@
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <random>
+
+#include "engine/core/maths.h"
+#include "engine/render/particles.h"
+#include "engine/render/scenery.h"
+#include "engine/render/trail.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+FIELDS(Particles, Renderer, playsAtOnce, loops, duration, delay, rate, burst, most, life, speed, width, angle,
+       spin, spread, radius, fall, drag, stretch, growth, startColour, endColour, faces, follows, onStopped)
+METHODS(Particles, Play, Clear)
+REGISTER_COMPONENT(Particles)
+FIELDS(Trail, Renderer, time, startWidth, endWidth, startColour, endColour)
+METHODS(Trail, Clear)
+REGISTER_COMPONENT(Trail)
+
+namespace {
+
+constexpr float kGravity = 9.81f;
+constexpr float kLongestStep = 0.05f;
+
+// Its own dice: what is only seen must not change what the game rolls.
+float Between(const glm::vec2& range) {
+    static std::minstd_rand dice;
+    return range.x + (range.y - range.x) * static_cast<float>(dice() - dice.min()) /
+                         static_cast<float>(dice.max() - dice.min());
+}
+
+// Anywhere within this angle around z, evenly.
+glm::vec3 Stray(float degrees) {
+    const float z = Between({std::cos(glm::radians(std::clamp(degrees, 0.0f, 180.0f))), 1});
+    const float around = Between({0, glm::radians(360.0f)}), side = std::sqrt(std::max(0.0f, 1 - z * z));
+    return {side * std::cos(around), side * std::sin(around), z};
+}
+
+}  // namespace
+
+// ---- particles ----
+
+template <class Act>
+void Particles::ForTree(Act act) {
+    for (const auto& particles : Owner().GetAllBelow<Particles>())
+        if (particles) act(*particles);
+}
+
+void Particles::Play() {
+    ForTree([](Particles& one) {
+        if (!one.Running()) return;
+        if (!one.emitting_) one.time_ = -one.delay - 1e-6f, one.owed_ = 0;
+        one.playing_ = one.emitting_ = true;
+    });
+}
+
+void Particles::Stop(Ending ending) {
+    ForTree([=](Particles& one) {
+        one.emitting_ = false;
+        if (ending == Ending::LetFade) return;
+        one.playing_ = false;
+        one.flying_.clear();
+    });
+}
+
+void Particles::Clear() {
+    ForTree([](Particles& one) { one.flying_.clear(); });
+}
+
+void Particles::OnSwitchedOn() {
+    Renderer::OnSwitchedOn();
+    if (!playsAtOnce) return;
+    time_ = -delay - 1e-6f;
+    owed_ = 0;
+    playing_ = emitting_ = true;
+}
+
+void Particles::OnSwitchedOff() {
+    Renderer::OnSwitchedOff();
+    playing_ = emitting_ = false;
+    flying_.clear();
+}
+
+void Particles::Emit(int count) {
+    const Pose& pose = Owner().Global();
+    for (; count > 0 && flying_.size() < static_cast<std::size_t>(std::max(most, 0)); --count) {
+        const glm::vec3 start = Stray(180) * (radius * std::cbrt(Between({0, 1})));
+        const glm::vec3 flight = Stray(spread) * Between(speed);
+        flying_.push_back({follows ? start : pose.Outside(start), follows ? flight : pose.rotation * flight,
+                           0, std::max(Between(life), 0.001f), Between(width), Between(angle),
+                           Between(spin)});
+    }
+}
+
+void Particles::Move(float seconds) {
+    const float slows = std::max(0.0f, 1 - drag * seconds);
+    for (Particle& one : flying_) {
+        one.age += seconds;
+        one.flight.y -= fall * kGravity * seconds;
+        one.flight *= slows;
+        one.place += one.flight * seconds;
+        one.angle += one.spin * seconds;
+    }
+    std::erase_if(flying_, [](const Particle& one) { return one.age >= one.life; });
+    if (!emitting_) return;
+    const float before = std::exchange(time_, time_ + seconds);
+    if (time_ < 0) return;
+    if (before < 0) Emit(burst);
+    if (time_ >= duration && !loops) {
+        emitting_ = false;
+        return;
+    }
+    if (time_ >= duration && duration > 0) {
+        time_ = std::fmod(time_, duration);
+        Emit(burst);
+    }
+    owed_ += rate * seconds;
+    const float whole = std::floor(owed_);
+    owed_ -= whole;
+    Emit(static_cast<int>(std::min(whole, 1e6f)));
+}
+
+void Particles::OnLateFrame() {
+    if (!playing_) return;
+    for (float left = static_cast<float>(World::now->clock.delta); left > 0; left -= kLongestStep)
+        Move(std::min(left, kLongestStep));
+    if (emitting_ || !flying_.empty()) return;
+    playing_ = false;
+    onStopped();
+}
+
+Box Particles::Bounds() const {
+    const Pose& pose = Owner().Global();
+    Box all{pose.position, pose.position};
+    for (const Particle& one : flying_) {
+        const glm::vec3 place = follows ? pose.Outside(one.place) : one.place;
+        const glm::vec3 half(one.width * std::max(growth, 1.0f));
+        all.Include(place - half), all.Include(place + half);
+    }
+    return all;
+}
+
+void Particles::Show(Scenery& scenery) const {
+    if (flying_.empty() || !scenery.view.Sees(Bounds())) return;
+    const Pose& pose = Owner().Global();
+    const float scale = std::max({std::abs(pose.scale.x), std::abs(pose.scale.y), std::abs(pose.scale.z)});
+    std::vector<std::pair<float, const Particle*>> order;
+    for (const Particle& one : flying_) {
+        const glm::vec3 place = follows ? pose.Outside(one.place) : one.place;
+        order.emplace_back(-glm::dot(place - scenery.eye, scenery.forward), &one);
+    }
+    std::sort(order.begin(), order.end());
+
+    std::vector<Mesh::Corner> corners;
+    for (const auto& [distance, one] : order) {
+        const glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
+        const float part = one->age / one->life;
+        const float half = one->width * scale * (1 + (growth - 1) * part) / 2;
+        const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
+        glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;
+        float length = half;
+        if (faces == Faces::Still) {
+            const glm::vec3 right = pose.rotation * glm::vec3(1, 0, 0),
+                            up = pose.rotation * glm::vec3(0, 1, 0);
+            x = right * c + up * s, y = up * c - right * s;
+        } else if (faces == Faces::Flight && one->flight != glm::vec3(0)) {
+            const glm::vec3 flight = follows ? pose.rotation * one->flight : one->flight;
+            y = glm::normalize(flight);
+            x = Normalised(glm::cross(y, place - scenery.eye));
+            length += glm::length(flight) * stretch / 2;
+        }
+        const std::uint32_t colour = Pack(Mix(startColour, endColour, part));
+        const auto add = [&](float along, float across) {
+            corners.push_back({place + x * half * along + y * length * across,
+                               {0, 1, 0},
+                               {along / 2 + 0.5f, 0.5f - across / 2},
+                               colour});
+        };
+        add(-1, -1), add(1, -1), add(1, 1), add(-1, 1);
+    }
+    scenery.Add(*this, corners, pose.position);
+}
+
+// ---- trails ----
+
+void Trail::OnSwitchedOff() {
+    Renderer::OnSwitchedOff();
+    points_.clear();
+}
+
+void Trail::OnLateFrame() {
+    constexpr float kStep = 0.05f;  // metres between points
+    const double now = World::now->clock.game;
+    const glm::vec3& place = Owner().Global().position;
+    // The newest point stays with the object until it has gone a step.
+    if (points_.size() > 1 && glm::distance(points_[points_.size() - 2].place, place) < kStep)
+        points_.back() = {place, now};
+    else
+        points_.push_back({place, now});
+    while (!points_.empty() && now - points_.front().since > time) points_.pop_front();
+}
+
+Box Trail::Bounds() const {
+    Box all{Owner().Global().position, Owner().Global().position};
+    for (const Point& point : points_) all.Include(point.place);
+    const glm::vec3 half(std::max(startWidth, endWidth) / 2);
+    return {all.low - half, all.high + half};
+}
+
+void Trail::Show(Scenery& scenery) const {
+    if (points_.size() < 2 || time <= 0 || !scenery.view.Sees(Bounds())) return;
+    const double now = World::now->clock.game;
+    std::vector<Mesh::Corner> corners;
+    const auto at = [&](std::size_t i, float side) {
+        const auto& [place, since] = points_[i];
+        const glm::vec3 way =
+            points_[std::min(i + 1, points_.size() - 1)].place - points_[i ? i - 1 : 0].place;
+        const glm::vec3 across = Normalised(glm::cross(way, place - scenery.eye));
+        const float part = std::min(static_cast<float>(now - since) / time, 1.0f);
+        const float width = startWidth + (endWidth - startWidth) * part;
+        return Mesh::Corner{place + across * (side - 0.5f) * width,
+                            {0, 1, 0},
+                            {part, side},
+                            Pack(Mix(startColour, endColour, part))};
+    };
+    for (std::size_t i = 0; i + 1 < points_.size(); ++i)
+        for (const auto& [point, side] : {std::pair(i, 0.0f), {i, 1.0f}, {i + 1, 1.0f}, {i + 1, 0.0f}})
+            corners.push_back(at(point, side));
+    scenery.Add(*this, corners, points_[points_.size() / 2].place);
+}
+
+}  // namespace engine

@@ -1,0 +1,33 @@
+// Draws what cameras see.
+#pragma once
+
+#include "engine/render/card.h"
+#include "engine/render/scenery.h"
+
+namespace engine {
+
+class Painter {
+public:
+    explicit Painter(Card& card);
+    void Draw(const Camera& camera, const Target& target);
+
+private:
+    void Load();
+    void DrawShadows();
+    void DrawSky();
+    void SetLights();
+    void Draw(const Scenery::Draw& draw, std::size_t firstInstance);
+    void TakeInstances(std::size_t first);
+
+    Card& card_;
+    Scenery scenery_;
+    std::shared_ptr<Texture> white_;
+    GLuint surfaces_ = 0, depths_ = 0, skies_ = 0;  // programs
+    GLuint instances_ = 0;
+    GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
+    GLuint empty_ = 0;                     // a layout without attributes
+    GLuint shadowFrame_ = 0, shadowPicture_ = 0;
+    GLuint repeating_ = 0;  // how textures of surfaces are read
+};
+
+}  // namespace engine

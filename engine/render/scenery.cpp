@@ -1,0 +1,205 @@
+#include "engine/render/scenery.h"
+
+#include <algorithm>
+#include <glm/ext/matrix_clip_space.hpp>
+#include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/matrix.hpp>
+#include <tuple>
+
+#include "engine/render/roll.h"
+#include "engine/scene/scene_object.h"
+
+namespace engine {
+
+namespace {
+
+constexpr float kShadowDepth = 150;  // metres before and behind the middle that cast and catch shadows
+
+const std::shared_ptr<Material>& UsualMaterial() {
+    static const auto usual = std::make_shared<Material>();
+    return usual;
+}
+
+// None where a slot has been emptied: then nothing is drawn.
+const Material* MaterialOf(const Renderer& renderer, std::size_t index) {
+    if (renderer.materials.empty()) return UsualMaterial().get();
+    return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
+}
+
+float Number(const Material& material, const char* name) {
+    const auto found = material.numbers.empty() ? material.numbers.end() : material.numbers.find(name);
+    return found == material.numbers.end() ? 0 : found->second;
+}
+
+void SetStyle(const Material& material, Scenery::Instance& instance) {
+    instance.colour = Pack(material.colour);
+    instance.lit = material.shader != "unlit" && material.shader != "add";
+    instance.adds = material.shader == "add";
+    if (Number(material, "_HighlightedOn") <= 0) return;
+    const auto colour = material.colours.find("_HighlightColor");
+    instance.shine = Pack(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
+}
+
+}  // namespace
+
+std::uint32_t Pack(const Colour& colour) {
+    const auto byte = [](float part) {
+        return static_cast<std::uint32_t>(std::clamp(part, 0.0f, 1.0f) * 255 + 0.5f);
+    };
+    return byte(colour.r) | byte(colour.g) << 8 | byte(colour.b) << 16 | byte(colour.a) << 24;
+}
+
+// ---- what can be drawn in any order ----
+
+std::size_t Scenery::Crowd::Hash::operator()(const Key& key) const {
+    return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 2 +
+           key.mirrored;
+}
+
+void Scenery::Crowd::Add(const Look& look, const Instance& instance) {
+    const Key key{look.mesh.get(), look.texture.get(), look.mirrored};
+    if (draws.empty() || key != last_) {
+        const auto [place, isNew] = places_.try_emplace(key, draws.size());
+        if (isNew) draws.push_back({look, 0, 0, {}});
+        last_ = key;
+        lastPlace_ = place->second;
+    }
+    ++draws[lastPlace_].count;
+    waiting_.emplace_back(lastPlace_, instance);
+}
+
+// One look after the other: each gets its stretch of the list, then everybody goes to his place.
+void Scenery::Crowd::Sort() {
+    std::size_t first = 0;
+    for (Draw& draw : draws) {
+        draw.first = first;
+        first += std::exchange(draw.count, 0);
+    }
+    instances.resize(waiting_.size());
+    for (const auto& [place, instance] : waiting_) {
+        Draw& draw = draws[place];
+        instances[draw.first + draw.count++] = instance;
+    }
+}
+
+void Scenery::Crowd::Clear() {
+    draws.clear();
+    instances.clear();
+    places_.clear();
+    waiting_.clear();
+}
+
+// ---- gathering ----
+
+void Scenery::Gather(const Camera& camera) {
+    const Pose& pose = camera.Owner().Global();
+    view = camera.Seen();
+    eye = pose.position;
+    right = pose.rotation * glm::vec3(1, 0, 0);
+    up = pose.rotation * glm::vec3(0, 1, 0);
+    forward = pose.Forward();
+    solid.Clear(), casting.Clear();
+    sheer.clear(), instances.clear(), corners.clear();
+    waiting_.clear(), waitingInstances_.clear();
+    FindLights(camera);
+
+    const std::uint32_t layers = camera.LayerBits();
+    for (const Renderer* renderer : Roll<Renderer>::All())
+        if (layers >> renderer->Owner().layer & 1) renderer->Show(*this);
+    solid.Sort(), casting.Sort();
+    SortSheer();
+}
+
+void Scenery::FindLights(const Camera& camera) {
+    sun = nullptr;
+    lamps.clear();
+    for (const Light* light : Roll<Light>::All()) {
+        if (light->kind == Light::Kind::Lamp)
+            lamps.push_back(light);
+        else if (!sun || (sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None))
+            sun = light;
+    }
+    const auto distance = [&](const Light* lamp) {
+        return glm::distance(lamp->Owner().Global().position, eye) - lamp->range;
+    };
+    std::sort(lamps.begin(), lamps.end(), [&](auto* a, auto* b) { return distance(a) < distance(b); });
+    if (lamps.size() > kMostLamps) lamps.resize(kMostLamps);
+    const auto& skies = Roll<Sky>::All();
+    sky = skies.empty() ? nullptr : skies.back();
+    if (!sun || sun->shadows == Light::Shadows::None) return;
+
+    // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
+    const float reach = std::min(sun->reach, camera.farthest);
+    const glm::quat turned = sun->Owner().Global().rotation;
+    shadowWidth = reach * 1.1f;
+    const float pixel = shadowWidth / kShadowPixels;
+    glm::vec3 middle = glm::inverse(turned) * (eye + forward * reach * 0.45f);
+    middle = glm::vec3(glm::round(glm::vec2(middle) / pixel) * pixel, middle.z);
+    const glm::mat4 stands = Pose{turned * middle, turned, {1, 1, 1}}.Matrix();
+    const float half = shadowWidth / 2;
+    sunView =
+        View(glm::orthoLH_NO(-half, half, -half, half, -kShadowDepth, kShadowDepth) * glm::inverse(stands));
+}
+
+void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const Placement& placement,
+                  std::size_t material) {
+    const bool seen = from.shadows != Renderer::Shadows::Only && view.Sees(placement.box);
+    const bool casts = from.shadows != Renderer::Shadows::Off && sun &&
+                       sun->shadows != Light::Shadows::None && sunView.Sees(placement.box);
+    if (!seen && !casts) return;
+    const Material* const surface = MaterialOf(from, material);
+    if (!surface) return;
+    Instance instance;
+    instance.rows = placement.rows;
+    SetStyle(*surface, instance);
+    const bool isSheer = surface->colour.a < 1 || instance.adds > 0;
+    if (casts && !isSheer) casting.Add({mesh, nullptr, placement.mirrored}, instance);
+    if (!seen) return;
+    const Look look{mesh, surface->texture, placement.mirrored};
+    if (!isSheer) return solid.Add(look, instance);
+    const float distance = glm::dot(placement.box.Middle() - eye, forward);
+    waiting_.push_back(
+        {&from, surface->queue, distance, waiting_.size(), {look, waitingInstances_.size(), 1, {}}});
+    waitingInstances_.push_back(instance);
+}
+
+void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles, const glm::vec3& middle,
+                  const std::shared_ptr<Texture>& texture) {
+    const Material* const surface = MaterialOf(from, 0);
+    if (!surface || rectangles.empty()) return;
+    Instance style;
+    SetStyle(*surface, style);
+    if (from.materials.empty()) style.lit = 0;
+    const Look look{nullptr, texture ? texture : surface->texture};
+    waiting_.push_back({&from,
+                        surface->queue,
+                        glm::dot(middle - eye, forward),
+                        waiting_.size(),
+                        {look, corners.size(), rectangles.size(), style}});
+    corners.insert(corners.end(), rectangles.begin(), rectangles.end());
+}
+
+// From far to near, unless somebody says otherwise.
+void Scenery::SortSheer() {
+    const auto rank = [](const Waiting& one) {
+        return std::tuple(one.queue, std::string_view(one.from->sortingLayer), one.from->sortingOrder,
+                          -one.distance, one.place);
+    };
+    std::sort(waiting_.begin(), waiting_.end(),
+              [&](const Waiting& a, const Waiting& b) { return rank(a) < rank(b); });
+    for (const Waiting& one : waiting_) {
+        Draw draw = one.draw;
+        if (draw.look.mesh) {
+            draw.first = instances.size();
+            instances.push_back(waitingInstances_[one.draw.first]);
+            if (!sheer.empty() && sheer.back().look == draw.look) {
+                ++sheer.back().count;
+                continue;
+            }
+        }
+        sheer.push_back(std::move(draw));
+    }
+}
+
+}  // namespace engine
