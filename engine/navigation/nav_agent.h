@@ -1,0 +1,59 @@
+// Walks its object to where it is sent, around everything in the way.
+//
+//     agent->SetDestination(player);
+//     if (agent->HasPath() && agent->RemainingDistance() < 3) Attack();    // known at once
+#pragma once
+
+#include "engine/navigation/nav_mesh.h"
+#include "engine/scene/component.h"
+
+namespace engine {
+
+class NavAgent : public Component {
+public:
+    float speed = 3.5f;
+    float acceleration = 8;
+    float turning = 120;  // degrees a second
+    float stoppingDistance = 0;
+    float radius = 0.5f;
+    float height = 2;
+    bool stopped = false;  // keeps its destination, and goes on when this is false again
+    bool moves = true;     // its object; else only NextPosition() goes on
+    bool turns = true;
+    glm::vec3 velocity{0, 0, 0};
+
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
+
+    // False if nothing of the ground is near the agent or the goal.
+    bool SetDestination(const glm::vec3& goal);
+    glm::vec3 Destination() const { return goal_; }  // where it stands, if it was sent nowhere
+    void ResetPath();
+    bool HasPath() const { return path_.reach != NavPath::None; }
+    const NavPath& Path() const { return path_; }  // as it was when the destination was set
+    float RemainingDistance() const;               // along the path; 0 without one
+
+    // Where it is, or would be if it moved its object.
+    glm::vec3 NextPosition() const { return position_; }
+    void SetNextPosition(const glm::vec3& position) { position_ = position; }
+
+    // Puts it there, on the nearest ground, and forgets the path. False if there is no ground near.
+    bool Warp(const glm::vec3& position);
+
+    NavPath PathTo(const glm::vec3& goal) const;  // changes nothing
+
+    HAS_FIELDS(NavAgent)
+
+private:
+    friend class Walkers;
+    void Advance(float seconds);
+
+    glm::vec3 position_{0, 0, 0};
+    glm::vec3 goal_{0, 0, 0};
+    NavPath path_;
+    std::size_t next_ = 0;    // the corner it walks to
+    unsigned pathOf_ = 0;     // the state of the mesh that its path was made for
+    glm::vec3 put_{0, 0, 0};  // where it put its object: elsewhere, somebody else moved it
+};
+
+}  // namespace engine

@@ -1,0 +1,65 @@
+// Where walkers of one size can go on a map.
+#pragma once
+
+#include <cstdint>
+#include <glm/vec3.hpp>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/assets/asset.h"
+#include "engine/core/box.h"
+
+namespace engine {
+
+struct NavPath {
+    enum Reach { None, Partial, Complete };  // Partial: it ends as near to the goal as one can get
+
+    Reach reach = None;
+    std::vector<glm::vec3> corners;  // with both ends
+
+    float Length() const;
+};
+
+class NavMesh : public Asset {
+public:
+    struct Walker {
+        float radius = 0.5f;
+        float height = 2;
+        float climbs = 0.4f;  // the highest step
+        float slope = 45;     // degrees
+    };
+
+    // From what the map's bodies are made of: three corners a triangle, clockwise as seen from outside.
+    // Throws std::runtime_error when the numbers describe no map that one can walk on.
+    static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> corners,
+                                          std::vector<std::uint32_t> triangles, const Walker& walker);
+
+    std::string Write() const;
+    static std::shared_ptr<NavMesh> Read(std::string_view bytes);
+    ~NavMesh() override;
+
+    NavPath FindPath(const glm::vec3& from, const glm::vec3& to) const;
+    std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;
+    // Where one arrives who walks straight from a point of the mesh and slides along its edges.
+    glm::vec3 Walk(const glm::vec3& from, const glm::vec3& to) const;
+
+    // Nobody walks where these are. Replaces those set before.
+    void SetObstacles(const std::vector<Box>& obstacles);
+    unsigned Changes() const { return changes_; }  // grows when obstacles change
+
+private:
+    struct Inside;
+    NavMesh();
+
+    Walker walker_;
+    std::vector<glm::vec3> corners_;
+    std::vector<std::uint32_t> triangles_;
+    std::vector<Box> obstacles_;
+    unsigned changes_ = 0;
+    std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace engine
