@@ -1,0 +1,173 @@
+#include "engine/net/http.h"
+
+#include <list>
+#include <mutex>
+#include <unordered_map>
+
+#include "engine/core/process_state.h"
+#include "engine/net/stream.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+namespace {
+
+// What the network's thread does for Http. Numbers and bytes go in, numbers and bytes come out.
+class Downloads : public std::enable_shared_from_this<Downloads> {
+public:
+    struct Job {
+        std::uint64_t number;
+        HttpRequest request;
+        NetSettings settings;
+    };
+    struct Done {
+        std::uint64_t number;
+        HttpAnswer answer;
+    };
+
+    explicit Downloads(asio::io_context& io) : io_(io) {}
+
+    // ---- called by the main thread ----
+    void Get(Job job) {
+        asio::post(io_, [self = shared_from_this(), job = std::move(job)]() mutable {
+            self->waiting_.emplace(job.request.priority, std::move(job));
+            self->StartNext();
+        });
+    }
+    std::vector<Done> Take() {
+        const std::lock_guard lock(mutex_);
+        return std::exchange(done_, {});
+    }
+    void End() {
+        asio::post(io_, [self = shared_from_this()] {
+            self->waiting_.clear();
+            self->idle_.clear();
+            for (auto& line : self->busy_) line.Close();
+        });
+    }
+
+private:
+    using Lines = std::list<HttpLine>;
+
+    void StartNext() {
+        while (!waiting_.empty() && running_ < waiting_.begin()->second.settings.downloads) {
+            ++running_;
+            Job job = std::move(waiting_.extract(waiting_.begin()).mapped());
+            asio::co_spawn(io_, Run(shared_from_this(), std::move(job)), asio::detached);
+        }
+    }
+
+    static Task<> Run(std::shared_ptr<Downloads> self, Job job) {
+        Done done{job.number, {}};
+        try {
+            done.answer = co_await self->Fetch(job.request, job.settings);
+        } catch (const std::exception& error) {
+            done.answer.error = error.what();
+        }
+        {
+            const std::lock_guard lock(self->mutex_);
+            self->done_.push_back(std::move(done));
+        }
+        --self->running_;
+        self->StartNext();
+    }
+
+    Task<HttpAnswer> Fetch(HttpRequest request, NetSettings settings) {
+        const Url url = Url::Read(request.url);
+        // A server may have hung up on a line that lay idle: then a fresh one gets the request.
+        for (;;) {
+            const auto known =
+                std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
+            const bool fresh = known == idle_.end();
+            if (fresh) {
+                Stream stream(io_.get_executor());
+                co_await stream.Connect(url, settings);
+                busy_.emplace_front(url, std::move(stream));
+            } else {
+                busy_.splice(busy_.begin(), idle_, known);
+            }
+            const auto line = busy_.begin();
+            std::exception_ptr error;
+            HttpAnswer answer;
+            try {
+                answer = co_await line->Ask(http::verb::get, url.target, request.largest, settings.readWait);
+            } catch (...) {
+                error = std::current_exception();
+            }
+            const bool again = error && !fresh && line->Silent();
+            if (line->Leads(url) && idle_.size() < kIdleLines)
+                idle_.splice(idle_.begin(), busy_, line);
+            else
+                busy_.erase(line);
+            if (again) continue;
+            if (error) std::rethrow_exception(error);
+            co_return answer;
+        }
+    }
+
+    static constexpr std::size_t kIdleLines = 16;
+
+    asio::io_context& io_;
+    std::multimap<int, Job, std::greater<>> waiting_;  // by priority, then in the order they came
+    Lines idle_, busy_;
+    int running_ = 0;
+
+    std::mutex mutex_;
+    std::vector<Done> done_;
+};
+
+struct Requests : Object {
+    struct Waiting {
+        std::string url;
+        Handler<const HttpAnswer&> answer;
+    };
+
+    ~Requests() override {
+        if (downloads) downloads->End();
+    }
+    Downloads& Web() {
+        if (!downloads) downloads = std::make_shared<Downloads>(thread->Io());
+        return *downloads;
+    }
+    void Deliver() {
+        const Ref<Requests> self = this;
+        std::vector<Downloads::Done> done;
+        if (downloads) done = downloads->Take();
+        for (auto& [number, request] : std::exchange(forStandIn, {}))
+            done.push_back({number, standIn(request)});
+        for (auto& [number, answer] : done) {
+            const auto request = waiting.extract(number);
+            if (answer.status == 0) {
+                const auto& url = request.mapped().url;
+                World::now->Log(nullptr, url.substr(0, url.find('?')) + " didn't answer: " + answer.error);
+            }
+            request.mapped().answer(answer);
+            if (!self) return;  // the process was made anew
+        }
+    }
+
+    std::shared_ptr<NetThread> thread = NetThread::Now();
+    std::shared_ptr<Downloads> downloads;
+    std::unordered_map<std::uint64_t, Waiting> waiting;
+    std::uint64_t last = 0;
+    std::function<HttpAnswer(const HttpRequest&)> standIn;
+    std::vector<std::pair<std::uint64_t, HttpRequest>> forStandIn;
+};
+
+}  // namespace
+
+void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
+    auto& all = ProcessState::Of<Requests>();
+    World::now->onInput.Add({&all, &Requests::Deliver});
+    all.waiting[++all.last] = {request.url, std::move(answer)};
+    if (all.standIn)
+        all.forStandIn.emplace_back(all.last, std::move(request));
+    else
+        all.Web().Get({all.last, std::move(request), NetSettings::Now()});
+}
+
+void Http::AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn) {
+    ProcessState::Of<Requests>().standIn = std::move(standIn);
+}
+
+}  // namespace engine

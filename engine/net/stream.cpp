@@ -1,0 +1,121 @@
+#include "engine/net/stream.h"
+
+#include "engine/core/process_state.h"
+
+namespace engine {
+
+namespace {
+
+constexpr Milliseconds kGoodbye{500};
+constexpr std::uint32_t kLongestHeader = 64 * 1024;
+
+// Reading the system's certificates takes a while: once for all connections that trust the same.
+std::shared_ptr<asio::ssl::context> Trusting(const std::string& authorities) {
+    static thread_local std::pair<std::string, std::shared_ptr<asio::ssl::context>> last;
+    if (last.second && last.first == authorities) return last.second;
+    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_client);
+    context->set_default_verify_paths();
+    if (!authorities.empty()) context->add_certificate_authority(asio::buffer(authorities));
+    context->set_verify_mode(asio::ssl::verify_peer);
+    last = {authorities, context};
+    return context;
+}
+
+}  // namespace
+
+NetSettings& NetSettings::Now() { return ProcessState::Of<NetSettings>(); }
+
+Task<> Stream::Connect(Url url, NetSettings settings) {
+    using asio::ip::tcp;
+    boost::system::error_code noAddress;
+    const auto address = asio::ip::make_address(url.host, noAddress);
+    std::vector<tcp::endpoint> places;
+    if (!noAddress) {
+        places.emplace_back(address, static_cast<unsigned short>(std::stoi(url.port)));
+    } else {
+        tcp::resolver resolver(get_executor());
+        for (const auto& found : co_await resolver.async_resolve(url.host, url.port, asio::use_awaitable))
+            places.push_back(found.endpoint());
+    }
+    if (!url.secure && !settings.plainAnywhere) {
+        std::erase_if(places, [](const auto& place) { return !place.address().is_loopback(); });
+        if (places.empty()) throw std::runtime_error("only https may leave this machine");
+    }
+    Allow(settings.connectWait);
+    co_await tcp_->async_connect(places, asio::use_awaitable);
+    tcp_->socket().set_option(tcp::no_delay(true));
+    if (!url.secure) co_return;
+
+    context_ = Trusting(settings.authorities);
+    secure_ = std::make_unique<Secure>(*tcp_, *context_);
+    secure_->set_verify_callback(asio::ssl::host_name_verification(url.host));
+    if (noAddress) SSL_set_tlsext_host_name(secure_->native_handle(), url.host.c_str());
+    co_await secure_->async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
+}
+
+Task<> Stream::Accept(std::shared_ptr<asio::ssl::context> certificate) {
+    context_ = std::move(certificate);
+    secure_ = std::make_unique<Secure>(*tcp_, *context_);
+    co_await secure_->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
+}
+
+Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait) {
+    silent_ = true;
+    keeps_ = false;  // until the whole answer is in
+    http::request<http::empty_body> request(verb, target, 11);
+    request.set(http::field::host, server_.host + ":" + server_.port);
+    request.prepare_payload();
+    stream_.Allow(wait);
+    co_await http::async_write(stream_, request, asio::use_awaitable);
+
+    http::response_parser<http::string_body> parser;
+    parser.header_limit(kLongestHeader);
+    parser.body_limit(largest);
+    while (!parser.is_done()) {
+        stream_.Allow(wait);
+        co_await http::async_read_some(stream_, buffer_, parser, asio::use_awaitable);
+        silent_ = false;
+    }
+    auto response = parser.release();
+    keeps_ = response.keep_alive();
+    stream_.AllowForEver();
+
+    HttpAnswer answer{.status = static_cast<int>(response.result_int())};
+    for (const auto& field : response) {
+        std::string name = field.name_string();
+        for (char& c : name) c = beast::detail::ascii_tolower(c);
+        answer.headers[name] = field.value();
+    }
+    answer.body = std::move(response.body());
+    co_return answer;
+}
+
+Task<HttpAnswer> AskOnce(http::verb verb, std::string url, std::size_t largest, NetSettings settings) {
+    const Url place = Url::Read(url);
+    Stream stream(co_await asio::this_coro::executor);
+    co_await stream.Connect(place, settings);
+    HttpLine line(place, std::move(stream));
+    co_return co_await line.Ask(verb, place.target, largest, settings.readWait);
+}
+
+std::shared_ptr<NetThread> NetThread::Now() {
+    struct Kept {
+        std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
+    };
+    return ProcessState::Of<Kept>().thread;
+}
+
+NetThread::NetThread() {
+    thread_ = std::thread([this] {
+        io_.run();
+        done_.release();
+    });
+}
+
+NetThread::~NetThread() {
+    work_.reset();
+    if (!done_.try_acquire_for(kGoodbye)) io_.stop();
+    thread_.join();
+}
+
+}  // namespace engine

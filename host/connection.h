@@ -1,0 +1,39 @@
+// A client's connection to the hubs, as the game's rules see it. How bytes travel is hub_server.h.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace host {
+
+class Connection {
+public:
+    enum class Weight { Kept, Fleeting };  // where a connection is slow, fleeting pushes are left out
+
+    virtual ~Connection() = default;
+    // A push that an answer causes goes out after that answer.
+    virtual void Push(std::string_view hub, std::string_view method, std::string_view text,
+                      Weight weight = Weight::Kept) = 0;
+    virtual void Close(const std::string& reason) = 0;
+
+    std::vector<std::string> hubs;             // in lower case
+    std::map<std::string, std::string> query;  // what the client added to the address
+    std::shared_ptr<void> user;                // whom the rules know behind it
+};
+
+class Rules {
+public:
+    virtual ~Rules() = default;
+    virtual bool Admits(const Connection& connection) = 0;
+    virtual void Came(Connection& connection) = 0;
+    // Answers none to what wants no answer.
+    virtual std::optional<std::string> Call(Connection& connection, std::string_view hub,
+                                            std::string_view method, std::string_view text) = 0;
+    virtual void Left(Connection& connection) = 0;
+};
+
+}  // namespace host

@@ -1,0 +1,341 @@
+#include "host/hub_server.h"
+
+#include <boost/asio/redirect_error.hpp>
+#include <charconv>
+#include <deque>
+#include <random>
+
+namespace host {
+
+using namespace engine;
+
+namespace {
+
+constexpr std::size_t kHistory = 256 * 1024;  // of pushes sent: more than can be on the way in a broken one
+constexpr std::size_t kLargestFrame = 64 * 1024;
+constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened
+
+std::string RandomHex() {
+    static std::random_device random;
+    std::string text;
+    for (int i = 0; i < 4; ++i) {
+        char part[9];
+        std::snprintf(part, sizeof part, "%08x", random());
+        text += part;
+    }
+    return text;
+}
+
+std::string Lower(std::string_view text) {
+    std::string out(text);
+    for (char& c : out) c = beast::detail::ascii_tolower(c);
+    return out;
+}
+
+}  // namespace
+
+class HubLine : public Connection, public std::enable_shared_from_this<HubLine> {
+public:
+    using Socket = std::shared_ptr<WebSocket>;
+
+    HubLine(HubServer& server, std::string token) : token(std::move(token)), server_(server) {}
+
+    void Push(std::string_view hub, std::string_view method, std::string_view text, Weight weight) override {
+        const bool fleeting = weight == Weight::Fleeting;
+        if (fleeting && (!socket || waitingBytes_ > server_.limits_.outbox / 4)) return;
+        std::string json = "{\"H\":";
+        WriteText(hub, json);
+        json += ",\"M\":";
+        WriteText(method, json);
+        json += ",\"A\":[";
+        WriteText(text, json);
+        json += "]}";
+        if (answering_)
+            held_.push_back({0, std::move(json), false, fleeting});
+        else
+            Add({0, std::move(json), false, fleeting});
+    }
+    void Close(const std::string& reason) override {
+        if (over) return;
+        over = true;
+        farewell_ = "{\"E\":";
+        WriteText(reason, farewell_);
+        farewell_ += '}';
+        if (sending_)
+            socket->next_layer().Close();  // it may never get to the last word
+        else
+            SendNext();
+    }
+
+    void BeginCall() { answering_ = true; }
+    void EndCall(std::string_view number, const std::optional<std::string>& result) {
+        answering_ = false;
+        std::string json = "{\"I\":";
+        WriteText(number, json);
+        if (result) {
+            json += ",\"R\":";
+            WriteText(*result, json);
+        }
+        Add({0, json + "}", true, false});
+        for (auto& push : std::exchange(held_, {})) Add(std::move(push));
+    }
+
+    void Beat() {
+        beats_ = true;
+        SendNext();
+    }
+
+    // What may not have arrived on the last socket goes out again. Answers false if that is no longer known.
+    bool TakeUp(std::uint64_t cursor) {
+        Drop();
+        if (cursor < forgotten_) return false;
+        std::deque<Entry> again = std::exchange(sent_, {});
+        sentBytes_ = 0;
+        for (auto* more : {&flying_, &waiting_})
+            std::move(more->begin(), more->end(), std::back_inserter(again));
+        flying_.clear();
+        std::erase_if(again, [cursor](const Entry& entry) { return entry.number <= cursor; });
+        waiting_ = std::move(again);
+        waitingBytes_ = 0;
+        for (const auto& entry : waiting_) waitingBytes_ += entry.text.size();
+        return true;
+    }
+    void Use(Socket newSocket) {
+        socket = std::move(newSocket);
+        SendNext();
+    }
+    void Drop() {
+        if (socket) socket->next_layer().Close();
+        socket = nullptr;
+        sending_ = false;
+    }
+
+    // A client may send so much in a burst, and go on at the limit.
+    bool Floods(double now) {
+        const double rate = server_.limits_.callsPerSecond;
+        allowance_ = std::min(allowance_ + (now - lastCall_) * rate, 2 * rate);
+        lastCall_ = now;
+        return --allowance_ < 0;
+    }
+
+    const std::string token;
+    Socket socket;
+    bool opened = false;
+    bool over = false;
+    int sockets = 0;  // how many it has had
+
+private:
+    struct Entry {
+        std::uint64_t number;
+        std::string text;
+        bool isAnswer;
+        bool isFleeting;
+    };
+
+    void Add(Entry entry) {
+        if (over) return;
+        entry.number = ++last_;
+        waitingBytes_ += entry.text.size();
+        waiting_.push_back(std::move(entry));
+        if (waitingBytes_ > server_.limits_.outbox) {
+            server_.log_("a client reads too slowly, its connection is closed");
+            Close("too slow");
+        }
+        SendNext();
+    }
+
+    void SendNext() {
+        if (sending_ || !socket) return;
+        std::string text = NextFrame();
+        if (text.empty()) return;
+        sending_ = true;
+        const auto buffer = std::make_shared<const std::string>(std::move(text));
+        socket->async_write(asio::buffer(*buffer), [self = shared_from_this(), buffer, on = socket](
+                                                       const boost::system::error_code& error, std::size_t) {
+            if (!error && on == self->socket) self->Sent();
+        });
+    }
+
+    // An answer, or all the pushes up to the next one.
+    std::string NextFrame() {
+        if (over) return std::exchange(farewell_, {});
+        const bool beats = std::exchange(beats_, false);
+        if (waiting_.empty()) return beats ? "{}" : "";
+        std::string pushes;
+        while (!waiting_.empty() && pushes.size() < kLargestFrame) {
+            Entry& entry = waiting_.front();
+            if (entry.isAnswer && !flying_.empty()) break;
+            waitingBytes_ -= entry.text.size();
+            flying_.push_back(std::move(entry));
+            waiting_.pop_front();
+            if (flying_.back().isAnswer) return flying_.back().text;
+            pushes += pushes.empty() ? "" : ",";
+            pushes += flying_.back().text;
+        }
+        return "{\"C\":\"" + std::to_string(flying_.back().number) + "\",\"M\":[" + pushes + "]}";
+    }
+
+    void Sent() {
+        sending_ = false;
+        for (auto& entry : flying_) {
+            if (entry.isFleeting) continue;
+            sentBytes_ += entry.text.size();
+            sent_.push_back(std::move(entry));
+        }
+        flying_.clear();
+        for (; sentBytes_ > kHistory; sent_.pop_front()) {
+            sentBytes_ -= sent_.front().text.size();
+            if (!sent_.front().isAnswer) forgotten_ = sent_.front().number;
+        }
+        if (over && farewell_.empty())
+            socket->next_layer().Close();
+        else
+            SendNext();
+    }
+
+    HubServer& server_;
+    std::deque<Entry> waiting_, flying_, sent_;
+    std::vector<Entry> held_;  // until the answer that they follow
+    std::size_t waitingBytes_ = 0, sentBytes_ = 0;
+    std::uint64_t last_ = 0;
+    std::uint64_t forgotten_ = 0;  // the last push that is no longer in sent_
+    std::string farewell_;
+    bool answering_ = false, sending_ = false, beats_ = false;
+    double allowance_ = 0, lastCall_ = -1e9;
+};
+
+HubServer::HubServer(std::string path, Rules& rules, Timers& timers, Limits limits, Log log)
+    : path_(std::move(path)), rules_(rules), timers_(timers), limits_(limits), log_(std::move(log)) {
+    Beat();
+}
+
+HubServer::~HubServer() = default;
+
+void HubServer::Beat() {
+    for (const auto& [token, line] : std::unordered_map(lines_)) line->Beat();
+    timers_.After(limits_.keepAlive, [this] { Beat(); });
+}
+
+HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {
+    if (step == "negotiate") return Negotiate(query);
+    if (step == "ping") return {.status = 200, .body = "{\"Response\":\"pong\"}"};
+    const auto token = query.find("connectionToken");
+    const auto line = token == query.end() ? lines_.end() : lines_.find(token->second);
+    if (line == lines_.end()) return {.status = 404};
+    if (step == "start") return {.status = 200, .body = "{\"Response\":\"started\"}"};
+    if (step != "abort") return {.status = 404};
+    End(line->second);
+    return {.status = 200};
+}
+
+HttpAnswer HubServer::Negotiate(UrlQuery query) {
+    const auto line = std::make_shared<HubLine>(*this, RandomHex());
+    try {
+        for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
+            line->hubs.push_back(Lower(std::string_view(hub["name"])));
+    } catch (const simdjson::simdjson_error&) {
+        return {.status = 400};
+    }
+    for (const char* own : {"connectionData", "clientProtocol", "_"}) query.erase(own);
+    line->query = std::move(query);
+    if (!rules_.Admits(*line)) return {.status = 403};
+    const auto isUnused = [](const auto& known) { return !known.second->opened; };
+    if (lines_.size() > kMostUnused &&
+        std::count_if(lines_.begin(), lines_.end(), isUnused) > static_cast<long>(kMostUnused))
+        return {.status = 503};
+
+    lines_[line->token] = line;
+    timers_.After(limits_.absence, [this, weak = std::weak_ptr(line)] {
+        if (const auto left = weak.lock(); left && !left->opened) End(left);
+    });
+    HubOffer offer;
+    offer.Url = path_;
+    offer.ConnectionToken = line->token;
+    offer.ConnectionId = RandomHex();
+    offer.KeepAliveTimeout = limits_.silence;
+    offer.DisconnectTimeout = limits_.absence;
+    return {.status = 200, .body = ToJson(offer)};
+}
+
+bool HubServer::Knows(const std::string& step, const UrlQuery& query) const {
+    const auto token = query.find("connectionToken");
+    const auto line = token == query.end() ? lines_.end() : lines_.find(token->second);
+    if (line == lines_.end() || line->second->over) return false;
+    return line->second->opened ? step == "reconnect" : step == "connect";
+}
+
+Task<> HubServer::Serve(Stream stream, Request request) {
+    const UrlQuery query = ReadQuery({request.target().data(), request.target().size()});
+    const LinePtr line = lines_.at(query.at("connectionToken"));
+    const bool again = std::exchange(line->opened, true);
+    const int number = ++line->sockets;
+    if (again) {
+        std::uint64_t cursor = 0;
+        if (const auto id = query.find("messageId"); id != query.end())
+            std::from_chars(id->second.data(), id->second.data() + id->second.size(), cursor);
+        if (!line->TakeUp(cursor)) {
+            log_("a broken connection came back too late to go on without a gap");
+            co_return End(line);
+        }
+    }
+
+    using beast::websocket::stream_base;
+    stream.AllowForEver();
+    const auto socket = std::make_shared<WebSocket>(std::move(stream));
+    socket->set_option(stream_base::timeout{std::chrono::seconds(10),
+                                            Milliseconds(static_cast<int>(limits_.silence * 1000)), true});
+    socket->read_message_max(limits_.longestMessage);
+    boost::system::error_code error;
+    co_await socket->async_accept(request, asio::redirect_error(asio::use_awaitable, error));
+    if (!error && !again) {
+        static const std::string first = "{\"C\":\"0\",\"S\":1,\"M\":[]}";
+        co_await socket->async_write(asio::buffer(first), asio::redirect_error(asio::use_awaitable, error));
+        if (!error) rules_.Came(*line);
+    }
+    if (!error && number == line->sockets) line->Use(socket);
+
+    beast::flat_buffer buffer;
+    while (!error) {
+        co_await socket->async_read(buffer, asio::redirect_error(asio::use_awaitable, error));
+        if (!error && !line->over)
+            Take(*line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
+        buffer.consume(buffer.size());
+    }
+    if (error == beast::websocket::error::message_too_big) {
+        log_("a client sent a message of more than " + std::to_string(limits_.longestMessage) + " bytes");
+        line->over = true;
+    }
+    if (number != line->sockets) co_return;  // it goes on over another socket
+    if (line->over) co_return End(line);
+    line->Drop();
+    timers_.After(limits_.absence, [this, line, number] {
+        if (number == line->sockets) End(line);
+    });
+}
+
+void HubServer::Take(HubLine& line, std::string_view text) {
+    if (line.Floods(timers_.Now())) {
+        log_("a client sends too many messages, its connection is closed");
+        return line.Close("too many messages");
+    }
+    HubCall call;
+    try {
+        call = HubCall::Read(text);
+    } catch (const std::exception& wrong) {
+        log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
+        return line.Close("not a call");
+    }
+    line.BeginCall();
+    const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
+    line.EndCall(call.number, rules_.Call(line, Lower(call.hub), call.method, argument));
+}
+
+void HubServer::End(LinePtr line) {
+    if (lines_.erase(line->token) == 0) return;
+    line->over = true;
+    line->sockets++;
+    line->Drop();
+    if (line->opened) rules_.Left(*line);
+}
+
+}  // namespace host

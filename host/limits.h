@@ -1,0 +1,21 @@
+// What the host grants a client. Times are in seconds.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <string>
+
+namespace host {
+
+struct Limits {
+    double keepAlive = 10;  // between signs of life
+    double silence = 20;    // what both sides take for a broken connection
+    double absence = 30;    // for so long a broken one can be taken up again
+    double callsPerSecond = 200;
+    std::size_t longestMessage = 64 * 1024;
+    std::size_t outbox = 1024 * 1024;
+};
+
+using Log = std::function<void(const std::string& line)>;  // called by the host's own thread
+
+}  // namespace host

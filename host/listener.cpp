@@ -1,0 +1,168 @@
+#include "host/listener.h"
+
+#include <sys/resource.h>
+
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <fstream>
+
+#include "host/hub_server.h"
+
+namespace host {
+
+using namespace engine;
+using asio::ip::tcp;
+
+namespace {
+
+constexpr std::string_view kHubs = "/hub";
+constexpr Milliseconds kTick{20}, kPatience{30'000};
+constexpr std::uint32_t kLongestHeader = 16 * 1024;
+
+// Every client holds several connections: as many as the system grants.
+void AllowManyConnections() {
+    rlimit files;
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
+}  // namespace
+
+Files ReadFiles(const std::filesystem::path& folder) {
+    Files files;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (!entry.is_regular_file()) continue;
+        std::ifstream in(entry.path(), std::ios::binary);
+        files[entry.path().lexically_relative(folder).generic_string()] = {std::istreambuf_iterator(in), {}};
+    }
+    return files;
+}
+
+struct Listener::Work {
+    Work(unsigned short port, const std::string& pem)
+        : acceptor(io, {asio::ip::address_v4::loopback(), port}) {
+        if (pem.empty()) return;
+        certificate = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
+        certificate->use_certificate_chain(asio::buffer(pem));
+        certificate->use_private_key(asio::buffer(pem), asio::ssl::context::pem);
+    }
+
+    Task<> Tick(Timers* timers) {
+        const auto begin = std::chrono::steady_clock::now();
+        asio::steady_timer timer(io);
+        for (;;) {
+            timer.expires_after(kTick);
+            co_await timer.async_wait(asio::use_awaitable);
+            timers->Advance(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+        }
+    }
+
+    Task<> Accept() {
+        for (;;) {
+            boost::system::error_code error;
+            tcp::socket socket =
+                co_await acceptor.async_accept(asio::redirect_error(asio::use_awaitable, error));
+            if (!error) {
+                socket.set_option(tcp::no_delay(true), error);
+                asio::co_spawn(io, Serve(Stream(std::move(socket))), asio::detached);
+                continue;
+            }
+            log("can't take another connection: " + error.message());
+            asio::steady_timer pause(io, std::chrono::seconds(1));
+            co_await pause.async_wait(asio::use_awaitable);
+        }
+    }
+
+    // Until the client hangs up, asks for a WebSocket, or sends what is no request.
+    Task<> Serve(Stream stream) {
+        stream.Allow(kPatience);
+        if (certificate) co_await stream.Accept(certificate);
+        beast::flat_buffer buffer;
+        for (bool goesOn = true; goesOn;) {
+            http::request_parser<http::string_body> parser;
+            parser.header_limit(kLongestHeader);
+            parser.body_limit(kLongestHeader);
+            stream.Allow(kPatience);
+            boost::system::error_code error;
+            co_await http::async_read(stream, buffer, parser,
+                                      asio::redirect_error(asio::use_awaitable, error));
+            if (error) {
+                if (error.category() == http::make_error_code(http::error::bad_method).category() &&
+                    error != http::error::end_of_stream)
+                    log("a client sent what is no request: " + error.message());
+                co_return;
+            }
+            auto request = parser.release();
+            const std::string target(request.target());
+            const std::string path = UnescapeUrl(target.substr(0, target.find('?')));
+            const bool isHub = path.starts_with(kHubs) && path.substr(kHubs.size()).starts_with('/');
+            const std::string step = isHub ? path.substr(kHubs.size() + 1) : "";
+            if (beast::websocket::is_upgrade(request)) {
+                if (isHub && hubs->Knows(step, ReadQuery(target)))
+                    co_return co_await hubs->Serve(std::move(stream), std::move(request));
+                co_await Answer(&stream, request, 404, "");
+                co_return;
+            }
+            goesOn = request.keep_alive();
+            if (isHub) {
+                const auto answer = hubs->Answer(step, ReadQuery(target));
+                co_await Answer(&stream, request, answer.status, answer.body);
+            } else if (request.method() != http::verb::get && request.method() != http::verb::head) {
+                co_await Answer(&stream, request, 405, "");
+            } else {
+                const auto file = files->find(path.empty() ? path : path.substr(1));
+                const bool known = file != files->end();
+                co_await Answer(&stream, request, known ? 200 : 404,
+                                known ? file->second : std::string_view());
+            }
+        }
+    }
+
+    // An unknown name has an empty body: clients may take whatever text comes for the file.
+    Task<> Answer(Stream* stream, HubServer::Request request, int status, std::string_view body) {
+        http::response<http::span_body<const char>> response(http::int_to_status(status), request.version());
+        response.keep_alive(request.keep_alive());
+        response.set(http::field::content_type,
+                     body.starts_with('{') ? "application/json" : "application/octet-stream");
+        response.set(http::field::cache_control, "no-store");
+        response.content_length(body.size());
+        if (request.method() != http::verb::head) response.body() = {body.data(), body.size()};
+        http::response_serializer<http::span_body<const char>> serializer(response);
+        while (!serializer.is_done()) {
+            stream->Allow(kPatience);
+            co_await http::async_write_some(*stream, serializer, asio::use_awaitable);
+        }
+    }
+
+    asio::io_context io{1};
+    tcp::acceptor acceptor;
+    std::shared_ptr<asio::ssl::context> certificate;
+    const Files* files = nullptr;
+    std::unique_ptr<HubServer> hubs;
+    Log log;
+    std::thread thread;
+};
+
+Listener::Listener(unsigned short port, const std::string& certificate) {
+    AllowManyConnections();
+    work_ = std::make_unique<Work>(port, certificate);
+}
+
+Listener::~Listener() {
+    work_->io.stop();
+    if (work_->thread.joinable()) work_->thread.join();
+}
+
+unsigned short Listener::Port() const { return work_->acceptor.local_endpoint().port(); }
+
+void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log) {
+    work_->files = &files;
+    work_->log = log;
+    work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
+    asio::co_spawn(work_->io, work_->Tick(&timers), asio::detached);
+    asio::co_spawn(work_->io, work_->Accept(), asio::detached);
+    work_->thread = std::thread([io = &work_->io] { io->run(); });
+}
+
+}  // namespace host

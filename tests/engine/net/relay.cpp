@@ -1,0 +1,83 @@
+#include "tests/engine/net/relay.h"
+
+#include <set>
+
+#include "engine/net/stream.h"
+
+namespace engine {
+
+using asio::ip::tcp;
+
+struct Relay::Work {
+    using Socket = std::shared_ptr<tcp::socket>;
+
+    Task<> Accept() {
+        for (;;) {
+            const auto client =
+                std::make_shared<tcp::socket>(co_await acceptor.async_accept(asio::use_awaitable));
+            if (refuses) continue;
+            const auto other = std::make_shared<tcp::socket>(io);
+            co_await other->async_connect({asio::ip::address_v4::loopback(), server}, asio::use_awaitable);
+            client->set_option(tcp::no_delay(true));
+            other->set_option(tcp::no_delay(true));
+            open.insert({client, other});
+            asio::co_spawn(io, Pass(client, other, false), asio::detached);
+            asio::co_spawn(io, Pass(other, client, true), asio::detached);
+        }
+    }
+    Task<> Pass(Socket from, Socket to, bool holds) {
+        std::array<char, 16384> bytes;
+        try {
+            for (;;) {
+                const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
+                if (holds && holdsBack) continue;
+                co_await asio::async_write(*to, asio::buffer(bytes, size), asio::use_awaitable);
+            }
+        } catch (const std::exception&) {
+            for (const auto& socket : {from, to}) {
+                open.erase(socket);
+                boost::system::error_code ignored;
+                socket->close(ignored);
+            }
+        }
+    }
+
+    asio::io_context io{1};
+    tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
+    unsigned short server = 0;
+    std::set<Socket> open;
+    bool refuses = false, holdsBack = false;
+    std::thread thread;
+};
+
+Relay::Relay(unsigned short server) : work_(std::make_unique<Work>()) {
+    work_->server = server;
+    asio::co_spawn(work_->io, work_->Accept(), asio::detached);
+    work_->thread = std::thread([io = &work_->io] { io->run(); });
+}
+
+Relay::~Relay() {
+    work_->io.stop();
+    work_->thread.join();
+}
+
+unsigned short Relay::Port() const { return work_->acceptor.local_endpoint().port(); }
+
+void Relay::Cut() {
+    asio::post(work_->io, [work = work_.get()] {
+        for (const auto& socket : std::exchange(work->open, {})) {
+            boost::system::error_code ignored;
+            socket->close(ignored);
+        }
+    });
+}
+
+void Relay::Refuse(bool on) {
+    asio::post(work_->io, [on, work = work_.get()] { work->refuses = on; });
+}
+
+void Relay::HoldBack(bool on) {
+    asio::post(work_->io, [on, work = work_.get()] { work->holdsBack = on; });
+}
+
+}  // namespace engine
