@@ -31,8 +31,8 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     if (engine::ReadFile(out / "state") == state) return {};
 
     // Tables come last: they name what the others bring.
-    for (const auto part :
-         {&PackFonts, &PackPictures, &PackMaterials, &PackSounds, &PackAnimations, &PackLayouts, &PackTables})
+    for (const auto part : {&PackFonts, &PackPictures, &PackAtlases, &PackMaterials, &PackSounds,
+                            &PackAnimations, &PackLayouts, &PackTables})
         part(shop);
     shop.WriteBundles();
     shop.WriteFiles();

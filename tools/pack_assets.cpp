@@ -2,7 +2,8 @@
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
 #include "engine/assets/template.h"
-#include "engine/core/files.h"
+#include "engine/core/bytes.h"
+#include "tools/atlas.h"
 #include "tools/shapes.h"
 #include "tools/tokens.h"
 #include "tools/workshop.h"
@@ -99,6 +100,28 @@ void PackPictures(Workshop& shop) {
     for (const auto& file : shop.Files("pictures", ".png"))
         shop.Try(file.name, [&] {
             shop.Add(BundleOf(file, "textures"), {{file.stem, "texture", ReadFile(file.path)}, file.name});
+        });
+}
+
+void PackAtlases(Workshop& shop) {
+    if (!fs::exists(shop.content / "atlas")) return;
+    for (const auto& folder : fs::directory_iterator(shop.content / "atlas"))
+        shop.Try("atlas", [&] {
+            const std::string name = folder.path().filename();
+            const auto sources = ReadAtlas(folder);
+            std::string recipe = name;
+            for (const AtlasSource& source : sources) recipe += source.pictures.Json();
+            const std::string made = shop.Once(recipe, [&] {
+                const Atlas atlas = MakeAtlas(name, sources);
+                ByteWriter out;
+                out.PutText(atlas.texture->ToPng());
+                out.PutText(Template::Write(name, [&](const std::string&) { return atlas.layout; }));
+                return out.bytes;
+            });
+            ByteReader in(made);
+            shop.Add("ui_core",
+                     {{name + "_picture", "texture", std::string(in.TakeText())}, "atlas/" + name});
+            shop.Add("ui_core", {{name, "template", std::string(in.TakeText())}, "atlas/" + name});
         });
 }
 

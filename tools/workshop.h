@@ -79,6 +79,7 @@ std::string Sealed(const std::string& text);
 void PackTables(Workshop& shop);
 void PackLayouts(Workshop& shop);
 void PackPictures(Workshop& shop);
+void PackAtlases(Workshop& shop);
 void PackSounds(Workshop& shop);
 void PackAnimations(Workshop& shop);
 void PackMaterials(Workshop& shop);

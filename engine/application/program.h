@@ -20,10 +20,10 @@ namespace engine {
 class Program {
 public:
     struct Options {
-        std::string title;
+        std::string title = "";
         glm::ivec2 size{1280, 720};
         Window::Kind kind = Window::Shown;
-        std::function<void(const std::string& line)> log;  // none: to the error output
+        std::function<void(const std::string& line)> log = nullptr;  // none: to the error output
     };
 
     explicit Program(Options options);

@@ -226,11 +226,12 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
     glSamplerParameteri(repeating_, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-void Painter::Draw(const Camera& camera, const Target& target) {
-    scenery_.Gather(camera);
+void Painter::Draw(const Scenery& scenery, const Target& target) {
+    scenery_ = &scenery;
+    const Camera& camera = *scenery.camera;
     card_.ForgetGone();
-    Upload(instances_, {&scenery_.solid.instances, &scenery_.casting.instances, &scenery_.instances});
-    if (!scenery_.corners.empty()) Upload(corners_, {&scenery_.corners});
+    Upload(instances_, {&scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
+    if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
     glEnable(GL_DEPTH_TEST);
@@ -249,24 +250,24 @@ void Painter::Draw(const Camera& camera, const Target& target) {
                  background.a);
     if (camera.clear == Camera::Clear::Everything) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     if (camera.clear == Camera::Clear::Depth) glClear(GL_DEPTH_BUFFER_BIT);
-    if (camera.clear == Camera::Clear::Everything && scenery_.sky) {
+    if (camera.clear == Camera::Clear::Everything && scenery_->sky) {
         const float reach = std::tan(glm::radians(camera.fieldOfView) / 2);
         glUseProgram(skies_);
         Set(skies_, "right",
-            scenery_.right * (reach * static_cast<float>(size.x) / static_cast<float>(size.y)));
-        Set(skies_, "up", scenery_.up * reach);
+            scenery_->right * (reach * static_cast<float>(size.x) / static_cast<float>(size.y)));
+        Set(skies_, "up", scenery_->up * reach);
         DrawSky();
     }
 
     SetLights();
-    for (const auto& draw : scenery_.solid.draws) Draw(draw, 0);
-    if (!scenery_.sheer.empty()) {
+    for (const auto& draw : scenery_->solid.draws) Draw(draw, 0);
+    if (!scenery_->sheer.empty()) {
         Set(surfaces_, "solid", 0);
         glEnable(GL_BLEND);
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         glDepthMask(GL_FALSE);
-        const std::size_t first = scenery_.solid.instances.size() + scenery_.casting.instances.size();
-        for (const auto& draw : scenery_.sheer) Draw(draw, first);
+        const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
+        for (const auto& draw : scenery_->sheer) Draw(draw, first);
     }
     glDepthMask(GL_TRUE);
     glDisable(GL_CULL_FACE);
@@ -277,24 +278,24 @@ void Painter::Draw(const Camera& camera, const Target& target) {
 }
 
 void Painter::DrawShadows() {
-    if (!scenery_.sun || scenery_.sun->shadows == Light::Shadows::None) return;
+    if (!scenery_->sun || scenery_->sun->shadows == Light::Shadows::None) return;
     glBindFramebuffer(GL_FRAMEBUFFER, shadowFrame_);
     glViewport(0, 0, Scenery::kShadowPixels, Scenery::kShadowPixels);
     glClear(GL_DEPTH_BUFFER_BIT);
     glUseProgram(depths_);
-    Set(depths_, "toClip", scenery_.sunView.ToClip());
+    Set(depths_, "toClip", scenery_->sunView.ToClip());
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);
-    for (const auto& draw : scenery_.casting.draws) Draw(draw, scenery_.solid.instances.size());
+    for (const auto& draw : scenery_->casting.draws) Draw(draw, scenery_->solid.instances.size());
     glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
 void Painter::DrawSky() {
-    const Light* const sun = scenery_.sun;
-    Set(skies_, "forward", scenery_.forward);
-    Set(skies_, "top", Of(scenery_.sky->top));
-    Set(skies_, "horizon", Of(scenery_.sky->horizon));
-    Set(skies_, "haze", Of(scenery_.sky->haze));
+    const Light* const sun = scenery_->sun;
+    Set(skies_, "forward", scenery_->forward);
+    Set(skies_, "top", Of(scenery_->sky->top));
+    Set(skies_, "horizon", Of(scenery_->sky->horizon));
+    Set(skies_, "haze", Of(scenery_->sky->haze));
     Set(skies_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, -1, 0));
     Set(skies_, "sunColour", sun ? Of(sun->colour, sun->strength) : glm::vec3(0));
     glDisable(GL_DEPTH_TEST);
@@ -304,8 +305,8 @@ void Painter::DrawSky() {
 }
 
 void Painter::SetLights() {
-    const Light* const sun = scenery_.sun;
-    const Sky* const sky = scenery_.sky;
+    const Light* const sun = scenery_->sun;
+    const Sky* const sky = scenery_->sky;
     glUseProgram(surfaces_);
     glActiveTexture(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, shadowPicture_);
@@ -314,24 +315,25 @@ void Painter::SetLights() {
     SetWhole(surfaces_, "picture", 0);
     SetWhole(surfaces_, "shadows", 1);
     Set(surfaces_, "solid", 1);
-    Set(surfaces_, "toClip", scenery_.view.ToClip());
-    Set(surfaces_, "toSun", scenery_.sunView.ToClip());
-    Set(surfaces_, "eye", scenery_.eye);
+    Set(surfaces_, "toClip", scenery_->view.ToClip());
+    Set(surfaces_, "toSun", scenery_->sunView.ToClip());
+    Set(surfaces_, "eye", scenery_->eye);
     Set(surfaces_, "shadowing",
-        glm::vec2(sun ? static_cast<float>(sun->shadows) : 0, scenery_.shadowWidth / Scenery::kShadowPixels));
+        glm::vec2(sun ? static_cast<float>(sun->shadows) : 0,
+                  scenery_->shadowWidth / Scenery::kShadowPixels));
     Set(surfaces_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, 1, 0));
     Set(surfaces_, "sunColour", sun ? Of(sun->colour, sun->strength) : glm::vec3(0));
     Set(surfaces_, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
     Set(surfaces_, "hazeRange", sky ? glm::vec2(sky->hazeFrom, sky->hazeTo) : glm::vec2(0, 1));
-    SetWhole(surfaces_, "lampCount", static_cast<int>(scenery_.lamps.size()));
+    SetWhole(surfaces_, "lampCount", static_cast<int>(scenery_->lamps.size()));
     std::array<glm::vec4, Scenery::kMostLamps> places;
     std::array<glm::vec3, Scenery::kMostLamps> colours;
-    for (std::size_t i = 0; i < scenery_.lamps.size(); ++i) {
-        const Light& lamp = *scenery_.lamps[i];
+    for (std::size_t i = 0; i < scenery_->lamps.size(); ++i) {
+        const Light& lamp = *scenery_->lamps[i];
         places[i] = glm::vec4(lamp.Owner().Global().position, std::max(lamp.range, 1e-3f));
         colours[i] = Of(lamp.colour, lamp.strength);
     }
-    const auto count = static_cast<GLsizei>(scenery_.lamps.size());
+    const auto count = static_cast<GLsizei>(scenery_->lamps.size());
     if (!count) return;
     glUniform4fv(glGetUniformLocation(surfaces_, "lamps"), count, &places[0].x);
     glUniform3fv(glGetUniformLocation(surfaces_, "lampColours"), count, &colours[0].x);
@@ -365,7 +367,7 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
         return;
     }
     glBindVertexArray(rectangles_);
-    card_.BindRectangles(scenery_.corners.size() / 4);
+    card_.BindRectangles(scenery_->corners.size() / 4);
     for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &draw.style.rows[row].x);
     const auto colour = [](GLuint place, std::uint32_t packed) {
         const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };

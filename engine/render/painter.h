@@ -9,10 +9,9 @@ namespace engine {
 class Painter {
 public:
     explicit Painter(Card& card);
-    void Draw(const Camera& camera, const Target& target);
+    void Draw(const Scenery& scenery, const Target& target);
 
 private:
-    void Load();
     void DrawShadows();
     void DrawSky();
     void SetLights();
@@ -20,7 +19,7 @@ private:
     void TakeInstances(std::size_t first);
 
     Card& card_;
-    Scenery scenery_;
+    const Scenery* scenery_ = nullptr;  // what is being drawn
     std::shared_ptr<Texture> white_;
     GLuint surfaces_ = 0, depths_ = 0, skies_ = 0;  // programs
     GLuint instances_ = 0;

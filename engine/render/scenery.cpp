@@ -92,9 +92,10 @@ void Scenery::Crowd::Clear() {
 
 // ---- gathering ----
 
-void Scenery::Gather(const Camera& camera) {
-    const Pose& pose = camera.Owner().Global();
-    view = camera.Seen();
+void Scenery::Gather(const Camera& from) {
+    camera = &from;
+    const Pose& pose = from.Owner().Global();
+    view = from.Seen();
     eye = pose.position;
     right = pose.rotation * glm::vec3(1, 0, 0);
     up = pose.rotation * glm::vec3(0, 1, 0);
@@ -102,16 +103,16 @@ void Scenery::Gather(const Camera& camera) {
     solid.Clear(), casting.Clear();
     sheer.clear(), instances.clear(), corners.clear();
     waiting_.clear(), waitingInstances_.clear();
-    FindLights(camera);
+    FindLights();
 
-    const std::uint32_t layers = camera.LayerBits();
+    const std::uint32_t layers = from.LayerBits();
     for (const Renderer* renderer : Roll<Renderer>::All())
         if (layers >> renderer->Owner().layer & 1) renderer->Show(*this);
     solid.Sort(), casting.Sort();
     SortSheer();
 }
 
-void Scenery::FindLights(const Camera& camera) {
+void Scenery::FindLights() {
     sun = nullptr;
     lamps.clear();
     for (const Light* light : Roll<Light>::All()) {
@@ -130,7 +131,7 @@ void Scenery::FindLights(const Camera& camera) {
     if (!sun || sun->shadows == Light::Shadows::None) return;
 
     // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
-    const float reach = std::min(sun->reach, camera.farthest);
+    const float reach = std::min(sun->reach, camera->farthest);
     const glm::quat turned = sun->Owner().Global().rotation;
     shadowWidth = reach * 1.1f;
     const float pixel = shadowWidth / kShadowPixels;

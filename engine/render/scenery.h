@@ -64,10 +64,11 @@ public:
         std::size_t lastPlace_ = 0;
     };
 
-    void Gather(const Camera& camera);
+    void Gather(const Camera& from);
 
     // ---- what was found ----
 
+    const Camera* camera = nullptr;
     Crowd solid, casting;
     std::vector<Draw> sheer;  // in this order; their instances and corners:
     std::vector<Instance> instances;
@@ -98,7 +99,7 @@ private:
         std::size_t place;  // so that equals keep their order
         Draw draw;
     };
-    void FindLights(const Camera& camera);
+    void FindLights();
     void SortSheer();
 
     std::vector<Waiting> waiting_;

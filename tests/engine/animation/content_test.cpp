@@ -1,7 +1,9 @@
 // The animations that the game brings along: their times are what weapons go by.
 #include "engine/animation/animator.h"
+#include "engine/assets/bundle.h"
 #include "tests/stage.h"
 #include "tools/source_file.h"
+#include "tools/sources.h"
 
 using namespace engine;
 
@@ -100,4 +102,37 @@ TEST(AnimationContent, FiguresKnowTheStatesThatPlayersAndHostName) {
     figure.animator->SetFloat("Move_Z", 1);
     figure.stage.Advance(5.6);
     EXPECT_NEAR(static_cast<double>(figure.log->heard.size()), 20, 1);  // steps
+}
+
+// Its right hand holds the weapon, the left one supports it, both feet are on the ground.
+TEST(AnimationContent, AFigureAimsAhead) {
+    Figure figure("gv_man_basecontroller");
+    const auto bones = Copy(tools::ReadSourceLayout("content", "parts/figure_bones").get(), figure.object);
+    figure.animator->Rebind();
+    const auto look = [&] {
+        figure.stage.Advance(1);
+        const Pose weapon = bones->Find("weapon_r")->Global();
+        EXPECT_GT(weapon.Forward().z, 0.98);
+        EXPECT_LT(
+            glm::length(weapon.Inside(bones->Find("hand_l")->Global().position) - glm::vec3(0, 0, 0.26)),
+            0.1);
+    };
+    look();
+    for (const char* foot : {"foot_r", "foot_l"})
+        EXPECT_NEAR(bones->Find(foot)->Global().position.y, 0.12, 0.03);
+    figure.animator->SetFloat("Move_X", 1);
+    look();
+    figure.animator->SetBool("sit", true);
+    look();
+    EXPECT_LT(bones->Find("head")->Global().position.y, 1.4f);
+}
+
+TEST(AnimationContent, WomenMoveLikeMen) {
+    Bundle bundle("anim");
+    const std::string folder = "content/animation/";
+    const auto man = StateMachine::Read(tools::ReadFile(folder + "gv_man_basecontroller.json"));
+    bundle.Add("gv_man_basecontroller", man);
+    const auto woman = OverrideController::Read(tools::ReadFile(folder + "gv_woman_basecontroller.json"));
+    EXPECT_EQ(woman->Clips(), man->Clips());
+    EXPECT_EQ(woman->Write(), R"({"base":"gv_man_basecontroller","clips":""})");
 }

@@ -1,0 +1,292 @@
+// Shows what the engine draws, without the game: a yard with light and shadow, a trail, smoke and sparks, an
+// arm held before a second camera, and widgets over it all.
+//
+//     demo CONTENT          in a window; W A S D and the mouse walk around, Escape lets go of the mouse
+//     demo CONTENT FOLDER   some pictures into the folder, without a window
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+
+#include "engine/application/application.h"
+#include "engine/application/program.h"
+#include "engine/assets/template.h"
+#include "engine/core/maths.h"
+#include "engine/input/controls.h"
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+#include "engine/render/particles.h"
+#include "engine/render/sky.h"
+#include "engine/render/trail.h"
+#include "engine/scene/class_info.h"
+#include "tools/shapes.h"
+#include "tools/sources.h"
+
+using namespace engine;
+
+namespace {
+
+// Lengths in metres.
+constexpr char kShapes[] = R"({
+"container": [ { "box": [6, 2.5, 2.4], "bevel": 0.02 }, { "box": [0.2, 2.2, 2.5], "bevel": 0.1, "at": [-2.5, 0, 0], "step": [0.5, 0, 0], "times": 11 },
+    { "box": [0.14, 2.56, 2.54], "bevel": 0.1, "at": [-2.95, 0, 0], "step": [5.9, 0, 0], "times": 2 },
+    { "box": [6, 0.14, 2.54], "bevel": 0.1, "at": [0, -1.2, 0], "step": [0, 2.4, 0], "times": 2 } ],
+"beams": [ { "box": [1.06, 0.14, 0.14], "bevel": 0.1, "at": [0, -0.46, -0.46], "step": [0, 0.92, 0], "times": 2 },
+    { "box": [1.06, 0.14, 0.14], "bevel": 0.1, "at": [0, -0.46, 0.46], "step": [0, 0.92, 0], "times": 2 } ],
+"crate": [ { "box": [1, 1, 1], "bevel": 0.02, "colour": "#d3b27c" }, { "shape": "beams", "colour": "#a98450" },
+    { "shape": "beams", "turn": [0, 90, 0], "colour": "#a98450" }, { "shape": "beams", "turn": [0, 0, 90], "colour": "#a98450" } ],
+"crane": [ { "limb": [-7, 0, -2.2, -6.6, 13, -1.3, 0.7, 0.7], "bevel": 0.1 }, { "limb": [-7, 0, 2.2, -6.6, 13, 1.3, 0.7, 0.7], "bevel": 0.1 },
+    { "limb": [7, 0, -2.2, 6.6, 13, -1.3, 0.7, 0.7], "bevel": 0.1 }, { "limb": [7, 0, 2.2, 6.6, 13, 1.3, 0.7, 0.7], "bevel": 0.1 },
+    { "box": [0.5, 0.5, 4], "bevel": 0.1, "at": [-6.8, 6, 0], "step": [13.6, 0, 0], "times": 2 }, { "box": [26, 1.1, 1.6], "bevel": 0.1, "at": [3, 13.4, 0] },
+    { "box": [2.4, 1.6, 2.4], "bevel": 0.1, "at": [5, 12.4, 0], "colour": "#5c7478" }, { "limb": [4.4, 12, 0, 4.4, 7.6, 0, 0.08, 0.08], "colour": "#5c7478" },
+    { "limb": [5.6, 12, 0, 5.6, 7.6, 0, 0.08, 0.08], "colour": "#5c7478" }, { "shape": "container", "at": [5, 6.3, 0], "colour": "#c98a55" } ],
+"rifle": [ { "box": [0.05, 0.075, 0.34], "at": [0, 0.045, 0.1], "colour": "#4b5c61" }, { "box": [0.055, 0.06, 0.24], "at": [0, 0.045, 0.36], "colour": "#c9a874" },
+    { "tube": [0.012, 0.012, 0.22], "sides": 8, "at": [0, 0.052, 0.57], "turn": [90, 0, 0], "colour": "#2b373b" },
+    { "tube": [0.019, 0.019, 0.06], "sides": 8, "at": [0, 0.052, 0.69], "turn": [90, 0, 0], "colour": "#2b373b" },
+    { "box": [0.04, 0.12, 0.045], "at": [0, -0.03, -0.01], "turn": [14, 0, 0], "colour": "#2b373b" }, { "box": [0.036, 0.16, 0.055], "at": [0, -0.06, 0.15], "turn": [-10, 0, 0], "colour": "#2b373b" },
+    { "box": [0.042, 0.085, 0.25], "at": [0, 0.03, -0.2], "turn": [-4, 0, 0], "colour": "#c9a874" }, { "box": [0.046, 0.12, 0.03], "at": [0, 0.02, -0.33], "colour": "#2b373b" },
+    { "box": [0.03, 0.03, 0.15], "at": [0, 0.1, 0.1], "colour": "#2b373b" }, { "box": [0.056, 0.02, 0.04], "at": [0, 0.045, 0.26], "colour": "#f58603" } ],
+"figure": [ { "limb": [-0.11, 0.94, 0, -0.16, 0.52, 0.05, 0.19, 0.2], "taper": 0.86, "colour": "#6f7d6c" }, { "limb": [-0.16, 0.54, 0.05, -0.19, 0.12, -0.02, 0.16, 0.17], "taper": 0.82, "colour": "#6f7d6c" },
+    { "limb": [0.11, 0.94, 0, 0.17, 0.52, 0.07, 0.19, 0.2], "taper": 0.86, "colour": "#6f7d6c" }, { "limb": [0.17, 0.54, 0.07, 0.22, 0.12, 0.02, 0.16, 0.17], "taper": 0.82, "colour": "#6f7d6c" },
+    { "box": [0.15, 0.16, 0.3], "bevel": 0.25, "at": [-0.2, 0.08, 0.03], "turn": [0, -14, 0], "colour": "#33403f" }, { "box": [0.15, 0.16, 0.3], "bevel": 0.25, "at": [0.24, 0.08, 0.07], "turn": [0, 18, 0], "colour": "#33403f" },
+    { "box": [0.38, 0.16, 0.25], "bevel": 0.2, "at": [0, 0.97, 0], "colour": "#6f7d6c" }, { "box": [0.41, 0.07, 0.28], "bevel": 0.2, "at": [0, 1.04, 0], "colour": "#33403f" },
+    { "box": [0.47, 0.5, 0.28], "bevel": 0.2, "taper": 0.84, "at": [0, 1.31, 0], "colour": "#c2a878" }, { "box": [0.36, 0.36, 0.06], "bevel": 0.2, "taper": 0.92, "at": [0, 1.29, 0.14], "colour": "#2f5058" },
+    { "box": [0.36, 0.42, 0.17], "bevel": 0.2, "at": [0, 1.33, -0.2], "colour": "#2f5058" }, { "box": [0.1, 0.12, 0.05], "bevel": 0.2, "at": [-0.12, 1.17, 0.185], "step": [0.12, 0, 0], "times": 3, "colour": "#33403f" },
+    { "box": [0.2, 0.12, 0.22], "bevel": 0.35, "at": [-0.26, 1.5, 0], "turn": [0, 0, 24], "colour": "#c2a878" }, { "box": [0.2, 0.12, 0.22], "bevel": 0.35, "at": [0.26, 1.5, 0], "turn": [0, 0, -24], "colour": "#c2a878" },
+    { "tube": [0.07, 0.07, 0.1], "sides": 8, "at": [0, 1.58, 0], "colour": "#d8a27c" }, { "tube": [0.14, 0.1, 0.09], "at": [0, 1.565, 0.01], "colour": "#f58603" },
+    { "box": [0.23, 0.27, 0.24], "bevel": 0.28, "taper": 0.86, "at": [0, 1.74, 0.02], "colour": "#d8a27c" }, { "box": [0.03, 0.035, 0.02], "bevel": 0.3, "at": [-0.05, 1.75, 0.14], "step": [0.1, 0, 0], "times": 2, "colour": "#20282a" },
+    { "box": [0.25, 0.16, 0.2], "bevel": 0.3, "at": [0, 1.76, -0.05], "colour": "#4a3a30" }, { "box": [0.27, 0.12, 0.28], "bevel": 0.35, "at": [0, 1.87, 0], "colour": "#3b5f66" }, { "box": [0.22, 0.025, 0.14], "bevel": 0.3, "at": [0, 1.83, 0.18], "turn": [8, 0, 0], "colour": "#3b5f66" },
+    { "limb": [-0.25, 1.5, 0, -0.39, 1.23, 0.12, 0.16, 0.17], "taper": 0.85, "colour": "#c2a878" }, { "limb": [-0.39, 1.25, 0.12, -0.12, 1.2, 0.42, 0.13, 0.13], "taper": 0.8, "colour": "#c2a878" },
+    { "limb": [0.25, 1.5, 0, 0.36, 1.2, 0.05, 0.16, 0.17], "taper": 0.85, "colour": "#c2a878" }, { "limb": [0.36, 1.22, 0.05, 0.1, 1.13, 0.27, 0.13, 0.13], "taper": 0.8, "colour": "#c2a878" },
+    { "box": [0.1, 0.1, 0.11], "bevel": 0.3, "at": [-0.12, 1.2, 0.42], "colour": "#33403f" }, { "box": [0.1, 0.1, 0.11], "bevel": 0.3, "at": [0.1, 1.13, 0.27], "colour": "#33403f" },
+    { "shape": "rifle", "at": [0.08, 1.17, 0.27], "turn": [0, -20, 0], "size": 1.12 } ]
+})";
+
+class Circling : public Component {
+public:
+    glm::vec3 middle{0, 0, 0};
+    float radius = 1, speed = 1;
+    void OnFrame() override {
+        const float turn = static_cast<float>(World::now->clock.game) * speed;
+        Owner().SetPosition(
+            middle + glm::vec3(std::cos(turn), std::abs(std::sin(turn * 2)) * 0.8f, std::sin(turn)) * radius);
+    }
+};
+
+class Walker : public Component {
+public:
+    float yaw = 0, pitch = 0;
+    void OnFrame() override {
+        Controls& controls = Controls::Now();
+        if (controls.Pressed(keys::Mouse0)) controls.locked = true;
+        if (controls.Pressed(keys::Escape)) controls.locked = false;
+        if (!controls.locked) return;
+        yaw += controls.Axis("Mouse X") * 0.15f;
+        pitch = std::clamp(pitch - controls.Axis("Mouse Y") * 0.15f, -85.0f, 85.0f);
+        Owner().SetRotation(FromAngles({pitch, yaw, 0}));
+        const auto side = [&](int more, int less) {
+            return static_cast<float>(controls.Held(more)) - static_cast<float>(controls.Held(less));
+        };
+        const glm::vec3 way = FromAngles({0, yaw, 0}) * glm::vec3(side('d', 'a'), 0, side('w', 's'));
+        Owner().SetPosition(Owner().Global().position +
+                            way * static_cast<float>(World::now->clock.delta * 5));
+    }
+};
+
+class Yard {
+public:
+    explicit Yard(const std::filesystem::path& content) : sources_(tools::OpenSources(content)) {
+        shapes_.Add("demo", tools::ParseSource("demo", kShapes));
+        World::now->layers[3] = "PV";
+        World::now->layers[5] = "UI";
+        AddLight();
+        AddThings();
+        AddEffects();
+        AddCameras();
+        AddTexts();
+    }
+
+    Ref<Camera> eye;
+    Ref<SceneObject> texts;
+
+private:
+    Ref<SceneObject> Add(const std::string& shape, const glm::vec3& place, float turn = 0,
+                         const char* colour = "999999", float size = 1) {
+        const auto object = Create(shape);
+        object->SetLocal({place, FromAngles({0, turn, 0}), glm::vec3(size)});
+        auto& mesh = meshes_[shape + colour];
+        if (!mesh)
+            mesh = std::make_shared<Mesh>(tools::MakeMesh(shapes_.Expand(
+                "demo", tools::ParseSource(
+                            "demo", "{\"shape\": \"" + shape + "\", \"colour\": \"#" + colour + "\"}"))));
+        object->Add<MeshRenderer>()->mesh = mesh;
+        return object;
+    }
+
+    static std::shared_ptr<Material> Paint(const char* shader, const std::shared_ptr<Texture>& texture) {
+        auto material = std::make_shared<Material>();
+        material->shader = shader;
+        material->texture = texture;
+        return material;
+    }
+
+    // A soft round spot.
+    static std::shared_ptr<Texture> Puff() {
+        constexpr int kSize = 64;
+        auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
+        std::vector<std::uint8_t> pixels;
+        for (int y = 0; y < kSize; ++y)
+            for (int x = 0; x < kSize; ++x) {
+                const float away = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
+                const float full = Clamp01(1 - away);
+                pixels.insert(pixels.end(),
+                              {255, 255, 255, static_cast<std::uint8_t>(255 * full * full * (3 - 2 * full))});
+            }
+        texture->Write({0, 0}, glm::ivec2(kSize), pixels);
+        return texture;
+    }
+
+    void AddLight() {
+        const auto sun = Create("sun");
+        sun->SetLocalRotation(FromAngles({42, 38, 0}));
+        sun->Add<Light>()->shadows = Light::Shadows::Soft;
+        Create("sky")->Add<Sky>();
+        const auto lamp = Create("lamp");
+        lamp->SetLocalPosition({-6.5f, 2.4f, 6.5f});
+        const auto light = lamp->Add<Light>();
+        light->kind = Light::Kind::Lamp;
+        light->colour = {1, 0.55f, 0.15f, 1};
+        light->range = 6;
+    }
+
+    void AddThings() {
+        const auto ground = Create("ground");
+        auto mesh = std::make_shared<Mesh>();
+        for (const glm::vec2& corner : {glm::vec2(-1, -1), {-1, 1}, {1, 1}, {1, -1}})
+            mesh->corners.push_back({{corner.x * 300, 0, corner.y * 300}, {0, 1, 0}, {0, 0}, 0xff8fbbd3});
+        mesh->triangles = {0, 1, 2, 0, 2, 3};
+        ground->Add<MeshRenderer>()->mesh = mesh;
+
+        const char* const colours[] = {"3f7a80", "c98a55", "3d6a5c", "d3b27c", "a9683f"};
+        for (int i = 0; i < 8; ++i) {
+            const float x = static_cast<float>(i) * 6.8f - 24;
+            Add("container", {x, 1.25f, 17}, 0, colours[i % 5]);
+            if (i % 3) Add("container", {x + 0.4f, 3.8f, 17}, 0, colours[(i + 2) % 5]);
+        }
+        Add("container", {-9, 1.25f, 9}, 78, "3f7a80");
+        Add("container", {9.5f, 1.25f, 9}, 90, "a9683f");
+        Add("crane", {2, 0, 24}, 0, "e0a24c");
+        for (const auto& [x, z, size, turn, y] : {std::array<float, 5>{-2, 8, 1.4f, 10, 0},
+                                                  {-0.4f, 8.4f, 1.1f, -20, 0},
+                                                  {-1.6f, 8.1f, 1, 34, 1.4f},
+                                                  {4.6f, 5, 1.5f, 25, 0},
+                                                  {6, 6.2f, 1.1f, -8, 0}})
+            Add("crate", {x, y + size / 2, z}, turn, "999999", size);
+        Add("figure", {1.6f, 0, 5.2f}, 200);
+        Add("figure", {-4.2f, 0, 7.4f}, 150)->Get<MeshRenderer>()->materials = {Paint("lit", nullptr)};
+        const auto glass = Add("crate", {3, 0.5f, 8}, 5);
+        glass->Get<MeshRenderer>()->materials = {Paint("lit", nullptr)};
+        glass->Get<MeshRenderer>()->materials[0]->colour = {0.6f, 0.9f, 1, 0.35f};
+    }
+
+    void AddEffects() {
+        const auto puff = Puff();
+        const auto smoke = Create("smoke");
+        smoke->SetLocal({{-7.5f, 0.2f, 12.5f}, FromAngles({-90, 0, 0}), {1, 1, 1}});
+        const auto clouds = smoke->Add<Particles>();
+        clouds->materials = {Paint("lit", puff)};
+        clouds->rate = 14, clouds->life = {3, 4.5f}, clouds->speed = {0.8f, 1.4f}, clouds->spread = 14;
+        clouds->width = {0.7f, 1.1f}, clouds->growth = 3.4f, clouds->angle = {0, 360},
+        clouds->spin = {-20, 20};
+        clouds->startColour = {0.80f, 0.78f, 0.74f, 0.55f}, clouds->endColour = {0.9f, 0.86f, 0.8f, 0};
+
+        const auto sparks = Create("sparks");
+        sparks->SetLocal({{6, 1.5f, 6.2f}, FromAngles({-70, -120, 0}), {1, 1, 1}});
+        const auto glow = sparks->Add<Particles>();
+        glow->materials = {Paint("add", puff)};
+        glow->rate = 90, glow->life = {0.4f, 0.9f}, glow->speed = {2, 5}, glow->spread = 28, glow->fall = 1;
+        glow->width = {0.04f, 0.07f}, glow->faces = Particles::Faces::Flight;
+        glow->startColour = {1, 0.75f, 0.3f, 1}, glow->endColour = {1, 0.25f, 0.05f, 0};
+
+        const auto ball = Create("ball");
+        const auto circling = ball->Add<Circling>();
+        circling->middle = {0.5f, 1.0f, 7}, circling->radius = 2.4f, circling->speed = 3;
+        const auto trail = ball->Add<Trail>();
+        trail->materials = {Paint("add", nullptr)};
+        trail->startWidth = 0.12f, trail->time = 0.7f;
+        trail->startColour = {1, 0.6f, 0.2f, 1}, trail->endColour = {1, 0.3f, 0.1f, 0};
+        const auto body = ball->Add<MeshRenderer>();
+        body->mesh = std::make_shared<Mesh>(tools::MakeMesh(shapes_.Expand(
+            "demo", tools::ParseSource("demo", R"({"ball": [0.1, 0.1, 0.1], "colour": "#f58603"})"))));
+        body->materials = {Paint("unlit", nullptr)};
+    }
+
+    void AddCameras() {
+        const auto head = Create("head");
+        head->SetLocalPosition({0, 1.65f, 0});
+        eye = head->Add<Camera>();
+        eye->layers = {"Default"};
+        head->Add<Walker>();
+
+        const auto second = Create("arm's eye", head);
+        second->SetLocal({});
+        const auto near = second->Add<Camera>();
+        near->layers = {"PV"}, near->clear = Camera::Clear::Depth, near->order = 1;
+        near->nearest = 0.01f, near->farthest = 3, near->fieldOfView = 50;
+        const auto arm = Add("rifle", {0, 0, 0});
+        arm->SetParent(head, false);
+        arm->SetLocal({{0.2f, -0.2f, 0.42f}, FromAngles({-2, -4, 0}), glm::vec3(1)});
+        arm->layer = 3;
+    }
+
+    void AddTexts() {
+        texts = Template::Read("texts", [](const std::string&) {
+                    return std::optional<std::string>(R"({ "layer": "UI", "children": [
+            { "name": "latin", "layer": "UI", "position": [-600, 320], "Label": { "text": "The yard at the end of a shift: [f58603]orange[-], [b]bold[/b] and [s]struck[/s]. A line that is too long for its place goes on below.", "fontSize": 22, "size": [430, 0], "pivot": [0, 1], "outlineColour": "#0a1a1ec0", "outline": 2 } },
+            { "name": "korean", "layer": "UI", "position": [0, 330], "Label": { "text": "컨테이너 야적장", "fontSize": 34, "pivot": [0.5, 1] } },
+            { "name": "chinese", "layer": "UI", "position": [0, 285], "Label": { "text": "集装箱堆场", "fontSize": 28, "pivot": [0.5, 1] } } ] })");
+                })->Copy();
+    }
+
+    std::shared_ptr<Bundle> sources_;
+    tools::ShapeGroups shapes_;
+    std::map<std::string, std::shared_ptr<Mesh>> meshes_;
+};
+
+void Save(const std::filesystem::path& file, const Texture& picture) {
+    std::ofstream(file, std::ios::binary) << picture.ToPng();
+    std::printf("%s\n", file.c_str());
+}
+
+int Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
+    Program program(
+        {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Hidden});
+    Yard yard(content);
+    if (folder.empty()) return program.Run(), 0;
+
+    std::filesystem::create_directories(folder);
+    const auto wait = [&](double seconds) {
+        for (const double end = program.world.clock.game + seconds; program.world.clock.game < end;)
+            program.Frame();
+    };
+    wait(3);
+    Save(folder / "yard.png", *program.Picture());
+    yard.eye->Owner().SetPosition({-11, 5.5f, -2});
+    yard.eye->LookAt({2, 0.5f, 9});
+    wait(0.5);
+    Save(folder / "above.png", *program.Picture());
+    yard.eye->Owner().SetPosition({0.2f, 1.5f, 2.6f});
+    yard.eye->LookAt({1.7f, 1.15f, 5.2f});
+    Save(folder / "captured.png", *yard.eye->Capture());
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    if (count < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
+    try {
+        return Run(words[1], count > 2 ? words[2] : "");
+    } catch (const std::exception& error) {
+        return std::fprintf(stderr, "%s\n", error.what()), 1;
+    }
+}

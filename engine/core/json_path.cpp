@@ -1,0 +1,22 @@
+#include "engine/core/json_path.h"
+
+#include <simdjson.h>
+
+#include "engine/core/fields.h"
+
+namespace engine {
+
+std::optional<std::string> ValueAt(std::string_view json, std::initializer_list<std::string_view> path) {
+    simdjson::dom::parser parser;
+    simdjson::dom::element value;
+    if (const auto error = parser.parse(json.data(), json.size()).get(value))
+        throw JsonError(simdjson::error_message(error));
+    for (const std::string_view key : path)
+        if (value.at_key(key).get(value)) return std::nullopt;
+    std::string_view text;
+    if (!value.get(text)) return std::string(text);
+    if (value.is_object() || value.is_array() || value.is_null()) return std::nullopt;
+    return simdjson::minify(value);
+}
+
+}  // namespace engine

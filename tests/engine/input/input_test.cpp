@@ -1,0 +1,203 @@
+// From events to fingers, keys and letters.
+#include "engine/ui/input.h"
+
+#include <SDL.h>
+
+#include "engine/application/application.h"
+#include "engine/application/program.h"
+#include "engine/core/process_state.h"
+#include "engine/ui/button.h"
+#include "engine/ui/cause.h"
+#include "tests/stage.h"
+
+namespace engine {
+
+namespace {
+
+TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
+    Stage stage;
+    const Controls& controls = Controls::Now();
+    const auto now = [&](int key) {
+        stage.Frames(1);
+        return std::string(controls.Pressed(key) ? "p" : "") + (controls.Held(key) ? "h" : "") +
+               (controls.Released(key) ? "r" : "");
+    };
+    stage.Key('w', true);
+    EXPECT_EQ(now('w'), "ph");
+    EXPECT_EQ(now('w'), "h");
+    stage.Key('w', false);
+    EXPECT_EQ(now('w'), "r");
+    stage.Key('w', true), stage.Key('w', false);
+    EXPECT_EQ(now('w'), "ph") << "a tap shorter than a frame isn't missed";
+    EXPECT_EQ(now('w'), "r");
+    EXPECT_EQ(now('w'), "");
+
+    stage.Touch(4, Touch::Phase::Down, {10, 20});
+    EXPECT_EQ(now(keys::Mouse0), "ph") << "a finger is the left button, too";
+    stage.Touch(4, Touch::Phase::Moved, {15, 20});
+    stage.Touch(4, Touch::Phase::Moved, {18, 20});
+    stage.Frames(1);
+    ASSERT_EQ(controls.Fingers().size(), 1u);
+    EXPECT_EQ(controls.Fingers()[0].moved, glm::vec2(8, 0));
+    stage.Touch(4, Touch::Phase::Up, {18, 20});
+    stage.Touch(4, Touch::Phase::Down, {5, 5});
+    EXPECT_EQ(now(keys::Mouse0), "r");
+    EXPECT_EQ(now(keys::Mouse0), "ph");
+    Controls::Now().LetGo();
+    stage.Frames(2);
+    EXPECT_TRUE(controls.Fingers().empty());
+}
+
+class Pad : public Component {
+public:
+    std::string heard;
+    glm::vec2 dragged{0, 0};
+    void OnCreated() override {
+        TouchArea& area = TouchArea::Of(Owner());
+        area.onPress.Add({this, &Pad::Press});
+        area.onDrag.Add({this, &Pad::Drag});
+        area.onRelease.Add({this, &Pad::Release});
+    }
+    void Press() { heard += "down "; }
+    void Release() { heard += "up "; }
+    void Drag() { dragged += Cause::Now().moved; }
+};
+
+// The whole program without a screen. Events are SDL's own.
+class ProgramTest : public testing::Test {
+protected:
+    ProgramTest() {
+        Application::Now().frameRate = 1000;
+        program.emplace(Program::Options{.size = {640, 360},
+                                         .kind = Window::Hidden,
+                                         .log = [](const std::string& line) { ADD_FAILURE() << line; }});
+        program->Frame();
+    }
+    ~ProgramTest() override {
+        program.reset();
+        ProcessState::ResetAll();
+    }
+    template <class Part>
+    void Push(Uint32 type, Part SDL_Event::* part, Part values) {
+        SDL_Event event{};
+        event.*part = values;
+        event.type = type;
+        SDL_PushEvent(&event);
+    }
+    void Button(bool down, int x, int y, int button = SDL_BUTTON_LEFT) {
+        SDL_MouseButtonEvent values{};
+        values.button = static_cast<Uint8>(button), values.x = x, values.y = y;
+        Push(down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP, &SDL_Event::button, values);
+    }
+    void Key(bool down, SDL_Keycode code, int mod = 0) {
+        SDL_KeyboardEvent values{};
+        values.keysym.sym = code, values.keysym.mod = static_cast<Uint16>(mod);
+        Push(down ? SDL_KEYDOWN : SDL_KEYUP, &SDL_Event::key, values);
+    }
+    void Move(int x, int y, int byX, int byY) {
+        SDL_MouseMotionEvent values{};
+        values.x = x, values.y = y, values.xrel = byX, values.yrel = byY;
+        Push(SDL_MOUSEMOTION, &SDL_Event::motion, values);
+    }
+    Ref<Pad> AddPad(const std::string& name, const glm::vec3& place) {
+        const auto object = Create(name);
+        object->SetLocalPosition(place);
+        object->Add<Widget>()->size = {200, 200};
+        return object->Add<Pad>();
+    }
+
+    std::optional<Program> program;
+};
+
+TEST_F(ProgramTest, TheMouseIsAFinger) {
+    const auto pad = AddPad("pad", {-320, 180, 0});
+    program->Frame();
+    Button(true, 160, 90);  // in the window's points, from above
+    program->Frame();
+    Move(200, 80, 40, -10);
+    program->Frame();
+    Button(false, 200, 80);
+    program->Frame();
+    EXPECT_EQ(pad->heard, "down up ");
+    EXPECT_EQ(pad->dragged, glm::vec2(40, 10));
+}
+
+TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
+    const auto object = Create("name");
+    object->Add<Widget>();
+    const auto input = object->Add<Input>();
+    program->Frame();
+    Button(true, 320, 180), Button(false, 320, 180);
+    program->Frame();
+    ASSERT_TRUE(input->Focused());
+    SDL_TextInputEvent text{};
+    std::strcpy(text.text, "한a");
+    Push(SDL_TEXTINPUT, &SDL_Event::text, text);
+    program->Frame();
+    EXPECT_EQ(input->text, "한a");
+    Key(true, SDLK_BACKSPACE);
+    program->Frame();
+    EXPECT_EQ(input->text, "한");
+    Application::Now().SetClipboard("xy");
+    Key(true, SDLK_v, KMOD_CTRL);
+    program->Frame();
+    EXPECT_EQ(input->text, "한xy");
+    program->ui.blocked = true;
+    Push(SDL_TEXTINPUT, &SDL_Event::text, text);
+    program->Frame();
+    EXPECT_EQ(input->text, "한xy");
+}
+
+TEST_F(ProgramTest, KeysAndTheLockedMouseHoldFingersOnControls) {
+    const auto stick = AddPad("stick", {-300, 0, 0}), look = AddPad("look", {300, 0, 0}),
+               fire = AddPad("fire", {0, -200, 0});
+    program->keyMap = FromJson<KeyMap>(R"({"keys": [{"key": 119, "control": "stick", "pull": [0, 100]},
+        {"key": 100, "control": "stick", "pull": [100, 0]}, {"key": 323, "control": "fire"}], "aim": "look"})");
+    Key(true, SDLK_w);
+    program->Frame();
+    EXPECT_EQ(stick->heard, "") << "a free cursor is for the widgets";
+
+    Controls::Now().locked = true;
+    program->Frame();
+    program->Frame();
+    EXPECT_EQ(stick->heard + look->heard, "down down ");
+    program->Frame();
+    EXPECT_FLOAT_EQ(stick->dragged.y, 56) << "100 units from where dragging began, in pixels";
+    Key(true, SDLK_d);
+    program->Frame();
+    EXPECT_FLOAT_EQ(stick->dragged.x, 50);
+
+    const glm::vec2 before = look->dragged;
+    Move(0, 0, 7, -3);
+    Button(true, 0, 0);
+    program->Frame();
+    EXPECT_EQ(look->dragged - before, glm::vec2(7, 3));
+    EXPECT_EQ(fire->heard, "down ");
+    EXPECT_TRUE(Controls::Now().Held(keys::Mouse0));
+
+    Controls::Now().locked = false;
+    program->Frame();
+    EXPECT_EQ(stick->heard + look->heard + fire->heard, "down up down up down up ");
+}
+
+TEST_F(ProgramTest, ItPausesAndEnds) {
+    SDL_Event event{};
+    event.type = SDL_APP_WILLENTERBACKGROUND;
+    SDL_PushEvent(&event);
+    program->Frame();
+    const long frame = program->world.clock.frame;
+    EXPECT_TRUE(program->Frame());
+    EXPECT_EQ(program->world.clock.frame, frame) << "nothing runs in the background";
+    event.type = SDL_APP_DIDENTERFOREGROUND;
+    SDL_PushEvent(&event);
+    program->Frame();
+    program->Frame();
+    EXPECT_GT(program->world.clock.frame, frame);
+    event.type = SDL_QUIT;
+    SDL_PushEvent(&event);
+    EXPECT_FALSE(program->Frame());
+}
+
+}  // namespace
+
+}  // namespace engine

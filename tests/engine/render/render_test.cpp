@@ -1,0 +1,288 @@
+// What cameras, lights and effects do, with and without a window.
+#include "engine/application/application.h"
+#include "engine/assets/mesh.h"
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+#include "engine/render/particles.h"
+#include "engine/render/renderer.h"
+#include "engine/render/trail.h"
+#include "engine/render/window.h"
+#include "engine/scene/class_info.h"
+#include "tests/stage.h"
+#include "tools/shapes.h"
+
+namespace engine {
+
+namespace {
+
+std::shared_ptr<Mesh> Cube(const Colour& colour, const glm::vec3& size = {1, 1, 1}) {
+    tools::Shape shape;
+    shape.size = size, shape.bevel = 0, shape.colour = colour;
+    return std::make_shared<Mesh>(tools::MakeMesh({shape}));
+}
+
+constexpr Colour kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1}, kGrey{0.5f, 0.5f, 0.5f, 1};
+
+class RenderTest : public testing::Test {
+protected:
+    RenderTest() {
+        stage.world.layers[8] = "WorldModel";
+        camera = AddCamera();
+        Screen::Now().size = {320, 180};
+    }
+    static Ref<Camera> AddCamera() {
+        const auto added = Create("camera")->Add<Camera>();
+        added->fieldOfView = 60;
+        return added;
+    }
+    Ref<MeshRenderer> Add(const Colour& colour, const glm::vec3& place, const glm::vec3& size = {1, 1, 1},
+                          const char* shader = "unlit") {
+        const auto object = Create("cube");
+        object->SetLocalPosition(place);
+        const auto renderer = object->Add<MeshRenderer>();
+        renderer->mesh = Cube(colour, size);
+        renderer->materials = {std::make_shared<Material>()};
+        renderer->materials[0]->shader = shader;
+        return renderer;
+    }
+
+    Stage stage;
+    Ref<Camera> camera;
+};
+
+// ---- without a window ----
+
+TEST_F(RenderTest, EveryRendererKnowsWhetherACameraHasItInView) {
+    const auto cube = Add(kRed, {0, 0, 5});
+    const struct {
+        const char* what;
+        glm::vec3 place;
+        bool seen;
+    } kCases[] = {{"ahead", {0, 0, 5}, true},
+                  {"behind", {0, 0, -5}, false},
+                  {"partly at the edge", {5.4f, 0, 5}, true},
+                  {"beside", {7, 0, 5}, false},
+                  {"pooled", {1000, 1000, 1000}, false},
+                  {"too far", {0, 0, 600}, false}};
+    for (const auto& [what, place, seen] : kCases) {
+        cube->Owner().SetPosition(place);
+        EXPECT_EQ(cube->Visible(), seen) << what;
+    }
+    cube->Owner().SetPosition({0, 0, 5});
+    camera->layers = {"WorldModel"};
+    EXPECT_FALSE(cube->Visible()) << "on a layer that no camera shows";
+    cube->Owner().layer = 8;
+    EXPECT_TRUE(cube->Visible());
+    camera->LookAt({0, 0, -9});
+    EXPECT_FALSE(cube->Visible());
+    AddCamera();
+    EXPECT_TRUE(cube->Visible()) << "any camera will do";
+    cube->SetEnabled(false);
+    EXPECT_FALSE(cube->Visible());
+}
+
+TEST_F(RenderTest, ABoneTakesItsPartAlong) {
+    const auto figure = Create("figure"), arm = Create("arm", figure);
+    const auto skin = figure->Add<SkinnedRenderer>();
+    skin->parts.resize(1);
+    skin->parts[0].mesh = Cube(kRed);
+    skin->parts[0].bone = arm;
+    figure->SetPosition({0, 0, 3});
+    arm->SetLocalPosition({0, 2, 0});
+    EXPECT_EQ(skin->Bounds().high, glm::vec3(0.5f, 2.5f, 3.5f));
+    DestroyNow(arm);
+    EXPECT_EQ(skin->Bounds().high, glm::vec3(0.5f, 0.5f, 3.5f));
+}
+
+class Hearer : public Component {
+public:
+    int stops = 0;
+    void Hear() { ++stops; }
+    HAS_FIELDS(Hearer)
+};
+FIELDS(Hearer, void, stops)
+
+TEST_F(RenderTest, ParticlesTellWhenTheLastIsGone) {
+    const auto effect = Create("effect"), part = Create("part", effect);
+    effect->SetPosition({0, 0, -50});  // out of sight
+    const auto above = effect->Add<Particles>(), below = part->Add<Particles>();
+    const auto hearer = part->Add<Hearer>();
+    below->onStopped.Add({hearer.Get(), &Hearer::Hear});
+    for (const auto& one : {above, below}) one->loops = false, one->duration = 0.5f, one->life = {0.3f, 0.3f};
+    above->Stop(Particles::Ending::AtOnce);
+    stage.Advance(1);
+    EXPECT_EQ(hearer->stops, 0) << "an immediate stop says nothing";
+
+    above->Play();
+    stage.Advance(0.4);
+    EXPECT_GT(below->Count(), 0u);
+    stage.Advance(0.6);
+    EXPECT_EQ(hearer->stops, 1);
+    EXPECT_FALSE(above->Playing());
+
+    below->loops = true;
+    above->Play();
+    stage.Advance(2);
+    EXPECT_TRUE(below->Playing());
+    above->Stop();
+    EXPECT_TRUE(below->Playing()) << "what flies fades first";
+    stage.Advance(0.5);
+    EXPECT_EQ(hearer->stops, 2);
+
+    above->Play();
+    above->Stop(Particles::Ending::AtOnce);
+    above->Play();
+    stage.Advance(0.1);
+    EXPECT_TRUE(below->Playing()) << "restarted in the same call";
+    effect->SetActive(false);
+    EXPECT_EQ(below->Count(), 0u);
+    EXPECT_EQ(hearer->stops, 2);
+}
+
+TEST_F(RenderTest, ATrailIsAsLongAsItsTime) {
+    const auto object = Create("grenade");
+    const auto trail = object->Add<Trail>();
+    trail->time = 0.5f, trail->startWidth = 0;
+    for (int i = 0; i < 100; ++i) {
+        object->SetPosition({i * 0.1f, 0, 0});
+        stage.Frames(1);
+    }
+    EXPECT_NEAR(trail->Bounds().Size().x, 2.5f, 0.15f);
+    trail->Clear();
+    EXPECT_EQ(trail->Bounds().Size().x, 0);
+}
+
+TEST_F(RenderTest, WithoutAWindowACaptureIsBlack) {
+    const auto picture = camera->Capture();
+    EXPECT_EQ(picture->Size(), glm::ivec2(320, 180));
+    EXPECT_EQ(std::vector(picture->Pixels().begin(), picture->Pixels().begin() + 4),
+              (std::vector<std::uint8_t>{0, 0, 0, 255}));
+}
+
+// ---- in a window ----
+
+class DrawTest : public RenderTest {
+protected:
+    // The colour where a place in the world is seen.
+    glm::ivec3 At(const glm::vec3& place) {
+        const glm::ivec2 pixel = camera->ToScreen(place);
+        return AtPixel(pixel);
+    }
+    glm::ivec3 AtPixel(const glm::ivec2& pixel) const {
+        const auto* found =
+            &picture->Pixels()[static_cast<std::size_t>(((179 - pixel.y) * 320 + pixel.x) * 4)];
+        return {found[0], found[1], found[2]};
+    }
+    void Draw() {
+        window.Clear({0, 0, 0, 1});
+        for (const Camera* each : Camera::Running()) window.Draw(*each);
+        picture = window.Picture();
+    }
+
+    Window window{{320, 180}, Window::Hidden};
+    std::shared_ptr<Texture> picture;
+};
+
+TEST_F(DrawTest, CamerasLieOneOverTheOther) {
+    Add(kRed, {0, 0, 5});
+    Add(kGreen, {0, 0, 9}, {6, 1, 1});
+    const auto far = Add(kBlue, {0, 0, 20}, {3, 3, 1});
+    far->Owner().layer = 8;
+    camera->layers = {"Default"};
+    Draw();
+    EXPECT_EQ(At({0, 0, 4.5f}), glm::ivec3(255, 0, 0)) << "what is near hides what is behind";
+    EXPECT_EQ(At({2.5f, 0, 8.5f}), glm::ivec3(0, 255, 0));
+    EXPECT_EQ(At({0, 1.2f, 19.5f}), glm::ivec3(0)) << "on no layer of this camera";
+
+    const auto second = AddCamera();
+    second->layers = {"WorldModel"};
+    second->clear = Camera::Clear::Depth;
+    second->order = 1;
+    Draw();
+    EXPECT_EQ(At({0, 0, 19.5f}), glm::ivec3(0, 0, 255)) << "drawn over the world, however far";
+    EXPECT_EQ(At({2.5f, 0, 8.5f}), glm::ivec3(0, 255, 0));
+
+    second->low = {0.5f, 0.5f};
+    second->clear = Camera::Clear::Everything;
+    second->background = {1, 1, 0, 1};
+    Draw();
+    EXPECT_EQ(AtPixel({319, 179}), glm::ivec3(255, 255, 0));
+    EXPECT_EQ(AtPixel({100, 179}), glm::ivec3(0));
+    EXPECT_EQ(At({0, 0, 4.5f}), glm::ivec3(255, 0, 0)) << "it fills only its own part of the screen";
+}
+
+TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
+    const auto ground = Add(kGrey, {0, -2, 8}, {20, 1, 20}, "lit");
+    const auto box = Add(kGrey, {0, 0, 8}, {1, 1, 1}, "lit");
+    const auto light = Create("sun")->Add<Light>();
+    light->Owner().SetRotation(FromAngles({60, 0, 0}));  // from behind the camera
+    const glm::vec3 shaded(0, -1.5f, 8.85f), open(2.5f, -1.5f, 8.85f);
+    camera->Owner().SetPosition({0, 4, 3});
+    camera->LookAt({0, -1, 9});
+    Draw();
+    const int bright = At(open).r;
+    EXPECT_GT(bright, 120);
+    EXPECT_NEAR(At(shaded).r, bright, 3) << "no shadows yet";
+
+    for (const auto shadows : {Light::Shadows::Hard, Light::Shadows::Soft}) {
+        light->shadows = shadows;
+        Draw();
+        EXPECT_NEAR(At(open).r, bright, 3) << "no stains where nothing stands before the sun";
+        EXPECT_LT(At(shaded).r, bright * 0.8);
+    }
+    box->shadows = Renderer::Shadows::Only;
+    Draw();
+    EXPECT_LT(At(shaded).r, bright * 0.8) << "its shadow stays";
+    box->shadows = Renderer::Shadows::Off;
+    Draw();
+    EXPECT_NEAR(At(shaded).r, bright, 3);
+    light->Owner().SetActive(false);
+    Draw();
+    EXPECT_LT(At(open).r, bright * 0.8);
+    ground->OwnMaterial()->numbers["_HighlightedOn"] = 1;
+    const int dark = At(open).r;
+    Draw();
+    EXPECT_GT(At(open).r, dark + 20) << "highlighted";
+}
+
+TEST_F(DrawTest, SheerThingsLetThroughWhatIsBehind) {
+    Add(kRed, {0, 0, 9}, {9, 9, 1});
+    const auto near = Add({1, 1, 1, 1}, {0, 0, 4}), middle = Add({1, 1, 1, 1}, {0, 0, 6});
+    near->materials[0]->colour = {0, 0, 1, 0.5f};
+    middle->materials[0]->colour = {0, 1, 0, 0.5f};
+    Draw();
+    EXPECT_NEAR(At({0, 0, 3.5f}).b, 128, 3) << "from far to near, though made the other way";
+    EXPECT_NEAR(At({0, 0, 3.5f}).g, 64, 3);
+    middle->sortingOrder = 1;
+    Draw();
+    EXPECT_NEAR(At({0, 0, 3.5f}).g, 128, 3) << "unless an order is given";
+    near->Owner().SetActive(false);
+    middle->materials[0]->shader = "add";
+    middle->materials[0]->colour = {0, 1, 0, 1};
+    Draw();
+    EXPECT_EQ(At({0, 0, 5.5f}), glm::ivec3(255, 255, 0)) << "what glows hides nothing";
+    middle->materials[0] = nullptr;
+    Draw();
+    EXPECT_EQ(At({0, 0, 5.5f}), glm::ivec3(255, 0, 0)) << "an emptied slot draws nothing";
+}
+
+TEST_F(DrawTest, ACaptureIsOneFrameOfOneCamera) {
+    Add(kRed, {0, 0, 5});
+    const auto sprite = Create("sprite")->Add<SpriteRenderer>();
+    sprite->texture = std::make_shared<Texture>(glm::ivec2(2, 2));
+    const std::vector<std::uint8_t> green{0, 255, 0, 255};
+    for (const glm::ivec2& pixel : {glm::ivec2(0, 0), {0, 1}, {1, 0}, {1, 1}})
+        sprite->texture->Write(pixel, {1, 1}, green);
+    sprite->pixelsPerUnit = 2;
+    sprite->Owner().SetPosition({2, 0, 5});
+    picture = camera->Capture();
+    EXPECT_EQ(At({0, 0, 4.5f}), glm::ivec3(255, 0, 0));
+    EXPECT_EQ(At({2, 0, 5}), glm::ivec3(0, 255, 0));
+    const std::string png = picture->ToPng();
+    EXPECT_EQ(png[25], 2) << "three colours a pixel when nothing is see-through";
+    EXPECT_EQ(Texture::FromPng(png)->Pixels(), picture->Pixels());
+}
+
+}  // namespace
+
+}  // namespace engine
