@@ -16,7 +16,7 @@ class Manifest;
 namespace AssetBundles {
 
 struct Utility {
-    static std::string GetPlatformName();  // the folder of its bundles: "Android"
+    static std::string GetPlatformName();  // the folder of its bundles
 };
 
 class AssetBundleManager {
@@ -24,20 +24,23 @@ public:
     struct State;
 
     static void SetManifest(std::shared_ptr<const engine::Manifest> manifest);
-    static std::vector<std::string> GetAssetbundleDependencies(
-        const std::string& abPath);  // also indirect ones
+    static std::vector<std::string> GetAssetbundleDependencies(const std::string& abPath);  // also indirect ones
 
-    // Opens the bundle, or only fetches it into the cache. Either answers in the end, with success or not.
+    // Fetches one version of a bundle into the cache, where it takes the place of older ones; or opens it from
+    // there. Both answer in the end, perhaps inside the call: false or none when it can't be had.
+    static void Fetch(const std::string& abName, const std::string& hash, int priority, engine::Handler<bool> answer);
     static void Open(const std::string& abName, const std::string& hash, int priority,
-                     engine::Handler<bool> answer);
-    static void Fetch(const std::string& abName, const std::string& hash, int priority,
-                      engine::Handler<bool> answer);
+                     engine::Handler<std::shared_ptr<engine::Bundle>> answer);
 
-    // Up to priority 100 a bundle is kept; ordinary content above that can be closed in one go.
-    static bool AddAssetBundle(const std::string& key, int priority, std::shared_ptr<engine::Bundle> ab);
+    // Takes over what Open answered. Up to priority 100 a bundle is kept; ordinary content above that can be
+    // closed in one go.
+    static bool AddLoadedAssetBundle(const std::string& key, int priority, std::shared_ptr<engine::Bundle> ab);
     static bool IsLoaded(const std::string& _abName);
     static std::shared_ptr<engine::Asset> GetAsset(const std::string& abName, const std::string& assetName);
-    static int GetErrorKey();  // how many bundles could not be had, and have not come since
+
+    // How many bundles could not be had since errors were last cleared, and have not come yet.
+    static int GetErrorKey();
+    static void ClearErrors();
 
     // Only the streaming loader closes bundles.
     static bool Unload(const std::string& abName);

@@ -1,65 +1,67 @@
-// Fetches what the client can't start without: configuration, texts, tables, agreements, the list of bundles.
+// Fetches what the client can't start without: configuration, texts, tables, agreements, bundles.
 //
-// What can't be fetched or read is tried again, after 1, 2, 4, ... 30 seconds, until it is there: nothing
-// goes on with half the data. `waiting` tells who shows it to the player.
+// What can't be fetched or read is tried again, after 1, 2, 4, ... 30 seconds, until it is there: nothing goes on
+// with half the data. `waiting` tells who shows it to the player.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "client/data/download_file_setting_info.h"
 #include "engine/scene/component.h"
 
-enum class eLocalizing : int;
 enum class eDataLoaderType : int;
-namespace engine {
-struct HttpAnswer;
-}
 
 class BundlePatcher : public engine::Object {
 public:
-    using OnProgress = engine::Handler<float>;             // 0 to 10 over the whole patch scene
-    using OnConfig = engine::Handler<const std::string&>;  // the configuration, as JSON
+    using OnProgress = engine::Handler<float>;  // 0 to 10 over the whole patch scene
 
     // One at a time; a new one ends what the old one was doing.
     static void CreateBundlePatcher(eDataLoaderType type);
     static BundlePatcher* Instance();
 
-    void Init(std::string configAssetPath);
+    void Init(std::string configAssetPath) { _configAssetPath = std::move(configAssetPath); }
 
-    // In the boot scene: configuration, texts and the map of all assets; then on to the patch scene. The
-    // configuration's handler throws if it is unusable: then it is fetched again.
+    // In the boot scene: the configuration, texts and the map of all assets; then on to the patch scene.
+    // `onFinishDownloadConfig` gets the configuration as JSON. If it throws, the file is fetched again.
     void StartDownloadConfig(engine::Ref<engine::Component> routineHost, engine::Handler<> moveToPatchScene,
-                             OnConfig onFinishDownloadConfig);
+                             std::function<void(const std::string&)> onFinishDownloadConfig);
 
-    // In the patch scene: tables, agreements and, as the type of the loader wants it, bundles.
+    // In the patch scene: tables, agreements and, for the loader that wants them all, bundles.
     void StartBundlePreDownload(engine::Ref<engine::Component> routineHost, engine::Handler<> next,
                                 OnProgress progress);
-    engine::Routine DownloadAssetBundleManifest(std::string platform);
+    engine::Routine DownloadAssetBundleManifest();
 
-    // When the player changes the language. Answers whether its texts are there; tries once.
-    engine::Routine DownloadLanguageDataFile(eLocalizing language, engine::Handler<bool> answer);
+    // When the player changes the language. Tries once; answers whether its texts are there.
+    engine::Routine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
-    // Seconds until the next try, and the file; 0 when it has come.
-    engine::Signal<int, const std::string&> waiting;
+    engine::Signal<int /*seconds until the next try*/, const std::string& /*file*/> waiting;  // 0: trying
 
 protected:
-    virtual engine::Routine PreDownload() = 0;
+    using Files = std::vector<DownloadFileSettingInfo>;
 
-    engine::Routine DownloadDataTables();
-    engine::Routine DownloadAgreements();
+    virtual engine::Routine PreDownload();
+
+    // Fetches them side by side and hands them over in order.
+    engine::Routine Download(Files files, float progressUntil);
+    engine::Routine WaitForNextTry(int failures, std::string file);
     void Report(float progress);
 
-    engine::Ref<engine::Component> _routineHost;
     float _progress = 0;
 
 private:
-    engine::Routine DownloadConfig();
-    engine::Routine RunPreDownload();
-    engine::Routine Download(DownloadFileSettingInfo file);
+    engine::Routine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
+                                   engine::Handler<> moveToPatchScene);
+    engine::Routine RunPreDownload(engine::Handler<> next);
+    engine::Routine DownloadFile(DownloadFileSettingInfo file);
 
     std::string _configAssetPath;
-    engine::Handler<> _moveToPatchScene, _next;
-    OnConfig _onFinishDownloadConfig;
     OnProgress _progressCallback;
+};
+
+// Fetches all bundles into the cache before anything opens one.
+class DownloadedBundlePatcher : public BundlePatcher {
+protected:
+    engine::Routine PreDownload() override;
 };

@@ -10,8 +10,9 @@
 #include "engine/core/signal.h"
 
 namespace engine {
+class Asset;
 class Texture;
-}
+}  // namespace engine
 
 class TextureManager : public engine::Object {
 public:
@@ -33,5 +34,7 @@ public:
     void DisposePool() { TexturePool.clear(); }
 
 private:
+    Texture Add(const std::string& name, const std::shared_ptr<engine::Asset>& asset);
+
     std::unordered_map<std::string, Texture> TexturePool;
 };

@@ -1,0 +1,15 @@
+// Long work in slices that no frame suffers from.
+//
+//     for (FrameBudget budget; More(); Next())
+//         if (budget.Spent()) { co_await engine::NextFrame(); budget = {}; }
+#pragma once
+
+#include <chrono>
+
+class FrameBudget {
+public:
+    bool Spent() const { return std::chrono::steady_clock::now() > end_; }
+
+private:
+    std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
+};

@@ -1,0 +1,61 @@
+#include "client/data/patch_scene.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/bundle_patcher.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/progress_bar.h"
+
+FIELDS(PatchScene, void, versionLabel, percentageLabel, progressbar)
+REGISTER_COMPONENT(PatchScene)
+
+namespace {
+constexpr int kNoAnswerYet = 110003;  // with the seconds until the next try
+}
+
+void PatchScene::OnStart() {
+    const auto& config = ServiceManager::Instance().platformConfig;
+    if (versionLabel) versionLabel->text = "Ver : " + config.Version + "_" + config.BuildVersion;
+    SetProgressValue(0);
+
+    BundlePatcher& patcher = *BundlePatcher::Instance();
+    patcher.waiting.Add({this, &PatchScene::OnWaiting});
+    const auto next = [this] { StartRoutine(Initialize()); };
+    patcher.StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
+}
+
+void PatchScene::SetProgressValue(float value) {
+    this->value = value;
+    if (percentageLabel) percentageLabel->text = engine::Format("{0:F2}%", value * 10);
+    if (progressbar) progressbar->value = value / 10;
+}
+
+void PatchScene::OnWaiting(int seconds, const std::string&) {
+    if (seconds == 0) return SetProgressValue(value);
+    if (percentageLabel) percentageLabel->text = engine::Format(UILabelEx::GetString(kNoAnswerYet), seconds);
+}
+
+engine::Routine PatchScene::Initialize() {
+    WeaponButeManager::Initialize();
+    co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();
+    SetProgressValue(value + 1);
+
+    auto& loader = *Define::QivDataLoader();
+    auto& service = ServiceManager::Instance();
+    loader.PreLoadBundle();
+    for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType())) loader.LoadResourceBundle(asset, {}, 100);
+    SetProgressValue(value + 1);
+    while (loader.IsDownloading()) co_await engine::EndOfFrame();
+
+    if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
+    service.localizing.UpdateLocalizing(service.localizingType());
+    SetProgressValue(10);
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
+}

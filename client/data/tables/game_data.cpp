@@ -1,0 +1,111 @@
+#include "client/data/tables/game_data.h"
+
+#include <memory>
+
+#include "client/data/text_filter.h"
+#include "client/items/item_manager.h"
+#include "engine/core/log.h"
+#include "engine/core/process_state.h"
+
+namespace QivData {
+
+namespace {
+
+template <class RootObject>
+struct Kept {
+    std::unique_ptr<const RootObject> table;
+};
+
+template <class RootObject>
+const RootObject* Get() {
+    return engine::ProcessState::Of<Kept<RootObject>>().table.get();
+}
+
+// ---- what else begins when a table comes ----
+
+template <class Row>
+void Arrived(Records<Row>&) {}
+
+void Arrived(StringInfoTable::RootObject& table) { table.Init(); }
+void Arrived(ResourcesMap::RootObject& table) { table.dataToDic(); }
+
+void Arrived(FixedItemTable::RootObject& table) {
+    for (const auto& row : table.Infos.Info) ItemManager::fixedItemIds().push_back(row.ItemID);
+}
+void Arrived(SlangChatTable::RootObject& table) {
+    for (const auto& row : table.Infos.Info) TextFilter::SlangFilter::Instance().AddSlangChat(row.Text);
+}
+void Arrived(SlangNameTable::RootObject& table) {
+    for (const auto& row : table.Infos.Info) TextFilter::SlangFilter::Instance().AddSlangName(row.Text);
+}
+
+template <class RootObject>
+void Set(const char* name, const std::string& text) {
+    auto table = std::make_unique<RootObject>();
+    try {
+        table->Read(text);
+    } catch (const engine::JsonError& error) {
+        throw engine::JsonError(std::string(name) + ": " + error.what());
+    }
+    Arrived(*table);
+    engine::ProcessState::Of<Kept<RootObject>>().table = std::move(table);
+}
+
+}  // namespace
+
+#define QIV_DEFINE(Table, get, SetTable)                                          \
+    const Table::RootObject* GameData::get() { return Get<Table::RootObject>(); } \
+    void GameData::SetTable(const std::string& Text) { Set<Table::RootObject>(#Table, Text); }
+
+QIV_ALL_TABLES(QIV_DEFINE)
+
+Table::eItemCode Table::GetCode(int _itemID) {
+    constexpr int kLinksPerCode = 10'000'000;
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(_itemID) : nullptr;
+    if (item) return static_cast<eItemCode>(item->LinkID / kLinksPerCode);
+    engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
+    return eItemCode::none;
+}
+
+// ---- look-ups by way of other tables ----
+
+const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
+    const auto* categories = GameData::getItemCategoryTable();
+    return categories ? categories->GetItem(ItemCateroryID) : nullptr;
+}
+
+const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int _id) const {
+    const Info* reward = GetItem(_id);
+    const auto* items = GameData::getItemInfoTable();
+    return reward && items ? items->GetItem(reward->RewardItemID) : nullptr;
+}
+
+namespace PackageInfoTable {
+
+const ItemInfoTable::Info* RootObject::GetPackageItemInfo(int packageID) const {
+    const auto* items = GameData::getItemInfoTable();
+    return items ? items->GetItemByLinkID(packageID) : nullptr;
+}
+
+const ShopItemInfo::Info* RootObject::GetPackageShopInfo(int packageID) const {
+    const auto* item = GetPackageItemInfo(packageID);
+    const auto* shop = GameData::getShopInfoTabel();
+    return item && shop ? shop->GetItemByGetItemCode(item->ID) : nullptr;
+}
+
+const Info* RootObject::GetPackageInfoByItemID(int itemID) const {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    return item ? GetItem(item->LinkID) : nullptr;
+}
+
+const Info* RootObject::GetPackageInfoByShopID(int shopID) const {
+    const auto* shop = GameData::getShopInfoTabel();
+    const auto* product = shop ? shop->GetItem(shopID) : nullptr;
+    return product ? GetPackageInfoByItemID(product->GetItemCode) : nullptr;
+}
+
+}  // namespace PackageInfoTable
+
+}  // namespace QivData

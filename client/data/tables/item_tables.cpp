@@ -1,0 +1,49 @@
+#include "client/data/tables/item_tables.h"
+
+#include "client/data/data_util.h"
+
+namespace QivData {
+
+namespace ItemInfoTable {
+FIELDS(Info, void, ID, LinkID, NameStringID, DescStringID, Desc2StringID, LobbyIcon, BundleName, StackMax,
+       BuffList, IsPremium, Type)
+
+std::vector<int> RootObject::GetBuffIDs(int id) const {
+    const Info* item = GetItem(id);
+    return item ? DataUtil::SplitValueBy(item->BuffList) : std::vector<int>();
+}
+}  // namespace ItemInfoTable
+
+namespace ItemCategoryTable {
+FIELDS(Info, void, ID, BagSlot)
+}
+namespace ServiceItemTable {
+FIELDS(Info, void, ID, ItemCateroryID, NameStringID, DescStringID, Desc2StringID, Icon_Texture, Value1)
+}
+namespace FixedItemTable {
+FIELDS(Info, void, Index, ItemID)
+}
+namespace ConsumableInfo {
+FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
+}
+namespace BuffSkillTable {
+FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
+}
+
+namespace ItemPieceInfoTable {
+FIELDS(Info, void, Use, ID, PieceGroup, ItemPieceID, NeedCount, GetItemCode, Hour, Count, IsNew, Acquisition)
+
+std::vector<eAcquisition> RootObject::GetAcquisitions(int _id) const {
+    std::vector<eAcquisition> sources;
+    if (const Info* piece = GetItem(_id))
+        for (int source : DataUtil::SplitValueBy(piece->Acquisition))
+            sources.push_back(static_cast<eAcquisition>(source));
+    return sources;
+}
+}  // namespace ItemPieceInfoTable
+
+namespace ClanMarkTable {
+FIELDS(Info, void, Index, NameStringID, BundleName, Icon_Texture, ValueType)
+}
+
+}  // namespace QivData

@@ -1,0 +1,85 @@
+#include "client/data/tables/match_tables.h"
+
+#include "client/match/mode_index.h"
+
+namespace QivData::MapInfoTable {
+
+FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, ThumbNail, MapData,
+       LoadingImageName, IsTeamMatch, isRealLight, WeaponSpawnNum, MapDescStringID)
+
+eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex _modeIdx) {
+    using enum eModeSettingCategory;
+    switch (_modeIdx) {
+        case ModeIndex_TeamDeath:
+        case ModeIndex_DevMode:
+            return Category_TD;
+        case ModeIndex_TeamMatch:
+        case ModeIndex_Tutorial:
+        case ModeIndex_Eliminate:
+            return Category_TM;
+        case ModeIndex_DeathMatch:
+            return Category_DM;
+        case ModeIndex_BombMatch:
+            return Category_BM;
+        default:
+            return Category_AI;
+    }
+}
+
+}  // namespace QivData::MapInfoTable
+
+namespace QivData::ModeInfoTable {
+
+FIELDS(Info, void, ID, NameStringID, ModeType, MapList, UpperCategoryNameStringID, UpperCategoryID, Atlas,
+       ModeIconDir, UseMode, DefaultOptionPerson, OptionPerson, DefaultOptionGoal, OptionGoal,
+       DefaultOptionTime, OptionTime, OptionCustomWeapon, OptionTeamBalance, OptionGameInrush, IsTeamPlayMode,
+       CanObserver, CanInstrusion)
+
+std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
+    return All([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
+}
+
+}  // namespace QivData::ModeInfoTable
+
+namespace QivData::WeaponSpawnNumTable {
+
+FIELDS(Info, void, ID, SpawnNum1, SpawnNum2, SpawnNum3, SpawnNum4, SpawnNum5, SpawnNum6, SpawnNum7, SpawnNum8,
+       SpawnNum9, SpawnNum10, SpawnNum11, SpawnNum12, SpawnNum13, SpawnNum14, SpawnNum15, SpawnNum16,
+       SpawnNum17, SpawnNum18, SpawnNum19, SpawnNum20, SpawnNum21, SpawnNum22, SpawnNum23, SpawnNum24,
+       SpawnNum25, SpawnNum26, SpawnNum27, SpawnNum28, SpawnNum29, SpawnNum30, SpawnNum31, SpawnNum32,
+       SpawnNum33, SpawnNum34, SpawnNum35, SpawnNum36, SpawnNum37, SpawnNum38, SpawnNum39, SpawnNum40)
+
+int RootObject::GetInfo(int _id, int _index) const {
+    constexpr int kPlaces = 40;
+    const Info* map = GetInfo(_id);
+    return map && _index >= 1 && _index <= kPlaces ? ColumnAfter(*map, &Info::ID, _index) : 0;
+}
+
+}  // namespace QivData::WeaponSpawnNumTable
+
+namespace QivData::SoundTableInfo {
+FIELDS(Info, void, CodeSoundName, SoundName, BundleName, Sound3D, InnerRadius, OuterRadius, volume, preload,
+       Loop)
+}
+
+namespace QivData::CharacterInfoTable {
+
+FIELDS(Info, void, Use, ID, Season, BundleName, CharacterType, PVModel, GVModel, Gender, soundlist)
+
+std::string RootObject::GetVoice(int _charIdx, VoiceType _type) const {
+    const Info* character = GetItem(_charIdx);
+    if (!character || _type < VoiceType::KillEnemy || _type >= VoiceType::Max) return {};
+    std::string_view list = character->soundlist;
+    for (int before = static_cast<int>(_type); before > 0; --before) {
+        const std::size_t comma = list.find(',');
+        if (comma == list.npos) return {};
+        list.remove_prefix(comma + 1);
+    }
+    return std::string(list.substr(0, list.find(',')));
+}
+
+}  // namespace QivData::CharacterInfoTable
+
+namespace QivData::CostumeTable {
+FIELDS(Info, void, ID, EquipSlot, ApplyType, FuncType, FuncValue)
+}

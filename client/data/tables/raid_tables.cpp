@@ -1,0 +1,59 @@
+#include "client/data/tables/raid_tables.h"
+
+#include "client/data/data_util.h"
+
+namespace QivData::ZombieInfoTable {
+FIELDS(Info, void, ID, BundleName, ThumbnailBundleName, ThumbNail, ScriptName, Sounds, PartialEffe, NameID,
+       HP, MoveSpeed, WalkAni, Acceleration, Attack_Range, Serch_Range, Damage, Shild, Attack_rate, GetScore,
+       RageDamageLimit, isBoss, SpawnDelay, AttackSound, DieSound, HitSound, JumpSound, SpawnSound, IdleSound,
+       AmmoDamage_AR, AmmoDamage_SR, AmmoDamage_MG, AmmoDamage_SMG, AmmoDamage_PS, AmmoDamage_SG,
+       AmmoDamage_ML, AmmoDamage_GN, IsHaveShield, Shiled_Time)
+}
+
+namespace QivData::ZombieRoundInfoTable {
+
+FIELDS(Info, void, UseMap, Difficult, Round1, Round2, Round3, Round4, Round5, HiddenRound, Multi_HP,
+       Multi_ATT, Force_Start_RoundTime, BGM)
+
+const Info* RootObject::GetItem(int _MapIndex, int Difficult) const {
+    return First([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+}
+
+std::vector<const Info*> RootObject::GetAllItemSameID(int _MapIndex, int Difficult) const {
+    return All([&](const Info& row) { return row.UseMap == _MapIndex && row.Difficult == Difficult; });
+}
+
+}  // namespace QivData::ZombieRoundInfoTable
+
+namespace QivData::ZombieWaveInfoTable {
+
+FIELDS(Info, void, Index, RespawnPos, MobList, Counts)
+
+std::vector<MobSpawnInfo> RootObject::GetSpawnList(int idx) const {
+    std::vector<MobSpawnInfo> mobs;
+    for (const Info* wave : All([&](const Info& row) { return row.Index == idx; })) {
+        const auto ids = DataUtil::StringToList(wave->MobList), counts = DataUtil::StringToList(wave->Counts);
+        for (std::size_t i = 0; i < std::min(ids.size(), counts.size()); ++i) {
+            const auto id = DataUtil::SplitValueBy(ids[i]), count = DataUtil::SplitValueBy(counts[i]);
+            if (!id.empty() && !count.empty()) mobs.push_back({id[0], count[0]});
+        }
+    }
+    return mobs;
+}
+
+}  // namespace QivData::ZombieWaveInfoTable
+
+namespace QivData::AiZombieRewordInfoTable {
+
+FIELDS(Info, void, Index, MapID, Mode_Level, Mode_Rank, RewardID)
+
+std::vector<const Info*> RootObject::GetItem(int _mapIndex) const {
+    return All([&](const Info& row) { return row.MapID == _mapIndex; });
+}
+
+}  // namespace QivData::AiZombieRewordInfoTable
+
+namespace QivData::BotLevelInfo {
+FIELDS(Info, void, Level, WalkSpeed, RunSpeed, AttackRange, ReactionRate, AttackSpeed, ShootCount, Accuracy,
+       ViewAngle)
+}

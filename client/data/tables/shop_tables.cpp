@@ -1,0 +1,79 @@
+#include "client/data/tables/shop_tables.h"
+
+namespace QivData::ShopItemInfo {
+
+FIELDS(Info, void, Use, ID, ItemGroup, PriceType, Price, Sale, SalePrice, ItemNameID, ThumbNail, BundleName,
+       Explain, Hour, CountType, GetItemCode, GetItemCount, BonusGetItemCount, BonusRate, IsNew, SellStartDay,
+       SellEndDay, InAppIDOnestore, InAppIDGoogleplay, Category1)
+
+std::vector<int> RootObject::GetAllItemID() const {
+    std::vector<int> ids;
+    for (const Info& row : Infos.Info) ids.push_back(row.ID);
+    return ids;
+}
+
+std::vector<const Info*> RootObject::GetSameGroupItems(int GroupIndex) const {
+    return All([&](const Info& row) { return row.ItemGroup == GroupIndex; });
+}
+
+const Info* RootObject::GetItemByGetItemCode(int getItemCode, int hour, int count) const {
+    return First([&](const Info& row) {
+        return row.GetItemCode == getItemCode && row.Hour == hour &&
+               std::int64_t{row.GetItemCount} + row.BonusGetItemCount == count;
+    });
+}
+
+const Info* RootObject::GetItemByGetProducId(std::string_view getProductId) const {
+    return First([&](const Info& row) {
+        return row.InAppIDGoogleplay == getProductId || row.InAppIDOnestore == getProductId;
+    });
+}
+
+}  // namespace QivData::ShopItemInfo
+
+namespace QivData::PackageInfoTable {
+
+FIELDS(Info, void, ID, PackType, BuyType, PackageGroup, GetLevel, InstantGold, InstantCash, BuyChekStartday,
+       MailLimit, MailTitleStringID, MailDescStringID, GetItemCode1, Hour1, Count1, GetItemCode2, Hour2,
+       Count2, GetItemCode3, Hour3, Count3, GetItemCode4, Hour4, Count4, GetItemCode5, Hour5, Count5,
+       GetItemCode6, Hour6, Count6, GetItemCode7, Hour7, Count7, GetItemCode8, Hour8, Count8, GetItemCode9,
+       Hour9, Count9, GetItemCode10, Hour10, Count10)
+
+std::vector<int> RootObject::Slots(int packageID, int Info::* first) const {
+    constexpr int kSlots = 10, kColumnsEach = 3;
+    std::vector<int> values;
+    if (const Info* package = GetItem(packageID))
+        for (int slot = 0; slot < kSlots; ++slot)
+            values.push_back(ColumnAfter(*package, first, slot * kColumnsEach));
+    return values;
+}
+
+std::vector<const Info*> RootObject::GetPackagesByPackageGroup(int packageGroup) const {
+    return All([&](const Info& row) { return row.PackageGroup == packageGroup; });
+}
+
+const Info* RootObject::GetPackageHeadByPackageGroup(int packageGroup) const {
+    const auto group = GetPackagesByPackageGroup(packageGroup);
+    const auto head = std::ranges::min_element(group, {}, &Info::GetLevel);
+    return head == group.end() ? nullptr : *head;
+}
+
+std::vector<const Info*> RootObject::GetPackagesByPackageType(PackageType type) const {
+    return All([&](const Info& row) { return row.PackType == static_cast<int>(type); });
+}
+
+}  // namespace QivData::PackageInfoTable
+
+namespace QivData::RandomBoxInfoTable {
+
+FIELDS(Info, void, BoxID, Grade, Rare, RewardID, Probability, FixCount)
+
+std::vector<const Info*> RootObject::GetItem(int boxID) const {
+    return All([&](const Info& row) { return row.BoxID == boxID; });
+}
+
+const Info* RootObject::GetRareItem(int boxID) const {
+    return First([&](const Info& row) { return row.BoxID == boxID && row.Rare > 0; });
+}
+
+}  // namespace QivData::RandomBoxInfoTable

@@ -1,0 +1,52 @@
+// Masks banned words in what players write, and tells which names are fit.
+//
+// Lengths and places count in UTF-16 units, as the servers do.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace TextFilter {
+
+// Banned words as a tree of letters, in upper case.
+struct SlangContainer {
+    std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;
+    bool isStuff = false;  // a word ends here
+};
+
+class SlangFilter {
+public:
+    static constexpr int MIN_NICKNAME_LENGTH = 4, MAX_NICKNAME_LENGTH = 16;  // by GetStringLength
+
+    SlangFilter();
+    static SlangFilter& Instance();  // the client's own
+
+    void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
+    void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }
+
+    std::string ChatFiltering(const std::string& original) const;  // banned words become asterisks
+    bool IsVaildWord(const std::string& original) const;  // letters and digits only, and no banned word
+
+    // ---- which letters the language allows: digits and a to z, and what is added ----
+
+    void AddValidateDataRange(int min, int max) { _charactorValidateRangeDataList.push_back({min, max}); }
+    bool IsValidateCharacter(int charNum) const;
+    bool HasUnvalidatedCharacters(const std::string& str) const;
+
+    static int GetStringLength(const std::string& keyword);  // Hangul and the like count twice
+
+private:
+    struct CharactorValidateRangeData {
+        int min, max;
+    };
+
+    static void AddSlang(const std::string& slang, SlangContainer& rootNode);
+    static std::size_t Match(const SlangContainer& rootNode, std::u16string_view text);
+
+    SlangContainer _chatRootNode, _nameRootNode;
+    std::vector<CharactorValidateRangeData> _charactorValidateRangeDataList;
+};
+
+}  // namespace TextFilter

@@ -1,0 +1,52 @@
+#include "client/data/texture_manager.h"
+
+#include "client/core/define.h"
+#include "client/data/qiv_data_loader.h"
+#include "engine/assets/texture.h"
+#include "engine/core/text.h"
+
+namespace {
+constexpr int kPriority = 256;
+}
+
+TextureManager::Texture TextureManager::GetTexture(const std::string& _fileName) const {
+    const auto found = TexturePool.find(_fileName);
+    return found == TexturePool.end() ? nullptr : found->second;
+}
+
+TextureManager::Texture TextureManager::Add(const std::string& name, const std::shared_ptr<engine::Asset>& asset) {
+    auto texture = std::dynamic_pointer_cast<engine::Texture>(asset);
+    if (texture) TexturePool[name] = texture;
+    return texture;
+}
+
+TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName) {
+    return IsExist(_fileName) ? nullptr : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName));
+}
+
+TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName, const std::string& _bundleName) {
+    return IsExist(_fileName) ? nullptr : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
+}
+
+void TextureManager::Download(const std::string& _key, engine::Handler<> _action) {
+    const std::string name = engine::ToLower(_key);
+    if (name.empty()) return;
+    if (IsExist(name)) return _action();
+    const auto arrived = [this, name, _action] {
+        AddTexture(name);
+        _action();
+    };
+    Define::QivDataLoader()->LoadResourceBundle(name, {this, arrived}, kPriority);
+}
+
+void TextureManager::DownloadBundle(const std::string& _bundleName, const std::string& _texName,
+                                    engine::Handler<> _action) {
+    const std::string name = engine::ToLower(_texName);
+    if (_bundleName.empty()) return;
+    if (IsExist(name)) return _action();
+    const auto arrived = [this, name, _bundleName, _action] {
+        AddTexture(name, _bundleName);
+        _action();
+    };
+    Define::QivDataLoader()->LoadResourceBundle(_bundleName, {this, arrived}, kPriority);
+}
