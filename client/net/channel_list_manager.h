@@ -4,18 +4,14 @@
 #include <string>
 #include <vector>
 
-namespace QivServerCommon::AuthProtocol {
-struct ChannelInfo;
-}
+#include "client/net/protocol/auth_protocol.h"
+
 
 class ChannelListManager {
 public:
     using ChannelInfo = QivServerCommon::AuthProtocol::ChannelInfo;
 
     static ChannelListManager& Instance();
-
-    ChannelListManager();
-    ~ChannelListManager();
 
     void SetChannelList(const std::vector<ChannelInfo>& list);
     std::vector<ChannelInfo> GetChannelData(int pageIndex, int getCount);  // one page, by channel number
@@ -31,5 +27,5 @@ public:
     int currChannelNum = 0;
 
 private:
-    std::string Address(int chNum, std::string ChannelInfo::* address, const char* asker) const;
+    std::string AddressOf(int chNum, std::string ChannelInfo::* address, const char* asker) const;
 };

@@ -12,7 +12,6 @@ public:
     static void Connecting(engine::Handler<> onConnected);
     void SyncMethodOn() override;
     static void FUNC_SYNC_USER_CHAT(engine::HubProxy& hub, const engine::HubMessage& push);
-    static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
 };
 
 class ChatGameHub : public Hub {
@@ -22,7 +21,6 @@ public:
     static void Connecting(engine::Handler<> onConnected);
     void SyncMethodOn() override;
     static void FUNC_SYNC_USER_CHAT(engine::HubProxy& hub, const engine::HubMessage& push);
-    static void FUNC_SYNC_MISSION_DATA(engine::HubProxy& hub, const engine::HubMessage& push);
 };
 
 }  // namespace QivSignalR

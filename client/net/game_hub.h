@@ -36,6 +36,9 @@ public:
     engine::Handler<> onChangeLockRoomState;  // the room got or lost its password
 
 private:
+    // Changes the room's data by `apply` if the answer is a success; then tells whoever asked last.
+    template <class Answer, class Message, class Apply>
+    void Ask(const Message& request, const OnResult& result, Apply apply);
     void JoinRoomDataUpdate(const QivServerCommon::LobbyProtocol::QivRoomInfo& room,
                             const std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo>& users);
     void LockRoomUpdateData(const std::string& password);

@@ -17,7 +17,8 @@ public:
     bool IsTimeCheck() const;
 
 private:
-    void OnCheckLatency(engine::HubProxy& hub, const engine::HubMessage& sent, const std::string& answer);
+    void Probe();
+    void OnCheckLatency(int asked, const std::string& answer);
 
     static constexpr float GAME_MAX_TIME_VALUE = 3, LOBBY_MAX_TIME_VALUE = 3;  // seconds between probes
     static constexpr float LATENCY_LEVEL_HIGHT = 25, LATENCY_LEVEL_MID = 65;   // milliseconds

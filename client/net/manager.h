@@ -22,6 +22,7 @@ namespace QivSignalR {
 using OnAnswer = engine::HubProxy::OnResult;  // with the answer's text
 
 inline constexpr int kNoAnswer = 10000;  // eRtn_Unknown_Fail
+inline const std::string kNoAnswerText = R"({"RS":10000})";
 
 // What can't be read is an empty answer with that result code.
 template <engine::HasFields Answer>
@@ -85,7 +86,7 @@ public:
                     ignoreUiEvent);
     }
 
-    // With the answer as text; {"RS":10000} if there is none.
+    // With the answer as text; kNoAnswerText if there is none.
     template <class Message>
     static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
                         bool ignoreUiEvent = false) {

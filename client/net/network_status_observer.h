@@ -16,8 +16,6 @@ public:
     void RemoveNetInfoCallBack(const OnStatus& listener);
     void ReFreshNetworkStatus();
 
-    HAS_FIELDS(NetworkStatusObserver)
-
 private:
     engine::Routine ObserveNetworkStatus();
 

@@ -1,6 +1,9 @@
 // The network indicator: an icon, and the network's name and latency while the player holds it.
 #pragma once
 
+#include <string>
+
+#include "engine/core/colour.h"
 #include "engine/scene/component.h"
 
 class UILabelEx;
@@ -15,8 +18,7 @@ public:
     engine::Ref<UILabelEx> networkNameLabel, networkSpeedLabel;
     HAS_FIELDS(NetworkStatusUi)
 
-    void OnStart() override;
-    void OnDestroyed() override;
+    void OnStart() override;  // listens from then on
 
     void OnReciveNetworkStatus(const std::string& networkName, int signalLevel, const std::string& latency);
     void OnStartReconnect() { isReconnecting = true; }
@@ -25,7 +27,11 @@ public:
     void OnReleseClosePopup();
 
 private:
-    void Show(const std::string& sprite, const struct NetworkColour& colour);
+    static constexpr engine::Colour VERY_GOOD_COLOR{0.27f, 0.67f, 0, 1}, OKAY_COLOR{0.85f, 0.63f, 0, 1},
+        NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
+
+    void Show(const std::string& sprite, const engine::Colour& colour);
+    void CopyToPopup();
 
     bool isReconnecting = false;
 };

@@ -37,6 +37,7 @@ public:
 private:
     using State = engine::HubConnection::State;
 
+    void HangUp();
     void OnStateChanged(State old, State now);
     void OnConnected();
     void OnReconnected();

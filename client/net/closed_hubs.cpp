@@ -1,0 +1,20 @@
+#include "client/net/closed_hubs.h"
+
+#include "client/net/manager.h"
+
+namespace QivSignalR {
+
+void BuddyHub::Connecting(engine::Handler<> onConnected) {
+    Manager::Connect(eConnectAddressType::buddy, {eHubType::buddy}, std::move(onConnected));
+}
+
+void ClanHub::Connecting(engine::Handler<> onConnected) {
+    Manager::Connect(eConnectAddressType::clan, {eHubType::clan}, std::move(onConnected));
+}
+
+void AIGameHub::Connecting(engine::Handler<> onConnected) {
+    Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "");
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected));
+}
+
+}  // namespace QivSignalR

@@ -1,0 +1,19 @@
+#include "client/net/fake_packet_sender.h"
+
+#include "client/net/manager.h"
+#include "engine/scene/world.h"
+
+namespace Utils {
+
+void FakePacketSender::PacketSendTimer(float waitTime, std::string key, std::string json) {
+    sendEventList.insert({engine::World::now->clock.real + waitTime, {std::move(key), std::move(json)}});
+}
+
+void FakePacketSender::Update() {
+    while (!sendEventList.empty() && sendEventList.begin()->first <= engine::World::now->clock.real) {
+        auto push = sendEventList.extract(sendEventList.begin()).mapped();
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, push.key, std::move(push.json));
+    }
+}
+
+}  // namespace Utils

@@ -1,0 +1,123 @@
+#include "client/net/game_hub.h"
+
+#include <algorithm>
+
+#include "client/core/qiv_client.h"
+#include "client/core/ui/message_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/lobby/room_list.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
+
+namespace QivSignalR {
+
+using namespace QivServerCommon::LobbyProtocol;
+
+void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query) {
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {}, {}, {}, query);
+}
+
+void GameHub::SetSyncLobby() {
+    Hub* hub = Manager::GetHub(eHubType::game);
+    if (!hub) return;
+    hub->OffAll();
+    hub->OnSyncAdd("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD);
+    hub->OnSyncAdd("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO);
+    hub->OnSyncAdd("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM);
+    hub->OnSyncAdd("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT);
+    hub->OnSyncAdd("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL);
+    hub->OnSyncAdd("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START);
+    hub->OnSyncAdd("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO);
+    hub->OnSyncAdd("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM);
+    hub->OnSyncAdd("SYNC_PING", &QivClient::FUNC_SYNC_PING);
+    hub->OnSyncAdd("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE);
+    hub->OnSyncAdd("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE);
+    hub->OnSyncAdd("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM);
+    hub->OnSyncAdd("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START);
+    hub->OnSyncAdd("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO);
+}
+
+template <class Answer, class Message, class Apply>
+void GameHub::Ask(const Message& request, const OnResult& result, Apply apply) {
+    const auto answered = [&result, apply](const Answer& answer) {
+        if (answer.RS == 0) apply(answer);
+        result(answer.RS);
+    };
+    Manager::Request<Answer>(eHubType::game, request, {this, answered}, true);
+}
+
+void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult requestResult) {
+    onJoinRoomRequestResult = std::move(requestResult);
+    REQ_JOIN_ROOM request;
+    request.RN = roomNo;
+    request.PW = password;
+    Ask<ANS_JOIN_ROOM>(request, onJoinRoomRequestResult,
+                       [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+}
+
+void GameHub::RequestQuickJoinRoom(OnResult requestResult) {
+    onQuickJoinRoomRequestResult = std::move(requestResult);
+    Ask<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), onQuickJoinRoomRequestResult,
+                        [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+}
+
+void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult requestResult) {
+    onLockRoomRequestResult = std::move(requestResult);
+    REQ_CHANGE_WAITING_ROOM_PASSWORD request;
+    request.RN = roomNo;
+    request.PW = password;
+    Ask<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, onLockRoomRequestResult,
+                                          [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
+}
+
+void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, bool /*allowIntrusion*/,
+                              OnResult requestResult) {
+    onMakeRoomRequestResult = std::move(requestResult);
+    REQ_MAKE_ROOM request;
+    request.PW = password;
+    request.AO = allowObserver;
+    Ask<ANS_MAKE_ROOM>(request, onMakeRoomRequestResult, [this](const auto& answer) {
+        const MyInfo& my = MyInfo::Instance();
+        RoomUserInfo me;
+        me.UKey = my.UKey;
+        me.NN = my.NickName;
+        me.TE = my.CurExp;
+        me.ST = 1;
+        me.RM = true;
+        me.VIP = answer.RUI.VIP;
+        JoinRoomDataUpdate(answer.RI, {me});
+    });
+}
+
+void GameHub::RequestRoomList(OnResult requestResult) {
+    onRoomListRequestResult = std::move(requestResult);
+    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), onRoomListRequestResult, [](const auto& answer) {
+        auto& rooms = RoomList::sDataList();
+        rooms = answer.RIL;
+        std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
+        RoomList::sData().Clear();
+        for (const auto& room : rooms) RoomList::sData().Set(room.RN, room);
+    });
+}
+
+void GameHub::JoinRoomDataUpdate(const QivRoomInfo& room, const std::vector<RoomUserInfo>& users) {
+    GameRoom::currentRoomInfo() = room;
+    GameRoom::sData().Clear();
+    for (const auto& user : users) GameRoom::sData().Set(user.UKey, user);
+}
+
+void GameHub::LockRoomUpdateData(const std::string& password) {
+    auto& room = GameRoom::currentRoomInfo();
+    room.HasPW = password.empty() ? 0 : 1;
+    room.PW = password;
+    onChangeLockRoomState();
+}
+
+void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
+    const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
+    MessageManager::AddMessage(change.PW.empty() ? 100903 : 100905, 2);
+    dynamic_cast<GameHub&>(hub).LockRoomUpdateData(change.PW);
+}
+
+}  // namespace QivSignalR

@@ -1,0 +1,76 @@
+#include "client/net/latency_listener.h"
+
+#include <cmath>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/scene/world.h"
+
+using QivSignalR::eHubType;
+
+namespace {
+
+QivClient::USER_STAYS_SCENE WhereThePlayerIs() {
+    const auto client = Define::QivClient();
+    return client ? client->UserSceneStays : QivClient::eNone;
+}
+
+}  // namespace
+
+bool LatencyListener::IsLatencyCheck() const {
+    switch (WhereThePlayerIs()) {
+        case QivClient::eNone:
+        case QivClient::eLogin:
+        case QivClient::eChannel:
+        case QivClient::eResult:
+            return false;
+        default:
+            return !latencyCheckEnabled;
+    }
+}
+
+bool LatencyListener::IsTimeCheck() const {
+    return checkTime >= (isGameStart ? GAME_MAX_TIME_VALUE : LOBBY_MAX_TIME_VALUE);
+}
+
+void LatencyListener::CheckLatency(bool isGameStart) {
+    this->isGameStart = isGameStart;
+    if (!IsLatencyCheck()) return;
+    if (IsTimeCheck()) Probe();
+    checkTime += static_cast<float>(engine::World::now->clock.delta);
+}
+
+void LatencyListener::Probe() {
+    latencyCheckEnabled = true;
+    probeStart = engine::World::now->clock.real;
+    const auto scene = WhereThePlayerIs();
+    if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
+    const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,
+                                                  const std::string& answer) { OnCheckLatency(asked, answer); };
+    QivSignalR::Manager::Request(scene == QivClient::eGame ? eHubType::game : eHubType::lobby, "ANS_LATENCY_CHECK",
+                                 QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(), {this, answered});
+}
+
+void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
+    if (asked != probe) return;
+    latencyCheckEnabled = false;
+    checkTime = 0;
+    if (answer == QivSignalR::kNoAnswerText) return;  // says nothing about the time an answer takes
+    latencyTime = static_cast<float>(std::floor((engine::World::now->clock.real - probeStart) * 1000));
+}
+
+void LatencyListener::ResetLatencyListener() {
+    ++probe;
+    latencyCheckEnabled = false;
+    checkTime = LOBBY_MAX_TIME_VALUE;
+    latencyTime = 0;
+}
+
+std::string LatencyListener::GetLatencyTime() const { return std::to_string(std::lround(latencyTime)) + "ms"; }
+
+int LatencyListener::GetSignalLevel() const {
+    if (latencyTime <= LATENCY_LEVEL_HIGHT) return 2;
+    return latencyTime <= LATENCY_LEVEL_MID ? 1 : 0;
+}

@@ -1,0 +1,211 @@
+#include "client/net/manager.h"
+
+#include <map>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/core/ui/dialog_popup.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/login/my_info.h"
+#include "client/net/auth_hub.h"
+#include "client/net/chat_hubs.h"
+#include "client/net/closed_hubs.h"
+#include "client/net/game_hub.h"
+#include "client/net/lobby_hub.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/world.h"
+
+namespace QivSignalR {
+
+namespace {
+
+constexpr double kPatience = 30;  // seconds a request may take
+constexpr int kServerCheck = 1006;
+
+// What all answers begin with.
+struct AnswerHead {
+    int RS = 0;
+    HAS_FIELDS(AnswerHead)
+};
+FIELDS(AnswerHead, void, RS)
+
+}  // namespace
+
+struct Manager::State : engine::Object {
+    struct Call {
+        engine::Ref<Hub> hub;
+        Answered answered;
+        IgnoreUiEventManager::Hold block;  // goes with the call
+        long frame;                        // in which it was made
+        double due;                        // on the game clock, which stands still while the program does
+    };
+
+    std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
+    std::array<engine::Owned<Hub>, 8> dicHub;
+    std::map<std::string, engine::Owned<SignalR>> dicSignalR;
+    std::map<std::uint64_t, Call> calls;  // that have not ended
+    std::uint64_t lastCall = 0;
+    engine::HubProxy nowhere{""};  // whose answer it is when the hub was never made
+
+    // The one place where a request ends.
+    void End(std::uint64_t number, const engine::HubMessage& sent, const std::string& text) {
+        const auto ended = calls.extract(number);
+        if (!ended) return;  // too late, or dropped
+        const Call& call = ended.mapped();
+        const int result = ReadAnswer<AnswerHead>(text).RS;
+        if (result == kServerCheck) {
+            if (const auto client = ::Define::QivClient()) client->MoveToServerCheckScene();
+            return;
+        }
+        call.answered(call.hub ? *call.hub : nowhere, sent, result == kNoAnswer ? kNoAnswerText : text);
+    }
+
+    void EndOverdue() {
+        const auto& clock = engine::World::now->clock;
+        std::vector<std::uint64_t> overdue;
+        for (const auto& [number, call] : calls)
+            if (call.frame < clock.frame && call.due <= clock.game) overdue.push_back(number);
+        for (const auto number : overdue) End(number, {}, "");
+    }
+};
+
+namespace {
+Manager::State& Now() { return engine::ProcessState::Of<Manager::State>(); }
+}  // namespace
+
+void Manager::Init() {
+    CloseAll();
+    State& state = Now();
+    const auto make = [&](eHubType type, Hub* hub) { state.dicHub[static_cast<int>(type)].reset(hub); };
+    make(eHubType::auth, new AuthHub);
+    make(eHubType::lobby, new LobbyHub);
+    make(eHubType::game, new GameHub);
+    make(eHubType::buddy, DialogPopup::IsCloseContents(eLoadContents::Friend) ? nullptr : new BuddyHub);
+    make(eHubType::clan, DialogPopup::IsCloseContents(eLoadContents::clan) ? nullptr : new ClanHub);
+    make(eHubType::chatLobby, new ChatLobbyHub);
+}
+
+// ---- connections ----
+
+void Manager::AddConnectAddress(eConnectAddressType slot, std::string serverName, std::string address) {
+    Now().dicSignalRAddressName[slot] = {std::move(serverName), std::move(address)};
+}
+
+const Define::ConnectAdrressInfo* Manager::GetConnectAddressInfo(eConnectAddressType slot) {
+    const auto& all = Now().dicSignalRAddressName;
+    const auto info = all.find(slot);
+    return info == all.end() ? nullptr : &info->second;
+}
+
+Hub* Manager::GetHub(eHubType type) {
+    if (Hub* hub = Now().dicHub.at(static_cast<std::size_t>(type)).get()) return hub;
+    QivLog::LogError("not found hub : " + Define::HubName(type));
+    return nullptr;
+}
+
+void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& types, engine::Handler<> onConnected,
+                      engine::Handler<> onReConnected, SignalR::OnClose onClose, SignalR::OnError onError,
+                      const engine::HubLink::Query& query) {
+    std::vector<Hub*> hubs;
+    for (const eHubType type : types) {
+        Hub* hub = GetHub(type);
+        if (!hub) return;
+        hubs.push_back(hub);
+    }
+    const auto* info = GetConnectAddressInfo(slot);
+    if (!info || info->address.empty())
+        QivLog::LogWarn("no address for " + Define::HubName(types.front()));
+    if (!info) return;
+
+    auto& connection = Now().dicSignalR[info->serverName];
+    if (!connection) connection.reset(new SignalR(slot));
+    connection->SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
+                                   std::move(onError));
+    for (Hub* hub : hubs) hub->SyncMethodOn();
+    connection->Connect(info->address, hubs, query);
+}
+
+SignalR* Manager::GetSignalR(eConnectAddressType slot) {
+    if (slot == eConnectAddressType::chatLobby || slot == eConnectAddressType::chatGame) return nullptr;
+    const auto* info = GetConnectAddressInfo(slot);
+    if (!info) return nullptr;
+    const auto& all = Now().dicSignalR;
+    const auto connection = all.find(info->serverName);
+    return connection == all.end() ? nullptr : connection->second.get();
+}
+
+bool Manager::IsAlive(eConnectAddressType slot) {
+    const SignalR* connection = GetSignalR(slot);
+    return connection && connection->IsAlive();
+}
+
+void Manager::Close(eConnectAddressType slot) {
+    if (SignalR* connection = GetSignalR(slot)) connection->Close();
+}
+
+void Manager::CloseAll() {
+    State& state = Now();
+    for (const auto& [name, connection] : state.dicSignalR) connection->Close();
+    for (const auto& hub : state.dicHub)
+        if (hub) hub->OffAll();
+}
+
+// ---- messages ----
+
+const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
+
+bool Manager::Send(eHubType type, std::string answerName, std::string json, std::string_view requestName,
+                   Answered answered, bool ignoreUiEvent) {
+    State& state = Now();
+    const auto& world = *engine::World::now;
+    engine::World::now->onInput.Add({&state, &State::EndOverdue});
+
+    const auto number = ++state.lastCall;
+    Hub* hub = GetHub(type);
+    auto& call = state.calls[number];
+    call = {hub, std::move(answered), {}, world.clock.frame, world.clock.game + kPatience};
+    if (ignoreUiEvent) call.block = IgnoreUiEventManager::HoldFor("request " + std::string(requestName));
+
+    const auto onResult = [&state, number](engine::HubProxy&, const engine::HubMessage& sent,
+                                           const std::string& text) { state.End(number, sent, text); };
+    const auto onFailure = [&state, number](engine::HubProxy& hub, const engine::HubMessage& sent,
+                                            const std::string& error) {
+        QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
+        state.End(number, sent, "");
+    };
+    const bool sent = hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
+    if (!sent) call.due = 0;
+    return sent;
+}
+
+bool Manager::Tell(eHubType type, const std::string& name, std::string json) {
+    Hub* hub = GetHub(type);
+    return hub && hub->Call("FUNC_" + name, {std::move(json)});
+}
+
+void Manager::Forget(const SignalR& connection) {
+    std::erase_if(Now().calls, [&](const auto& entry) {
+        const auto& call = entry.second;
+        return call.hub && connection.Carries(*call.hub);
+    });
+}
+
+void Manager::OnSyncAdd(eHubType type, const std::string& push, OnPush handler) {
+    if (Hub* hub = GetHub(type)) hub->OnSyncAdd(push, std::move(handler));
+}
+
+void Manager::OnSyncRemove(eHubType type, const std::string& push, const OnPush& handler) {
+    if (Hub* hub = GetHub(type)) hub->OnSyncRemove(push, handler);
+}
+
+void Manager::OffAll(eHubType type) {
+    if (Hub* hub = GetHub(type)) hub->OffAll();
+}
+
+void Manager::PushFakeMessage(eHubType type, const std::string& push, std::string json) {
+    if (Hub* hub = GetHub(type)) hub->PushFakeMessage(push, std::move(json));
+}
+
+}  // namespace QivSignalR

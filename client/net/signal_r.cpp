@@ -1,0 +1,85 @@
+#include "client/net/signal_r.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/login/platform_dependency.h"
+#include "client/net/hub.h"
+#include "client/net/manager.h"
+
+namespace QivSignalR {
+
+namespace {
+SignalR::Reason ReasonByDevice() {
+    const auto* device = PlatformDependency::Elements::nativeProxy();
+    return device && !device->IsDeviceNetworkAvailable() ? SignalR::Reason::DeviceNetworkDisabled
+                                                         : SignalR::Reason::UnknwonServerError;
+}
+}  // namespace
+
+bool SignalR::IsAlive() const { return connection && connection->Now() != State::Closed; }
+
+bool SignalR::Carries(const Hub& hub) const {
+    return std::find(hubs.begin(), hubs.end(), &hub) != hubs.end();
+}
+
+void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,
+                                 OnError onError) {
+    this->onConnected = std::move(onConnected);
+    this->onReConnected = std::move(onReConnected);
+    this->onClose = std::move(onClose);
+    this->onError = std::move(onError);
+}
+
+void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs, const engine::HubLink::Query& query) {
+    if (IsAlive() && address == this->address) return;
+    HangUp();
+    this->address = address;
+    if (address.empty()) return;
+
+    this->hubs = hubs;
+    connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
+    connection->query = query;
+    connection->stateChanged.Add({this, &SignalR::OnStateChanged});
+    connection->connected.Add({this, &SignalR::OnConnected});
+    connection->reconnected.Add({this, &SignalR::OnReconnected});
+    connection->closed.Add({this, &SignalR::OnClosed});
+    connection->error.Add({this, &SignalR::OnFailed});
+    connection->Open();
+}
+
+void SignalR::HangUp() {
+    if (!connection) return;
+    connection->Close();
+    connection.reset();
+    Manager::Forget(*this);
+    hubs.clear();
+}
+
+void SignalR::Close() {
+    HangUp();
+    SetConnectCallback({}, {}, {}, {});
+}
+
+void SignalR::OnStateChanged(State old, State) { oldState = old; }
+
+void SignalR::OnConnected() { onConnected(); }
+
+void SignalR::OnReconnected() {
+    if (serverType < eConnectAddressType::game)
+        if (const auto client = ::Define::QivClient()) client->SpawnSubLoading(false, "");
+    onReConnected();
+}
+
+void SignalR::OnClosed() {
+    const bool wasMade = oldState != State::Negotiating && oldState != State::Connecting;
+    if (oldState == State::Reconnecting)
+        onClose(false, Reason::ReconnectFail);
+    else
+        onClose(false, wasMade ? Reason::UnknwonServerError : ReasonByDevice());
+}
+
+void SignalR::OnFailed(const std::string&) {
+    onError(connection->Now() == State::Reconnecting ? Reason::ReconnectFail : ReasonByDevice());
+}
+
+}  // namespace QivSignalR

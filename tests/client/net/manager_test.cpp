@@ -1,0 +1,183 @@
+#include "client/net/manager.h"
+
+#include "client/core/qiv_client.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/login/my_info.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+
+using namespace QivSignalR;
+using namespace QivServerCommon::LobbyProtocol;
+using News = engine::HubLink::News;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+struct Hubs : testing::Test, engine::Object {
+    engine::HubStandIn servers;
+    engine::Stage stage;
+    engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
+    Lines heard;
+
+    Hubs() {
+        MyInfo::Instance().UKey = "me";
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+        Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server", "http://chat");
+    }
+    void Connect() {
+        Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, Hears("connected"), {},
+                         {this, [this](bool, SignalR::Reason reason) {
+                              heard.push_back("closed " + std::to_string(static_cast<int>(reason)));
+                          }});
+        stage.Frames(1);
+    }
+    engine::Handler<> Hears(const std::string& what) {
+        return {this, [this, what] { heard.push_back(what); }};
+    }
+    bool AskMails(bool ignoreUiEvent = true) {
+        const auto answered = [this](const ANS_MAILBOX_LIST& answer) {
+            heard.push_back("mails " + std::to_string(answer.RS) + (InputBlocked() ? " blocked" : ""));
+        };
+        return Manager::Request<ANS_MAILBOX_LIST>(eHubType::lobby, REQ_MAILBOX_LIST(), {this, answered},
+                                                  ignoreUiEvent);
+    }
+    bool InputBlocked() const { return stage.ui.blocked; }
+};
+
+TEST_F(Hubs, ARequestCarriesTheAccountAndIsAnsweredInALaterFrame) {
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0})";
+    Connect();
+    EXPECT_TRUE(AskMails());
+    EXPECT_EQ(servers.sent.back().hub, "LobbyHub");
+    EXPECT_EQ(servers.sent.back().method, "FUNC_ANS_MAILBOX_LIST");
+    EXPECT_EQ(servers.sent.back().text, R"({"UKey":"me","H":0})");
+    EXPECT_EQ(heard, Lines{"connected"});
+    EXPECT_TRUE(InputBlocked());
+    stage.Frames(1);
+    EXPECT_EQ(heard.back(), "mails 0 blocked");
+    EXPECT_FALSE(InputBlocked());
+}
+
+// However it goes, the caller hears once, and the screens take input again.
+TEST_F(Hubs, EveryRequestEndsOnce) {
+    const std::string method = "FUNC_ANS_MAILBOX_LIST";
+    struct Case {
+        const char* name;
+        std::function<void()> before, after;
+        double seconds;
+        std::string result;
+    };
+    const auto answer = [&](std::string text) { return [this, method, text] { servers.answers[method] = text; }; };
+    const auto nothing = [] {};
+    const Case cases[] = {
+        {"refused", answer(R"({"RS":7})"), nothing, 0.1, "mails 7"},
+        {"empty", answer(""), nothing, 0.1, "mails 10000"},
+        {"a web page", answer("<html>502</html>"), nothing, 0.1, "mails 10000"},
+        {"damaged", answer(R"({"RS":0,"MBL":5})"), nothing, 0.1, "mails 10000"},
+        {"failed call", [&] { servers.failing.insert(method); }, nothing, 0.1, "mails 10000"},
+        {"lost", nothing, [&] { servers.Say("LobbyHub", News::Down); }, 0.1, "mails 10000"},
+        {"silence", nothing, nothing, 30.1, "mails 10000"},
+        {"not connected", [&] { Manager::CloseAll(); }, nothing, 0.1, "mails 10000"},
+    };
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.name);
+        Connect();
+        now.before();
+        heard.clear();
+        AskMails();
+        EXPECT_TRUE(heard.empty());
+        now.after();
+        stage.Advance(now.seconds);
+        std::erase_if(heard, [](const auto& line) { return !line.starts_with("mails"); });
+        EXPECT_EQ(heard, Lines{now.result + " blocked"});
+        EXPECT_FALSE(InputBlocked());
+        stage.TakeLog();
+        servers.answers.clear();
+        servers.failing.clear();
+        Manager::CloseAll();
+    }
+}
+
+TEST_F(Hubs, WhoClosesTheConnectionHearsNothingMore) {
+    Connect();
+    heard.clear();
+    AskMails();
+    Manager::Close(eConnectAddressType::lobby);
+    EXPECT_FALSE(InputBlocked());
+    stage.Advance(31);
+    EXPECT_TRUE(heard.empty());
+    EXPECT_FALSE(servers.Connected("LobbyHub"));
+}
+
+TEST_F(Hubs, ConnectingToAnOpenServerKeepsTheConnection) {
+    Connect();
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, Hears("again"));
+    stage.Frames(2);
+    EXPECT_EQ(heard, Lines{"connected"});
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://other");
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, Hears("moved"));
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, Hears("moved, asked last"));
+    stage.Frames(1);
+    EXPECT_EQ(heard, (Lines{"connected", "moved, asked last"}));
+    EXPECT_EQ(servers.dialled, (Lines{"http://lobby", "http://other"}));
+
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "");
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, Hears("nowhere"));
+    EXPECT_FALSE(servers.Connected("LobbyHub"));
+    EXPECT_TRUE(Manager::IsClosed(eConnectAddressType::lobby));
+    stage.TakeLog();
+}
+
+TEST_F(Hubs, ALostConnectionSaysWhy) {
+    servers.reachable = false;
+    Connect();
+    servers.reachable = true;
+    Connect();
+    servers.Say("LobbyHub", News::Dropped);
+    stage.Frames(1);
+    servers.Say("LobbyHub", News::Down);
+    stage.Frames(1);
+    Connect();
+    servers.Say("LobbyHub", News::Down);
+    stage.Frames(1);
+    EXPECT_EQ(heard, (Lines{"closed 3", "connected", "closed 1", "connected", "closed 3"}));
+}
+
+TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
+    Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
+    stage.Frames(1);
+    EXPECT_TRUE(Manager::IsClosed(eConnectAddressType::chatLobby));
+    Manager::Close(eConnectAddressType::chatLobby);
+    EXPECT_TRUE(servers.Connected("LobbyChatHub"));
+}
+
+TEST_F(Hubs, APushReachesEachHandlerOnceInOrderAlsoWhenOneFails) {
+    Connect();
+    const auto hear = [this](const std::string& who) {
+        return OnPush(this, [this, who](engine::HubProxy&, const engine::HubMessage& push) {
+            heard.push_back(who + " " + push.arguments.at(0));
+            if (who == "b") throw std::runtime_error("b fails");
+        });
+    };
+    heard.clear();
+    const OnPush a = hear("a"), b = hear("b"), c = hear("c");
+    for (const auto& handler : {a, b, c, a}) Manager::OnSyncAdd(eHubType::lobby, "SYNC_X", handler);
+    servers.Push("LobbyHub", "SYNC_X", "1");
+    stage.Frames(1);
+    EXPECT_EQ(heard, (Lines{"a 1", "b 1", "c 1"}));
+    EXPECT_NE(stage.TakeLog().find("b fails"), std::string::npos);
+
+    Manager::OnSyncRemove(eHubType::lobby, "SYNC_X", b);
+    heard.clear();
+    Manager::PushFakeMessage(eHubType::lobby, "SYNC_X", "2");
+    EXPECT_EQ(heard, (Lines{"a 2", "c 2"}));
+
+    Manager::OffAll(eHubType::lobby);
+    servers.Push("LobbyHub", "SYNC_X", "3");
+    stage.Frames(1);
+    EXPECT_EQ(heard.size(), 2u);
+}
+
+}  // namespace
