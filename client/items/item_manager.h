@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/items/item_base.h"
+#include "engine/core/process_state.h"
 
 namespace QivServerCommon::BaseProtocol {
 struct BagPackItem;
@@ -43,7 +44,10 @@ public:
     static ItemManager& Get(const std::string& uKey);
     static void Clear(const std::string& uKey);  // "": of everybody
 
-    static std::vector<int>& fixedItemIds();     // item ids by eFixedItem; the item tables fill it
+    static std::vector<int>& fixedItemIds() {  // item ids by eFixedItem; the item tables fill it
+        struct FixedItemIds : std::vector<int> {};
+        return engine::ProcessState::Of<FixedItemIds>();
+    }
     static int GetFixedItemID(eFixedItem type);  // 0 if there is none
 
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,

@@ -1,0 +1,139 @@
+#include "client/core/first_scene.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/dialog_popup.h"
+#include "client/data/bundle_patcher.h"
+#include "client/data/text_filter.h"
+#include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
+#include "client/net/manager.h"
+#include "client/net/network_status_observer.h"
+#include "engine/application/application.h"
+#include "engine/core/json_path.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(FirstScene, void, _regionSelectPopupRoot, _status)
+REGISTER_COMPONENT(FirstScene)
+
+namespace {
+
+// The player has chosen another region: nothing of the old one stays but that choice.
+void ForgetTheOldRegion() {
+    auto& service = ServiceManager::Instance();
+    const auto* region = service.CurrentServiceRegion();
+    const std::string code = region ? region->CC : "";
+    const eLocalizing language = service.localizingType();
+    ProcessState::ResetGame();
+    Define::QivClient()->MakeManagers();
+    auto& fresh = ServiceManager::Instance();
+    if (!code.empty()) fresh.SetServiceRegion(code);
+    fresh.localizing.SetLocalizingType(language);
+}
+
+}  // namespace
+
+void FirstScene::OnStart() {
+    Application::Now().neverSleeps = true;
+    if (Define::QivDataLoader()) ForgetTheOldRegion();
+    const auto& service = ServiceManager::Instance();
+    if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
+        StartRoutine(SetUp());
+    else
+        AskForRegion();
+}
+
+void FirstScene::AskForRegion() {
+    _regionSelectPopup = Owned<RegionSelectPopupUiImpl>(
+        new RegionSelectPopupUiImpl({this, &FirstScene::OnRegionPopupConfirm}, _regionSelectPopupRoot));
+    _regionSelectPopup->SetActive(true);
+}
+
+void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string& toRegion) {
+    _regionSelectPopup->SetActive(false);
+    ServiceManager::Instance().localizing.SetLocalizingType(toLanguage);
+    ServiceManager::Instance().SetServiceRegion(toRegion);
+    StartRoutine(SetUp());
+}
+
+Routine FirstScene::SetUp() {
+    auto& service = ServiceManager::Instance();
+    service.localizing.Setup();
+    service.SetupRegion();
+    const auto* region = service.CurrentServiceRegion();
+    if (!region) {
+        QivLog::LogError("[ FirstScene::Start ] ip data is invalid");
+        AskForRegion();
+        co_return;
+    }
+    const std::string config = region->ConfigPath;
+    co_await PlatformDependency::Elements::Init();
+
+    Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+    BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
+    auto& patcher = *BundlePatcher::Instance();
+    patcher.waiting.Add({this, &FirstScene::OnWaiting});
+    patcher.Init(config);
+    patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene},
+                                [this](const std::string& json) { OnFinishDownloadConfig(json); });
+}
+
+// There are no texts yet that the player could read in his language.
+void FirstScene::OnWaiting(int seconds, const std::string& file) {
+    if (_status) _status->text = seconds > 0 ? Format("{0} ... {1}", file, seconds) : "";
+}
+
+void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
+    SetupServiceManagerConfig(configJson);
+    SetContentsOnoff();
+    SetSlangFilterDataRange();
+}
+
+void FirstScene::SetupServiceManagerConfig(const std::string& json) {
+    auto& service = ServiceManager::Instance();
+    const std::string region = service.CurrentServiceRegion()->CC;
+    const auto value = [&](const char* key) {
+        const auto found = ValueAt(json, {"AOS", region, "production", key});
+        if (!found) throw JsonError(std::string("the configuration lacks ") + key + " for " + region);
+        return *found;
+    };
+    const std::string host = value("Host"), resources = value("ResourcePath"), version = value("Version"),
+                      tables = value("TableVersion"), binary = value("BinaryVersion");
+    service.servicePlatform = eServicePlatform::mobile_aos;
+    service.serverURL = {.AssetURL = resources, .AuthHOST = host};
+    service.platformConfig = {.Version = version + "_" + region,
+                              .AIPlayerCount = "5",
+                              .HeadAssistRadius = "2.6",
+                              .BodyAssistRadius = "4.2",
+                              .BuildVersion = binary,
+                              .TableVersion = tables};
+}
+
+void FirstScene::SetContentsOnoff() {
+    DialogPopup::closeContentsList() = {eLoadContents::Friend, eLoadContents::mission, eLoadContents::clan};
+}
+
+// Names may be written in the letters of the language.
+void FirstScene::SetSlangFilterDataRange() {
+    using Ranges = std::vector<std::pair<int, int>>;
+    static const Ranges korean{{0xAC00, 0xD7AF}};
+    static const Ranges chinese{{0x2E80, 0x2EFF}, {0x3400, 0x4DBF},   {0x4E00, 0x9FBF},
+                                {0xF900, 0xFAFF}, {0x20000, 0x2A6DF}, {0x2F800, 0x2FA1F}};
+    const eLocalizing language = ServiceManager::Instance().localizingType();
+    for (const auto& [least, most] : language == eLocalizing::ko   ? korean
+                                     : language == eLocalizing::cn ? chinese
+                                                                   : Ranges{})
+        TextFilter::SlangFilter::Instance().AddValidateDataRange(least, most);
+}
+
+void FirstScene::MoveToPatchScene() {
+    QivSignalR::Manager::Init();
+    ServiceManager::Instance().Init();
+    Create("NetworkStatusObserver")->Add<NetworkStatusObserver>()->Initialize();
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::patchScene);
+}

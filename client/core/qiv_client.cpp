@@ -1,0 +1,307 @@
+#include "client/core/qiv_client.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/lobby/game_room.h"
+#include "client/login/game_option.h"
+#include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/match/lobby_round_result_ui.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/latency_listener.h"
+#include "client/net/manager.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/qiv_physics.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/models/gv_model_anim_controller.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_pv_model_factory.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/application/application.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/label.h"
+#include "engine/ui/tweens.h"
+
+using namespace engine;
+using QivSignalR::eConnectAddressType;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+FIELDS(QivClient, void, _playableObject)
+REGISTER_COMPONENT(QivClient)
+
+QivClient::QivClient() = default;
+QivClient::~QivClient() = default;
+
+// ---- life ----
+
+void QivClient::OnCreated() {
+    Application::Now().frameRate = _MAX_FPS;
+    Keep(&Owner());
+    MakeManagers();
+    latencyListener = Owned<LatencyListener>(new LatencyListener);
+    const auto switcher = Create("SceneSwitcher");
+    Keep(switcher);
+    _sceneSwitcher = switcher->Add<::SceneSwitcher>();
+}
+
+void QivClient::MakeManagers() {
+    Define::SoundMgr().Initialize();
+    Define::QivPVModelFactory().Init();
+    Define::QivGVModelFactory().Init();
+    GVModelAnimController::Init();
+}
+
+// The player's own arms touch nothing but what is made for them.
+void QivClient::OnStart() {
+    const auto& layers = World::now->layers;
+    const int arms = layers.Number("PV");
+    QivPhysics::IgnoreLayerCollisionAll(arms);
+    for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
+        QivPhysics::IgnoreLayerCollision(arms, layers.Number(name), false);
+    GameOption::Init();
+}
+
+void QivClient::OnFrame() {
+    if (!IsStart) return;
+    auto& match = GameModeAdapter::Instance();
+    match.OnFirstUpdate();
+    match.OnKeyInputUpdate();
+    match.OnUpdate();
+}
+
+void QivClient::OnPhysicsStep() {
+    if (latencyListener) latencyListener->CheckLatency(IsStart);
+    if (IsStart) GameModeAdapter::Instance().OnFixedUpdate();
+}
+
+void QivClient::OnLateFrame() {
+    if (IsStart) GameModeAdapter::Instance().OnLateUpdate();
+}
+
+void QivClient::OnApplicationQuit() {
+    if (auto* device = PlatformDependency::Elements::nativeProxy()) device->Quit();
+    Manager::CloseAll();
+    if (latencyListener) latencyListener->ResetLatencyListener();
+    latencyListener = nullptr;
+}
+
+// ---- the match ----
+
+GameMode* QivClient::GetGameMode() const { return GameModeAdapter::Instance().GameMode(); }
+GamePlayer* QivClient::GetGamePlayer() const {
+    return GetGameMode() ? GetGameMode()->GetGamePlayer().Get() : nullptr;
+}
+NHUDManager* QivClient::GetGameHUD() const {
+    return GetGameMode() ? GetGameMode()->GetGameHud().Get() : nullptr;
+}
+
+::QivSceneManager& QivClient::QivSceneManager() {
+    if (!_QivSceneManager) _QivSceneManager = std::make_unique<::QivSceneManager>();
+    return *_QivSceneManager;
+}
+
+void QivClient::InitClient() { QivInputManager::Init(); }
+
+void QivClient::OnEnterWorld() {
+    UserSceneStays = eGame;  // the map's scene was no request of the switcher
+    if (latencyListener) latencyListener->ResetLatencyListener();
+    if (auto* mode = GetGameMode()) {
+        mode->Initialize();
+        GameModeAdapter::Instance().OnEnterWorld();
+    }
+    GameRoom::sPlaying() = false;
+}
+
+void QivClient::OnExitWorld(ExitGameReason reason) {
+    if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
+    IsStart = false;
+    ActiveEventSystem(true, this);
+    Define::EffectManager().OnExitWorld();
+    GameModeAdapter::Instance().OnExitWorld();
+    if (auto* mode = GetGameMode()) mode->SetShowGameHudRoot(false);
+    Define::QivDataLoader()->StartLoadCoroutine(10);
+    LobbyRoundResultUI::CurrentExitReason() = reason;
+    LeaveGameRoom();
+    _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
+}
+
+namespace {
+
+// The match had the game hub for itself; from now on it speaks of rooms again.
+void BackToTheRooms() {
+    Manager::OffAll(eHubType::game);
+    const std::pair<const char*, QivSignalR::OnPush> pushes[] = {
+        {"SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO},
+        {"SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM},
+        {"SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT},
+        {"SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL},
+        {"SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START},
+        {"SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO},
+        {"SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM},
+    };
+    for (const auto& [push, handler] : pushes) Manager::OnSyncAdd(eHubType::game, push, handler);
+    GameRoom::currentRoomInfo().RN = 0;
+    GameRoom::sData().Clear();
+    GameRoom::onExitRoom() = {};
+}
+
+}  // namespace
+
+void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &BackToTheRooms; }
+
+// ---- ways out ----
+
+void QivClient::ReturnToLogin() {
+    Manager::CloseAll();
+    QivInputManager::init() = false;
+    if (latencyListener) latencyListener->ResetLatencyListener();
+    if (IsStart) OnExitWorld(eReasonExit_Error);  // asks for the result scene, but the last request wins
+    _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
+    login = false;
+}
+
+void QivClient::MoveToServerCheckScene() {
+    _sceneSwitcher->SwitchScene(eSceneName::serverCheckScene);
+    Manager::CloseAll();
+}
+
+void QivClient::QuitGame() { Application::Now().Quit(); }
+
+// ---- what the servers ask and hear ----
+
+namespace {
+
+// Each server wants to hear it, whoever asked.
+template <class Notification>
+void TellAll(const Notification& notification) {
+    constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
+        {eConnectAddressType::auth, eHubType::auth},
+        {eConnectAddressType::game, eHubType::game},
+        {eConnectAddressType::lobby, eHubType::lobby},
+    };
+    for (const auto& [address, hub] : servers)
+        if (Manager::IsAlive(address)) Manager::Notify(hub, notification);
+}
+
+void Quit() { Application::Now().Quit(); }
+
+}  // namespace
+
+void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
+    TellAll(QivServerCommon::BaseProtocol::UPDATE_PONG());
+}
+
+void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100458, &Quit, {});
+}
+void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
+    FUNC_SYNC_DUPLICATE_AUTH(hub, push);
+}
+
+void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy&, const HubMessage&) {
+    Manager::CloseAll();
+    const auto client = Define::QivClient();
+    if (!client || !client->latencyListener) return;
+    client->latencyListener->ResetLatencyListener();
+    client->latencyListener = nullptr;
+}
+
+void QivClient::OnApplicationPause(bool paused) {
+    QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notice;
+    notice.IsBG = paused;
+    TellAll(notice);
+
+    const double now = World::now->clock.real;
+    if (paused) {
+        _pausedAt = now;
+    } else if (now - _pausedAt >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame) {
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {this, &QivClient::ReturnToLogin}, {});
+    }
+}
+
+// ---- where the player is ----
+
+void QivClient::SetUserSceneStays(const std::string& sceneName) {
+    struct Stay {
+        const char* part;
+        USER_STAYS_SCENE stays;
+        const char* event;
+        bool named;
+    };
+    static constexpr Stay stays[] = {
+        {"mobileloginscene", eLogin, "JoinLogin", false}, {"channelscene", eChannel, "JoinChannel", true},
+        {"lobbyscene", eLobby, "JoinLobby", true},        {"ingame", eGame, "JoinGame", true},
+        {"endgamescene", eResult, "EndGame", true},
+    };
+    UserSceneStays = eNone;
+    for (const Stay& stay : stays) {
+        if (sceneName.find(stay.part) == std::string::npos) continue;
+        UserSceneStays = stay.stays;
+        if (auto* analytics = PlatformDependency::Elements::analytics())
+            analytics->SendEventMessage(
+                stay.event, stay.named ? PlatformDependency::Pairs{{"NickName", MyInfo::Instance().NickName}}
+                                       : PlatformDependency::Pairs{});
+        return;
+    }
+}
+
+// ---- input, cursor, screen ----
+
+void QivClient::ActiveEventSystem(bool active, const Object* holder) {
+    if (active)
+        _eventSystemRefList.insert(holder);
+    else
+        _eventSystemRefList.erase(holder);
+    _eventSystem = !_eventSystemRefList.empty();
+}
+
+void QivClient::ForceActiveEventSystem(bool active) {
+    _eventSystemRefList.clear();
+    _eventSystem = active;
+}
+
+void QivClient::SetCursorVisible(bool visible) {
+    if (!_coSetCursorVisible.Running()) _coSetCursorVisible = StartRoutine(ChangeCursor(visible));
+}
+
+Routine QivClient::ChangeCursor(bool visible) {
+    co_await EndOfFrame();
+    Controls::Now().locked = !visible;
+}
+
+void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full; }
+bool QivClient::GetIsFullScreen() const { return Application::Now().fullScreen; }
+
+void QivClient::SpawnSubLoading(bool show, const std::string& message) {
+    const auto root = World::now->Find("UI Root");
+    if (root && !root->Child("subloading")) {
+        const auto overlay = Bundle::BuiltIn().Find<Template>("subloading");
+        _goSubloading = overlay ? overlay->Copy(root) : nullptr;
+    }
+    if (!_goSubloading) {
+        if (show) QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
+        return;
+    }
+    const auto fade = _goSubloading->Get<AlphaTween>();
+    if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
+    fade->from = show ? 0 : fade->Value();
+    fade->to = show ? 1 : 0;
+    fade->finished.Clear();
+    if (show) {
+        _goSubloading->SetActive(true);
+        if (const auto label = _goSubloading->GetBelow<Label>()) label->text = message;
+    } else {
+        fade->finished.Set({&*_goSubloading, [overlay = _goSubloading] { overlay->SetActive(false); }});
+    }
+    fade->Restart();
+}

@@ -1,0 +1,114 @@
+// The client itself: one object, "GameMain", that outlives all scenes.
+//
+// While a match runs it passes every frame on to it. It answers the servers' pings, tells them when the app
+// goes to the background, and knows the ways out: back to the login, to the server-check scene, to the end.
+#pragma once
+
+#include <memory>
+#include <set>
+#include <string>
+
+#include "engine/net/hub_client.h"
+#include "engine/scene/scene_object.h"
+
+class GameMode;
+class GamePlayer;
+class LatencyListener;
+class NHUDManager;
+class QivSceneManager;
+class SceneSwitcher;
+
+enum class eAIBotLevel : int { Easy, Normal, Hard };
+
+class QivClient : public engine::Component {
+public:
+    using SceneObject = engine::Ref<engine::SceneObject>;
+
+    enum USER_STAYS_SCENE : int {
+        eNone = -1,
+        eLogin = 100,
+        eChannel,
+        eLobby,
+        eGame,
+        eResult,
+        eLoading
+    };
+    enum ExitGameReason : int { eReasonExit_Btn, eReasonExit_Error, eReasonExit_Result, eReaonExit_Max };
+
+    USER_STAYS_SCENE UserSceneStays = eNone;
+    bool IsStart = false;  // a match's world runs
+    bool login = false;    // in a channel
+    eAIBotLevel botlevel = eAIBotLevel::Easy;
+    engine::Owned<LatencyListener> latencyListener;  // none once the game was taken over elsewhere
+    SceneObject _playableObject;                     // what a match takes as its player
+    HAS_FIELDS(QivClient)
+
+    QivClient();
+    ~QivClient() override;
+
+    GameMode* GetGameMode() const;  // these three: none outside a match
+    GamePlayer* GetGamePlayer() const;
+    NHUDManager* GetGameHUD() const;
+    ::QivSceneManager& QivSceneManager();
+    engine::Ref<::SceneSwitcher> SceneSwitcher() const { return _sceneSwitcher; }
+
+    void MakeManagers();  // of sounds and models, when the game begins
+
+    // ---- matches ----
+
+    void InitClient();    // before each
+    void OnEnterWorld();  // its map is there
+    void OnExitWorld(ExitGameReason reason);
+    void LeaveGameRoom();  // once the player is back in the lobby
+
+    // ---- ways out ----
+
+    void ReturnToLogin();
+    void MoveToServerCheckScene();
+    void QuitGame();
+
+    // ---- pushes ----
+
+    static void FUNC_SYNC_PING(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_DUPLICATE_AUTH(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_DUPLICATE_LOGIN(engine::HubProxy& hub, const engine::HubMessage& push);
+    static void FUNC_SYNC_DUPLICATE_GAME(engine::HubProxy& hub, const engine::HubMessage& push);
+
+    // ---- what screens switch ----
+
+    void SetUserSceneStays(const std::string& sceneName);
+
+    // While somebody holds the event system, touches are the screens' and not the player's.
+    void ActiveEventSystem(bool active, const engine::Object* holder);
+    void ForceActiveEventSystem(bool active);
+    bool CanInputPlayer() const { return !_eventSystem; }
+
+    void SetCursorVisible(bool visible);  // at the end of this frame
+    void SetScreenMode(bool full);
+    bool GetIsFullScreen() const;
+
+    // A veil over everything, with a text: "Reconnecting!!!".
+    void SpawnSubLoading(bool show, const std::string& message);
+
+private:
+    void OnCreated() override;
+    void OnStart() override;
+    void OnFrame() override;
+    void OnPhysicsStep() override;
+    void OnLateFrame() override;
+    void OnApplicationPause(bool paused) override;
+    void OnApplicationQuit() override;
+
+    engine::Routine ChangeCursor(bool visible);
+
+    static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background, then the session is old
+    static constexpr int _MAX_FPS = 60;
+
+    double _pausedAt = 0;  // on the real-time clock
+    std::set<const engine::Object*> _eventSystemRefList;
+    bool _eventSystem = true;
+    std::unique_ptr<::QivSceneManager> _QivSceneManager;
+    engine::Ref<::SceneSwitcher> _sceneSwitcher;
+    engine::RoutineHandle _coSetCursorVisible;
+    SceneObject _goSubloading;
+};

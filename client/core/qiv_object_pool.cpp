@@ -1,0 +1,70 @@
+#include "client/core/qiv_object_pool.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void QivObjectPool::Park(stPoolObject& item) {
+    item._isActive = false;
+    if (item._gameobject) item._gameobject->SetPosition({1000, 1000, 1000});
+}
+
+void QivObjectPool::Create(const Thing& asset, int count, const Thing& parent) {
+    Dispose();
+    source = asset;
+    for (int i = 0; i < count; ++i) Create(asset, parent);
+}
+
+QivObjectPool::Thing QivObjectPool::Create(const Thing& asset, const Thing& parent) {
+    if (!asset) return nullptr;
+    const auto copy = Copy(asset, parent);
+    copy->SetActive(true);
+    Park(ObjectList.emplace_back(stPoolObject{false, false, copy}));
+    return copy;
+}
+
+const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const Thing& parent) {
+    auto item = std::ranges::find_if(ObjectList, [](auto& item) { return !item._isActive && item._gameobject; });
+    const bool isNew = item == ObjectList.end();
+    if (isNew) {
+        if (!Create(source, parent)) return nullptr;
+        item = ObjectList.end() - 1;
+    }
+    item->_isActive = true;
+    item->_isNew = isNew;
+    return &*item;
+}
+
+void QivObjectPool::RemoveItem(const Thing& object) {
+    const auto item = std::ranges::find(ObjectList, object, &stPoolObject::_gameobject);
+    if (object && item != ObjectList.end()) Park(*item);
+}
+
+void QivObjectPool::ClearItem() {
+    for (auto& item : ObjectList)
+        if (item._isActive) Park(item);
+}
+
+void QivObjectPool::ClearDestoryItem() {
+    while (ObjectList.size() > 1) {
+        if (ObjectList.back()._gameobject) Destroy(ObjectList.back()._gameobject);
+        ObjectList.pop_back();
+    }
+}
+
+bool QivObjectPool::IsAvailableStates() const {
+    return std::ranges::any_of(ObjectList, [](auto& item) { return !item._isActive; });
+}
+
+std::vector<QivObjectPool::stPoolObject> QivObjectPool::InUse() const {
+    std::vector<stPoolObject> used;
+    std::ranges::copy_if(ObjectList, std::back_inserter(used), &stPoolObject::_isActive);
+    return used;
+}
+
+void QivObjectPool::Dispose() {
+    for (const auto& item : ObjectList)
+        if (item._gameobject) Destroy(item._gameobject);
+    ObjectList.clear();
+    source = nullptr;
+}

@@ -1,0 +1,43 @@
+#include "client/core/ui/atlas_manager.h"
+
+#include <unordered_map>
+
+#include "client/core/qiv_log.h"
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+
+namespace {
+
+struct State {
+    std::unordered_map<std::string, Ref<Atlas>> dic;
+};
+
+}  // namespace
+
+Ref<Atlas> AtlasManager::GetAtlas(const std::string& key) {
+    const auto& dic = ProcessState::Of<State>().dic;
+    const auto found = dic.find(key);
+    return found == dic.end() ? nullptr : found->second;
+}
+
+void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
+    if (_atlas) ProcessState::Of<State>().dic[_key] = _atlas;
+}
+
+void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {
+    const std::string key = ToLower(atlasName);
+    const auto atlas = GetAtlas(key);
+    if (!atlas) return QivLog::LogError("not found atlas " + key);
+    if (!atlas->Find(sprite.name)) return QivLog::LogError("not found sprite name " + sprite.name);
+    sprite.atlas = atlas;
+}
+
+void AtlasManager::SetSprite(const std::string& atlas, const std::string& spriteName, Sprite& sprite) {
+    const auto found = GetAtlas(atlas);
+    if (!found) return QivLog::LogError("not found atlas " + atlas);
+    sprite.atlas = found;
+    if (!found->Find(spriteName)) return QivLog::LogError("not found sprite name " + spriteName);
+    sprite.name = spriteName;
+}

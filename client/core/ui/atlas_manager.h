@@ -1,0 +1,17 @@
+// The atlases of the content by key, for sprites that learn at run time which one they show.
+#pragma once
+
+#include <string>
+
+#include "engine/ui/atlas.h"
+#include "engine/ui/sprite.h"
+
+class AtlasManager {
+public:
+    static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // none if there is no such atlas
+    static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);  // the last one holds
+
+    // Leaves the sprite's picture as it is, with a line in the log, when the atlas lacks what it shows.
+    static void SetSprite(const std::string& atlasName, engine::Sprite& sprite);
+    static void SetSprite(const std::string& atlas, const std::string& spriteName, engine::Sprite& sprite);
+};

@@ -1,0 +1,50 @@
+// The two popups of PopupManager.
+#pragma once
+
+#include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "engine/ui/button.h"
+#include "engine/ui/scroll_bar.h"
+#include "engine/ui/text_list.h"
+
+// A title, a text, and no, one or two buttons.
+class CommonPopup : public engine::Component {
+public:
+    struct ButtonSet {
+        engine::Ref<engine::SceneObject> _gameObject;
+        engine::Ref<engine::Button> _confirmBtn, _cancelBtn;
+        HAS_FIELDS(ButtonSet)
+
+        void Show(const PopupManager::Action& confirm, const PopupManager::Action& cancel) const;
+        void Hide() const;
+    };
+
+    engine::Ref<engine::Widget> _background;  // covers the screen
+    engine::Ref<engine::Label> _titleLabel, _contentLabel;
+    ButtonSet _oneBtnSet, _twoBtnSet;
+    HAS_FIELDS(CommonPopup)
+
+    void Show(ePopupType popupType, const std::string& title, const std::string& content,
+              PopupManager::Action confirm, PopupManager::Action cancel);
+    void Hide();
+
+private:
+    PopupManager::Token _issueToken;
+};
+
+// A long text to read.
+class TextViewPopup : public engine::Component {
+public:
+    engine::Ref<UILabelEx> _titleText;
+    engine::Ref<engine::TextList> _contentText;
+    engine::Ref<engine::ScrollBar> _scrollBar;
+    engine::Ref<engine::Button> _exitBtn;
+    HAS_FIELDS(TextViewPopup)
+
+    void OnCreated() override;
+    void Show(const std::string& title, const std::string& content);
+    void Hide();
+
+private:
+    PopupManager::Token _issueToken;
+};

@@ -1,0 +1,65 @@
+// The lobby's pages by number, and what is known of each.
+#pragma once
+
+#include <string>
+
+#include "client/core/ui/ignore_ui_event_manager.h"
+#include "engine/core/signal.h"
+
+enum class eLoadContents : int {
+    none = -1,
+    lobbymain = 1,
+    quickjoin,
+    training,
+    roomlist,
+    store,
+    inven,
+    Friend,
+    mission,
+    clan,
+    mail,
+    bagpreset,
+    joinroom,
+    makeroom,
+    chatting,
+    option,
+    profile,
+    invenNItemPopup,
+    invenPItemPopup,
+    buygp,
+    firstLoginPopup,
+    popup,
+    quickstore,
+    changeNickNamePopup,
+    levelUpRewardPopup,
+    roomEnterPopup,
+    roomMakePopup,
+    roomLockPopup,
+    attendanceEventPopup,
+    attendanceProductInfoPopup,
+    packageShop,
+    gachaResult,
+    itempiecepopup,
+    firstLoginrewardPopup,
+    preResisterRewardPopup
+};
+
+// One row of the lobby's table. There is one for each page, and everybody changes the same.
+struct ContentsInfo {
+    eLoadContents openEvent = eLoadContents::none;
+    std::string contentsKey;  // the page's template, and its name among the open ones
+    std::string background;   // behind it
+    std::string btnName;      // the menu button that leads here
+    int stringID = -1;        // the lobby's title; -1 keeps it
+    eLoadContents addOn = eLoadContents::none;  // opened on top once it shows
+    std::string argm = {};                      // of this opening
+    IgnoreUiEventManager::Hold block = {};      // until it has faded in
+    engine::Handler<> CloseUiEvent = {};        // once, when it has faded out
+
+    // A page lies over the others, or belongs to the one below it, if its argument says so.
+    static constexpr const char* kPopup = "popup";
+    static constexpr const char* kAddon = "addon";
+    bool IsPopup() const { return argm.find(kPopup) != std::string::npos; }
+    bool IsAddon() const { return argm.find(kAddon) != std::string::npos; }
+    bool IsMain() const { return !IsPopup() && !IsAddon(); }
+};

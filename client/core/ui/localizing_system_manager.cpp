@@ -1,0 +1,93 @@
+#include "client/core/ui/localizing_system_manager.h"
+
+#include "client/core/define.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/qiv_data_loader.h"
+#include "engine/assets/font.h"
+#include "engine/assets/material.h"
+#include "engine/assets/settings.h"
+#include "engine/assets/template.h"
+#include "engine/scene/world.h"
+#include "engine/ui/atlas.h"
+#include "engine/ui/shared_font.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr const char* LOCALIZING_INFO_NAME = "USER_LOCALIZING";
+constexpr const char* kTargetFont = "dynamicfonttype2";
+constexpr const char* kRankAtlas = "atlas_rank_ko_obj";
+
+struct LocalizingSystem {
+    const char* StringTableSuffix;
+    const char* font;
+    const char* rankMaterial;
+};
+constexpr LocalizingSystem kSystems[] = {
+    {"", "", ""},
+    {"KOR", "sdswaggerttf", "atlas_rank_ko_mat"},
+    {"ENG", "sdswaggerttf", "atlas_rank_ko_mat"},
+    {"CN", "notosanscjksc-regular", "atlas_rank_cn_mat"},
+    {"PTBR", "bebasneue-regular", "atlas_rank_ko_mat"},
+};
+
+const LocalizingSystem& SystemOf(eLocalizing type) {
+    return type > eLocalizing::none && type < eLocalizing::max ? kSystems[static_cast<int>(type)] : kSystems[0];
+}
+
+template <class T>
+std::shared_ptr<T> Loaded(const char* name) {
+    const auto* loader = Define::QivDataLoader();
+    return loader && loader->IsLoaded(name) ? loader->GetAsset<T>(name) : nullptr;
+}
+
+}  // namespace
+
+void LocalizingSystemManager::Setup() {
+    int stored;
+    if (_localizingType == eLocalizing::none && GetUserLocalizeInfomation(stored))
+        _localizingType = static_cast<eLocalizing>(stored);
+}
+
+std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
+    _localizingType = _type;
+    const LocalizingSystem& system = SystemOf(_type);
+    std::vector<std::string> missing;
+    for (const char* name : {kTargetFont, system.font, kRankAtlas, system.rankMaterial})
+        if (!Loaded<Asset>(name)) missing.push_back(name);
+    if (!missing.empty()) return missing;
+
+    for (const auto& label : World::now->FindAll<UILabelEx>(Among::Active)) label->UpdateStringFromID();
+    if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>())
+        shared->font = Loaded<Font>(system.font);
+    const auto ranks = Loaded<Template>(kRankAtlas)->root->Get<Atlas>();
+    if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material) ranks->material = material;
+    return missing;
+}
+
+bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
+    localizingFlag = Settings::Now().Whole(LOCALIZING_INFO_NAME, -1);
+    return localizingFlag > static_cast<int>(eLocalizing::none) && localizingFlag < static_cast<int>(eLocalizing::max);
+}
+
+void LocalizingSystemManager::SaveUserLocalizeInfomation(int localizingFlag) {
+    Settings::Now().Set(LOCALIZING_INFO_NAME, localizingFlag);
+    Settings::Now().Save();
+}
+
+bool LocalizingSystemManager::IsLanguageSelected() const {
+    int stored;
+    return (_localizingType != eLocalizing::none && _localizingType != eLocalizing::max) ||
+           GetUserLocalizeInfomation(stored);
+}
+
+std::string LocalizingSystemManager::GetStringTableSuffix() const {
+    return SystemOf(_localizingType).StringTableSuffix;
+}
+
+const std::vector<LocalizingSystemManager::LanguageDPInfomation>& LocalizingSystemManager::LanguageDPInfomations() {
+    static const std::vector<LanguageDPInfomation> languages{{eLocalizing::en, "label_english"},
+                                                             {eLocalizing::br, "label_portugues"}};
+    return languages;
+}

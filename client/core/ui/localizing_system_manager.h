@@ -1,0 +1,35 @@
+// The language of the screens: its texts, the letters they are written in, and the pictures with words on them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+enum class eLocalizing : int { none, ko, en, cn, br, max };
+
+class LocalizingSystemManager {
+public:
+    struct LanguageDPInfomation {
+        eLocalizing LocalizingType;
+        const char* SpriteName;  // shows the language's name
+    };
+
+    void Setup();  // takes the language that was chosen on this machine before
+
+    eLocalizing localizingType() const { return _localizingType; }
+    void SetLocalizingType(eLocalizing toType) { _localizingType = toType; }  // nothing is loaded
+
+    // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
+    // their names are the answer.
+    std::vector<std::string> UpdateLocalizing(eLocalizing _type);
+
+    static bool GetUserLocalizeInfomation(int& localizingFlag);
+    void SaveUserLocalizeInfomation() const { SaveUserLocalizeInfomation(static_cast<int>(_localizingType)); }
+    static void SaveUserLocalizeInfomation(int localizingFlag);  // -1: none
+    bool IsLanguageSelected() const;
+
+    std::string GetStringTableSuffix() const;  // "ENG"; empty without a language
+    static const std::vector<LanguageDPInfomation>& LanguageDPInfomations();  // what pickers offer
+
+private:
+    eLocalizing _localizingType = eLocalizing::none;
+};

@@ -1,0 +1,136 @@
+#include "client/core/ui/message_manager.h"
+
+#include <algorithm>
+
+#include "client/data/tables/game_data.h"
+#include "client/login/my_info.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(MessageManager, void, m_MessageElementPrefab)
+FIELDS(MessageElement, void, m_Label, OkButton, tweenScale, Image01, Image02)
+REGISTER_COMPONENT(MessageManager)
+REGISTER_COMPONENT(MessageElement)
+
+// Messages wait through scene changes.
+struct MessageManager::State {
+    std::deque<MessageInfo> waiting;
+    Ref<MessageElement> shown;
+    int lastUid = -1;
+
+    static State& Now() { return ProcessState::Of<State>(); }
+};
+
+int MessageManager::AddMessage(MessageInfo info) {
+    info.uid = ++State::Now().lastUid;
+    State::Now().waiting.push_back(std::move(info));
+    return State::Now().lastUid;
+}
+
+int MessageManager::AddMessage(MessageType type, std::string message, float showTime, Handler<> call) {
+    return AddMessage({.type = type, .Message = std::move(message), .HoldTime = showTime, .callBack = call});
+}
+
+int MessageManager::AddMessage(MessageType type, int textID, float showTime, Handler<> call) {
+    std::string text = "No Message" + std::to_string(textID);
+    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(textID, text);
+    return AddMessage(type, text, showTime, std::move(call));
+}
+
+int MessageManager::AddNetWorkError(int errorCode, Handler<> call) {
+    return AddMessage(OkBtn, "[dev] net work error " + std::to_string(errorCode), 2, std::move(call));
+}
+
+void MessageManager::ReleaseMessage(int _uid) {
+    const auto& shown = State::Now().shown;
+    if (shown && shown->IsUp() && shown->Uid() == _uid) return shown->Hide();
+    std::erase_if(State::Now().waiting, [&](const MessageInfo& info) { return info.uid == _uid; });
+}
+
+bool MessageManager::IsAliveMessage(int) {
+    const auto& shown = State::Now().shown;
+    return shown && shown->Owner().Active();
+}
+
+void MessageManager::OnSwitchedOn() {
+    pump.Stop();
+    pump = StartRoutine(Pump());
+}
+
+Routine MessageManager::Pump() {
+    auto& waiting = State::Now().waiting;
+    while (true) {
+        co_await NextFrame();
+        if (waiting.empty() || !m_MessageElementPrefab) continue;
+        if (waiting.size() > 3) waiting.erase(waiting.begin(), waiting.end() - 1);
+        if (m_MessageElementPrefab->IsUp()) {
+            m_MessageElementPrefab->Renew_Release(0.01f);
+            co_await Seconds(0.1);
+            if (waiting.empty()) continue;
+        }
+        const MessageInfo next = waiting.front();
+        waiting.pop_front();
+        State::Now().shown = m_MessageElementPrefab;
+        m_MessageElementPrefab->Owner().SetActive(true);
+        m_MessageElementPrefab->Set(next);
+    }
+}
+
+// ---- the one on screen ----
+
+void MessageElement::Set(MessageManager::MessageInfo info) {
+    if (tweenScale) tweenScale->finished.Clear();
+    std::exchange(_info.callBack, {})();  // of one that was still on its way out
+    _info = std::move(info);
+    isIng = true;
+    m_Label->text = _info.Message;
+    m_Label->fontSize = _info.fontSize;
+    m_Label->colour = _info.fontColor;
+    for (const auto& image : {Image01, Image02})
+        if (image) image->SetEnabled(false);
+    if (OkButton) OkButton->Owner().SetActive(false);
+    tweenScale->duration = 0.2f;
+    tweenScale->finished.Set({this, &MessageElement::OnFinishShow});
+    tweenScale->Restart();
+}
+
+void MessageElement::OnFinishShow() {
+    if (_info.type != MessageManager::OkBtn) {
+        Renew_Release(_info.HoldTime);
+    } else if (OkButton) {
+        OkButton->Owner().SetActive(true);
+        OkButton->onClick.Set({this, &MessageElement::Hide});
+    }
+    const auto* table = QivData::GameData::getExpInfoTable();
+    const auto* row = table ? table->GetItem(MyInfo::Instance().CurExp) : nullptr;
+    if (_info.type != MessageManager::LevelUp || !row || !Image01 || !Image02) return;
+    Image01->name = row->Step_Icon;
+    Image02->name = row->Rank_Icon;
+    Image01->SetEnabled(true);
+    Image02->SetEnabled(true);
+}
+
+void MessageElement::Renew_Release(float holdTime) {
+    if (!isIng) return;
+    Coroutine_Release.Stop();
+    Coroutine_Release = StartRoutine(HideAfter(holdTime));
+}
+
+Routine MessageElement::HideAfter(float seconds) {
+    co_await Seconds(seconds);
+    Hide();
+}
+
+void MessageElement::Hide() {
+    isIng = false;
+    Coroutine_Release.Stop();
+    tweenScale->finished.Set({this, &MessageElement::OnGone});
+    tweenScale->Play(false);
+}
+
+void MessageElement::OnGone() {
+    Owner().SetActive(false);
+    std::exchange(_info.callBack, {})();
+}

@@ -1,0 +1,160 @@
+#include "client/core/ui/popup_manager.h"
+
+#include <set>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/core/ui/common_popup.h"
+#include "client/data/qiv_data_loader.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(CommonPopup::ButtonSet, void, _gameObject, _confirmBtn, _cancelBtn)
+FIELDS(CommonPopup, void, _background, _titleLabel, _contentLabel, _oneBtnSet, _twoBtnSet)
+FIELDS(TextViewPopup, void, _titleText, _contentText, _scrollBar, _exitBtn)
+REGISTER_COMPONENT(CommonPopup)
+REGISTER_COMPONENT(TextViewPopup)
+
+struct PopupManager::State {
+    Ref<CommonPopup> common;
+    Ref<TextViewPopup> textView;
+    int lastToken = 0;
+    std::set<int> openTokens;
+    std::string termsOfService, privacyPolicy;
+
+    static State& Now() { return ProcessState::Of<State>(); }
+
+    // Made once for each scene, from the content or, before that is there, from what came with the program.
+    template <class T>
+    static const Ref<T>& Made(Ref<T>& known, const char* asset) {
+        if (known) return known;
+        const auto root = World::now->Find("UI Root");
+        auto* loader = Define::QivDataLoader();
+        auto made = loader && loader->IsLoaded(asset) ? loader->GetAsset<Template>(asset) : nullptr;
+        if (!made) made = Bundle::BuiltIn().Find<Template>(asset);
+        if (made && root) known = made->Copy(root)->template Get<T>();
+        if (!known) QivLog::LogError(std::string("no popup: ") + (root ? asset : "the scene has no UI Root"));
+        return known;
+    }
+};
+
+PopupText::PopupText(int id) : text_(UILabelEx::GetString(id)) {}
+
+// ---- tokens ----
+
+void PopupManager::Token::Take() {
+    Release();
+    auto& state = State::Now();
+    number_ = ++state.lastToken;
+    state.openTokens.insert(number_);
+}
+
+void PopupManager::Token::Release() {
+    if (number_ != -1) State::Now().openTokens.erase(std::exchange(number_, -1));
+}
+
+bool PopupManager::IsActiveIssueToken() { return !State::Now().openTokens.empty(); }
+
+// ---- the common popup ----
+
+void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
+                                   Action confirm, Action cancel) {
+    if (const auto& popup = State::Made(State::Now().common, "commonpopup"))
+        popup->Show(popupType, title, content, std::move(confirm), std::move(cancel));
+}
+
+void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
+                                   Action cancel) {
+    ShowCommonPopup(popupType, "", content, std::move(confirm), std::move(cancel));
+}
+
+void PopupManager::HideCommomPopup() {
+    if (const auto& popup = State::Now().common) popup->Hide();
+}
+
+bool PopupManager::IsShowingPopup() {
+    const auto& popup = State::Now().common;
+    return popup && popup->Owner().SwitchedOn();
+}
+
+void PopupManager::SetCommonPopupMessage(const std::string& newMsg) {
+    if (const auto& popup = State::Now().common) popup->_contentLabel->text = newMsg;
+}
+
+void CommonPopup::ButtonSet::Show(const PopupManager::Action& confirm,
+                                  const PopupManager::Action& cancel) const {
+    if (_confirmBtn) _confirmBtn->onClick.Set(confirm);
+    if (_cancelBtn) _cancelBtn->onClick.Set(cancel);
+    _gameObject->SetActive(true);
+}
+
+void CommonPopup::ButtonSet::Hide() const {
+    if (_confirmBtn) _confirmBtn->onClick.Clear();
+    if (_cancelBtn) _cancelBtn->onClick.Clear();
+    if (_gameObject) _gameObject->SetActive(false);
+}
+
+void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
+                       PopupManager::Action confirm, PopupManager::Action cancel) {
+    _issueToken.Take();
+    _titleLabel->text = title;
+    _contentLabel->text = content;
+    _oneBtnSet.Hide();
+    _twoBtnSet.Hide();
+    const auto thenHide = [this](PopupManager::Action action) {
+        return PopupManager::Action(this, [this, action] {
+            Hide();
+            action();
+        });
+    };
+    if (popupType != ePopupType::NoneButton)
+        (popupType == ePopupType::OneButton ? _oneBtnSet : _twoBtnSet).Show(thenHide(confirm), thenHide(cancel));
+    Owner().SetSiblingIndex(~std::size_t(0));
+    Owner().SetActive(true);
+}
+
+void CommonPopup::Hide() {
+    _contentLabel->text.clear();
+    _oneBtnSet.Hide();
+    _twoBtnSet.Hide();
+    Owner().SetActive(false);
+    _issueToken.Release();
+}
+
+// ---- the text view ----
+
+void PopupManager::ShowTextViewPopup(const PopupText& title, const PopupText& content) {
+    if (const auto& popup = State::Made(State::Now().textView, "textviewpopup")) popup->Show(title, content);
+}
+
+bool PopupManager::IsTextViewPopupRunning() {
+    const auto& popup = State::Now().textView;
+    return popup && popup->Owner().SwitchedOn();
+}
+
+void PopupManager::SetTermsOfService(const std::string& text) { State::Now().termsOfService = text; }
+void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Now().privacyPolicy = text; }
+void PopupManager::ShowTermsOfServicePopup() { ShowTextViewPopup(101150, State::Now().termsOfService); }
+void PopupManager::ShowPrivacyPolicyPopup() { ShowTextViewPopup(101151, State::Now().privacyPolicy); }
+
+void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
+
+void TextViewPopup::Show(const std::string& title, const std::string& content) {
+    _issueToken.Take();
+    Owner().SetSiblingIndex(~std::size_t(0));
+    Owner().SetActive(true);
+    _titleText->SetText(title);
+    _contentText->Clear();
+    _contentText->Add(content);
+    _contentText->scroll = 0;
+}
+
+void TextViewPopup::Hide() {
+    Owner().SetActive(false);
+    _issueToken.Release();
+}

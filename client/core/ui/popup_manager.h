@@ -1,0 +1,63 @@
+// The popups that any code can show, over whatever screen is up.
+//
+//     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100848, {this, &Options::Logout}, {});
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/core/signal.h"
+
+enum class ePopupType : int { NoneButton, OneButton, TwoButton };
+
+class CommonPopup;
+class TextViewPopup;
+
+// What a popup shows: a number means that text of the string table.
+class PopupText {
+public:
+    PopupText(int id);
+    PopupText(std::string text) : text_(std::move(text)) {}
+    PopupText(const char* text) : text_(text) {}
+    operator const std::string&() const { return text_; }
+
+private:
+    std::string text_;
+};
+
+class PopupManager {
+public:
+    using Action = engine::Handler<>;
+
+    // One at a time, the newest. It is gone before its action runs.
+    static void ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
+                                Action confirm, Action cancel);
+    static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm, Action cancel);
+    static void HideCommomPopup();
+    static bool IsShowingPopup();
+    static void SetCommonPopupMessage(const std::string& newMsg);
+
+    static void ShowTextViewPopup(const PopupText& title, const PopupText& content);
+    static bool IsTextViewPopupRunning();
+    static void SetTermsOfService(const std::string& text);
+    static void SetPrivacyPolicy(const std::string& text);
+    static void ShowTermsOfServicePopup();
+    static void ShowPrivacyPolicyPopup();
+
+    // Held by every popup while it is open: then the back key is the popup's.
+    class Token {
+    public:
+        Token() = default;
+        Token(const Token&) = delete;
+        ~Token() { Release(); }
+        void Take();  // in place of one it has already
+        void Release();
+
+    private:
+        int number_ = -1;
+    };
+    static bool IsActiveIssueToken();
+
+private:
+    struct State;
+};

@@ -1,0 +1,50 @@
+// A button that colours several widgets by its state and can stay selected.
+#pragma once
+
+#include <vector>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "engine/ui/touch_area.h"
+
+class UIButtonContainer : public engine::Component {
+public:
+    enum ButtonEventType : int { Normal, Click, Hover, Selected, Disable };
+
+    struct ColorByEventType {
+        ButtonEventType _type = Normal;
+        engine::Colour _Color;
+        HAS_FIELDS(ColorByEventType)
+    };
+    struct WidgetColorInfomation {
+        engine::Ref<engine::Widget> Target;
+        std::vector<ColorByEventType> ColorSetting;  // what it leaves out is the container's
+        HAS_FIELDS(WidgetColorInfomation)
+    };
+
+    engine::Ref<engine::TouchArea> trigg;  // none is its own object's
+    engine::Ref<UILabelEx> ButtonLable;
+    engine::Colour _NormalColor{0, 0, 0, 1}, _HoverColor{0, 0, 0, 1}, _ClickColor{0, 0, 0, 1},
+        _SelectedColor{0, 0, 0, 1}, _DisableColor{0.5f, 0.5f, 0.5f, 1};
+    bool _enable = true;
+    std::vector<WidgetColorInfomation> _ContainWidget;
+    engine::Event _OnHoverEvent, _OnClickEvent, _OnSelectedEvent;
+    HAS_FIELDS(UIButtonContainer)
+
+    bool isSelected() const { return _isSelected; }
+    void SetSelect(bool isSelected);
+    void SetEnable(bool enable, bool select);
+    void SetText(const std::string& text);
+    void SetText(int text);  // a number of the string table
+
+    void OnHover(bool isOver) override;
+    void OnPress(bool isClick) override;
+
+private:
+    void OnCreated() override;
+    void OnSwitchedOff() override;
+    void SetContainersColor(ButtonEventType type);
+    const engine::Colour& ColourOf(ButtonEventType type) const;
+
+    bool _isSelected = false;
+    ButtonEventType _lastSetType = Normal;
+};

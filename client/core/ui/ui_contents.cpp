@@ -1,0 +1,67 @@
+#include "client/core/ui/ui_contents.h"
+
+#include "client/lobby/lobby_scene.h"
+#include "engine/render/camera.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(UiContents, void, contentsKey, contentsRoot, uiAnchors)
+REGISTER_COMPONENT(UiContents)
+
+void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    _contentsInfo = contentsInfo;
+    _showStartFunc = std::move(showStartFunc);
+    Show();
+}
+
+bool UiContents::Show() {
+    const Ref<SceneObject> root = &contentsRoot->Owner();
+    if (root->SwitchedOn() && contentsRoot->from == 0) {  // it has faded in from nothing before
+        OnFinishedShowTween();
+        return false;
+    }
+    InitAnchor();
+    Owner().SetActive(true);
+    root->SetActive(true);
+    contentsRoot->finished.Set({this, &UiContents::OnFinishedShowTween});
+    contentsRoot->from = contentsRoot->Value();
+    contentsRoot->to = 1;
+    contentsRoot->Restart();
+    std::exchange(_showStartFunc, {})();
+    return true;
+}
+
+void UiContents::OnFinishedShowTween() {
+    ContentsInfo* info = std::exchange(_contentsInfo, nullptr);
+    if (!info) return;
+    if (info->CloseUiEvent.Alive()) _hideStartFunc.push_back(std::exchange(info->CloseUiEvent, {}));
+    info->block.Release();
+    contentsRoot->finished.Clear();
+}
+
+void UiContents::Exit() {
+    OnFinishedShowTween();
+    Hide();
+}
+
+void UiContents::Hide() {
+    const auto gone = [this] {
+        contentsRoot->Owner().SetActive(false);
+        for (const auto& handler : std::exchange(_hideStartFunc, {})) handler();
+    };
+    contentsRoot->finished.Set({this, gone});
+    contentsRoot->from = contentsRoot->Value();
+    contentsRoot->to = 0;
+    contentsRoot->Restart();
+}
+
+void UiContents::InitAnchor() {
+    const auto lobby = LobbyScene::instance();
+    for (const auto& anchor : uiAnchors) {
+        if (!anchor) continue;
+        if (!anchor->camera && lobby) anchor->camera = lobby->uiCamera;
+        anchor->Owner().SetActive(true);
+        anchor->Apply();
+    }
+}

@@ -1,0 +1,32 @@
+// A page of the lobby: made once, then shown and hidden.
+#pragma once
+
+#include <vector>
+
+#include "client/core/ui/contents_info.h"
+#include "engine/ui/screen_anchor.h"
+#include "engine/ui/tweens.h"
+
+class UiContents : public engine::Component {
+public:
+    std::string contentsKey;                         // as the lobby's table has it
+    engine::Ref<engine::AlphaTween> contentsRoot;    // fades the page; its object is active while one sees it
+    std::vector<engine::Ref<engine::ScreenAnchor>> uiAnchors;
+    HAS_FIELDS(UiContents)
+
+    // The handler runs when the page begins to show; not if it shows already.
+    virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc);
+    virtual bool Show();  // answers whether it began to show
+    virtual void Exit();
+    virtual void Hide();
+
+protected:
+    void InitAnchor();
+    ContentsInfo* _contentsInfo = nullptr;  // of the opening that has not faded in yet
+
+private:
+    void OnFinishedShowTween();
+
+    engine::Handler<> _showStartFunc;
+    std::vector<engine::Handler<>> _hideStartFunc;
+};

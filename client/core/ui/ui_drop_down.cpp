@@ -1,0 +1,159 @@
+#include "client/core/ui/ui_drop_down.h"
+
+#include <algorithm>
+
+#include "engine/core/process_state.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(UIDropDownElement, void, NameLable, uiTextureLoader, BG, Clickable, PositionTween, _image)
+FIELDS(UIDropDown::DropDownValue, void, text, TextID, TexturePath, spriteName, key)
+FIELDS(UIDropDown, void, DropDownButton, CurrentHold, DropDownsRoot, Values, OpenTime, Interactable)
+FIELDS(UIDropDownScroll, UIDropDown, LitView, grid)
+METHODS(UIDropDownElement, OnClick)
+REGISTER_COMPONENT(UIDropDownElement)
+REGISTER_COMPONENT(UIDropDown)
+REGISTER_COMPONENT(UIDropDownScroll)
+
+namespace {
+
+struct OpenOne {
+    Ref<UIDropDown> _sCurrent;
+};
+Ref<UIDropDown>& Current() { return ProcessState::Of<OpenOne>()._sCurrent; }
+
+}  // namespace
+
+// ---- a line ----
+
+void UIDropDownElement::OnCreated() {
+    if (Clickable) Clickable->onClick.Add({this, &UIDropDownElement::OnClick});
+}
+
+void UIDropDownElement::SetValue(const std::string& text, int TextID, const std::string& TexturPath,
+                                 const std::string& spriteName) {
+    if (NameLable) NameLable->SetText(text);
+    if (NameLable && text.empty() && TextID != -1) {
+        NameLable->SetStringID(TextID);
+        NameLable->text = UILabelEx::GetString(TextID);
+    }
+    if (uiTextureLoader && !TexturPath.empty()) uiTextureLoader->SetTextureInBundle(TexturPath);
+    if (!_image) return;
+    _image->name = spriteName;
+    if (!spriteName.empty()) _image->SizeToPicture();
+}
+
+// ---- the list ----
+
+void UIDropDown::OnCreated() {
+    if (std::exchange(isInited, true)) return;
+    if (DropDownsRoot) pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
+    if (CurrentHold && CurrentHold->Clickable && CurrentHold->Clickable != DropDownButton)
+        CurrentHold->Clickable->SetEnabled(false);
+    if (DropDowns.empty()) SetLine(Values);  // unless somebody was quicker
+    if (DropDownButton) DropDownButton->onClick.Add({this, &UIDropDown::OnClickDownButton});
+    SetInteractable(Interactable);
+}
+
+void UIDropDown::OnDestroyed() {
+    if (Current() == this) Current() = nullptr;
+}
+
+void UIDropDown::SetLine(std::vector<DropDownValue> values) {
+    for (const auto& line : DropDowns) {
+        line->Owner().SetActive(false);
+        pool.push_back(line);
+    }
+    DropDowns.clear();
+    Values = std::move(values);
+    for (const DropDownValue& value : Values) {
+        Ref<UIDropDownElement> line;
+        if (!pool.empty()) {
+            line = pool.front();
+            pool.erase(pool.begin());
+        } else {
+            line = Copy(&CurrentHold->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
+            if (line->Clickable) line->Clickable->SetEnabled(true);
+            line->Owner().SetLocalPosition({0, 0, 0});
+        }
+        line->Owner().SetActive(false);
+        line->idx = static_cast<int>(DropDowns.size());
+        line->dele = {this, &UIDropDown::onClickDorpDownElement};
+        line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
+        DropDowns.push_back(line);
+    }
+}
+
+void UIDropDown::Toggle(bool open) {
+    Current() = open ? this : nullptr;
+    ShowDropDown(open);
+}
+
+void UIDropDown::OnClickDownButton() {
+    const Ref<UIDropDown> before = Current();
+    if (before) before->Toggle(false);
+    if (before != this) Toggle(true);
+}
+
+void UIDropDown::ShowDropDown(bool _show) {
+    const float height = CurrentHold && CurrentHold->BG ? CurrentHold->BG->Size().y : 0;
+    for (std::size_t i = 0; i < DropDowns.size(); ++i) {
+        const auto& line = DropDowns[i];
+        line->Owner().SetActive(true);
+        const auto& slide = line->PositionTween;
+        if (!slide) continue;
+        slide->duration = OpenTime;
+        slide->from = slide->Value();
+        slide->to = {0, _show ? -height * static_cast<float>(i + 1) : 0, 0};
+        slide->finished.Clear();
+        if (!_show) slide->finished.Set({line.Get(), [line] { line->Owner().SetActive(false); }});
+        slide->Restart();
+    }
+}
+
+void UIDropDown::onClickDorpDownElement(int idx) {
+    if (Current() != this) return;
+    if (idx >= 0 && idx < static_cast<int>(Values.size())) {
+        const DropDownValue& value = Values[idx];
+        CurrentHold->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
+    }
+    Toggle(false);
+    OnValueChange(idx);
+}
+
+void UIDropDown::ChangeIndex(int idx) {
+    if (idx < 0 || idx >= static_cast<int>(Values.size())) return;
+    const DropDownValue& value = Values[idx];
+    CurrentHold->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
+}
+
+void UIDropDown::SetInteractable(bool TF) {
+    Interactable = TF;
+    if (DropDownButton) DropDownButton->SetEnabled(TF);
+}
+
+int UIDropDown::GetIndexByText(const std::string& text) const {
+    const auto found = std::ranges::find_if(DropDowns, [&](auto& line) { return line->ToString() == text; });
+    return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
+}
+
+int UIDropDown::GetIndexByTextID(int TID) const {
+    const auto found = std::ranges::find_if(
+        DropDowns, [&](auto& line) { return line->NameLable && line->NameLable->stringID() == TID; });
+    return found == DropDowns.end() ? -1 : static_cast<int>(found - DropDowns.begin());
+}
+
+// ---- in a scroll view ----
+
+void UIDropDownScroll::SetLine(std::vector<DropDownValue> values) {
+    UIDropDown::SetLine(std::move(values));
+    if (grid) grid->LayOutLater();
+}
+
+void UIDropDownScroll::ShowDropDown(bool isShow) {
+    LitView->Owner().SetActive(isShow);
+    for (const auto& line : DropDowns) line->Owner().SetActive(isShow);
+    if (grid) grid->LayOut();
+    LitView->ToStart();
+}

@@ -1,0 +1,91 @@
+#include "client/core/ui/ui_drop_down_list.h"
+
+#include <algorithm>
+
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(UIDropDownListElement, void, HoldText, DownButton)
+FIELDS(UIDropDownList::UIDropDwonListValue, void, ListName, TargetElement, Values, CurrentSelectedIdx, Interactable)
+FIELDS(UIDropDownList, void, elements, DropDownGrid, OriginObject, BackButton)
+METHODS(UIDropDownListElement, Clicked)
+REGISTER_COMPONENT(UIDropDownListElement)
+REGISTER_COMPONENT(UIDropDownList)
+
+void UIDropDownList::OnCreated() {
+    for (std::size_t i = 0; i < elements.size(); ++i) {
+        const auto& header = elements[i].TargetElement;
+        if (!header) continue;
+        header->MyIndex = static_cast<int>(i);
+        header->onClickNotif = {this, &UIDropDownList::ClickListner};
+        if (header->DownButton) header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
+        if (!elements[i].Values.empty()) header->SetValue(elements[i].Values.front());
+    }
+    if (BackButton) BackButton->onClick.Add({this, &UIDropDownList::closeDropdown});
+}
+
+void UIDropDownList::closeDropdown() {
+    for (const auto& line : Shows) line->Owner().SetActive(false);
+    if (DropDownGrid) DropDownGrid->Owner().SetActive(false);
+    CurrentSelect = -1;
+}
+
+void UIDropDownList::ClickListner(int idx) {
+    const bool wasOpen = idx == CurrentSelect;
+    closeDropdown();
+    if (wasOpen || !Has(idx)) return;
+    CurrentSelect = idx;
+    DropDownGrid->Owner().SetPosition(elements[idx].TargetElement->Owner().Global().position);
+    DropDownGrid->Owner().SetActive(true);
+    const auto& values = elements[idx].Values;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        if (i == Shows.size()) {
+            const auto line = Copy(&OriginObject->Owner(), &DropDownGrid->Owner());
+            line->name = std::to_string(i);
+            Shows.push_back(line->Get<UIDropDownElement>());
+        }
+        Shows[i]->idx = static_cast<int>(i);
+        Shows[i]->dele = {this, &UIDropDownList::ClickDropdownElement};
+        Shows[i]->SetValue(values[i]);
+        Shows[i]->Owner().SetActive(true);
+    }
+    DropDownGrid->LayOut();
+}
+
+void UIDropDownList::ClickDropdownElement(int idx) {
+    const int header = CurrentSelect;
+    if (!Has(header)) return;
+    OnValueChangeCallBack(header, idx);
+    auto& element = elements[header];
+    if (idx >= 0 && idx < static_cast<int>(element.Values.size())) {
+        element.TargetElement->SetValue(element.Values[idx]);
+        element.CurrentSelectedIdx = idx;
+    }
+    closeDropdown();
+}
+
+void UIDropDownList::SetValues(int TargetIndex, std::vector<std::string> InValues) {
+    if (Has(TargetIndex)) elements[TargetIndex].Values = std::move(InValues);
+}
+
+void UIDropDownList::SetHoldText(int TargetIdx, const std::string& HoldText) {
+    if (Has(TargetIdx)) elements[TargetIdx].TargetElement->SetValue(HoldText);
+}
+
+int UIDropDownList::FindByName(const std::string& elementName) const {
+    const auto found = std::ranges::find(elements, elementName, &UIDropDwonListValue::ListName);
+    return elementName.empty() || found == elements.end() ? -1 : static_cast<int>(found - elements.begin());
+}
+
+std::string UIDropDownList::FindByIndex(int idx) const { return Has(idx) ? elements[idx].ListName : ""; }
+
+void UIDropDownList::SetInteractableAll(bool TF) {
+    for (auto& element : elements) element.Interactable = TF;
+    UpdateInteractabel();
+}
+
+void UIDropDownList::UpdateInteractabel() {
+    for (const auto& element : elements)
+        if (element.TargetElement) element.TargetElement->SetInteractable(element.Interactable);
+}

@@ -1,0 +1,124 @@
+// The lobby: opens its pages by number, and leads back, out of the channel, or to the login.
+//
+//     LobbyScene::instance()->LoadContents(eLoadContents::roomlist, "");
+//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");    // over the page that is open
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/ui_contents_loader.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/core/ui/ui_texture_loader.h"
+#include "engine/audio/audio_source.h"
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+
+class LobbyCharacterViewr;
+class LobbySceneBtn;
+class NaverPlug;
+class NotificationManager;
+
+class LobbyScene : public engine::Component {
+public:
+    template <class T>
+    using Ref = engine::Ref<T>;
+    using Thing = Ref<engine::SceneObject>;
+
+    static Ref<LobbyScene> instance();  // none outside the lobby
+    static ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
+    static bool& isShowNewShopItems();
+    static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
+
+    Ref<engine::Camera> uiCamera, _modelCamera;
+    Ref<UiContentsLoader> uiContentsLoader;
+    Ref<NotificationManager> notificationManager;
+    Ref<NaverPlug> naverPlug;
+    Ref<engine::Label> channelNumLabel, gamePoint, cashPoint;
+    Ref<UILabelEx> title;
+    eLoadContents startContentsKey = eLoadContents::lobbymain;
+    std::vector<Ref<engine::Light>> lobbyLights;
+    Thing lobbyBackground, lobbyTopBar, rightBottomMenu, backBtn, optionBtn;
+    Ref<LobbyCharacterViewr> lobbyCharacterViewer;
+    Thing lobbycharacterViewerPivot;
+    std::vector<eLoadContents> CharacterAccept;  // pages that may show the character
+    Ref<engine::Widget> uiSelectedSprite;
+    std::vector<Ref<LobbySceneBtn>> contentsBtns;
+    Ref<UITextureLoader> sceneBackgroundLoader;
+    Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;
+    Ref<engine::AudioSource> bgm;
+    HAS_FIELDS(LobbyScene)
+
+    // ---- pages ----
+
+    void LoadContents(eLoadContents openEvent, const std::string& argm);
+    void LoadContents_popup(eLoadContents openEvent, const std::string& argm);
+    void LoadContents_addon(eLoadContents openEvent);
+    void CloseContentsByContentsKey(const std::string& contentsKey);
+    void CloseContentsByContentsKey(eLoadContents key);
+    bool IsOpenPopupContent(eLoadContents key) const;
+    void ContentsToBack();
+
+    // ---- menu ----
+
+    void OnClickUiBtn_Back() { ContentsToBack(); }
+    void OnClickUiBtn_lobbymain();
+    void OnClickUiBtn_inven();
+    void OnClickUiBtn_store();
+    void OnClickUiBtn_store_GP() { OnClickUiBtn_store(); }
+    void OnClickUiBtn_store_CP() { OnClickUiBtn_store(); }
+    void OnClickUiBtn_friend();
+    void OnClickUiBtn_mission();
+    void OnClickUiBtn_clan();
+    void OnClickUiBtn_mail();
+    void OnClickUiBtn_option();
+    void OnClickUiBtn_attendanceEvent();
+    void OpenEventPopup();
+    void SelectContents(const std::string& name);
+    void SetLobbyMainIndicator();
+
+    // ---- what pages use ----
+
+    void Show3DCharacter_lobbymain();
+    void Hide3DCharacter();
+    void LobbyCharacterUpdateItem(int characterItemID, int weaponItemID);
+    void SetLobbyBackGroundActive(bool active);
+    void SetLobbyTopBarActive(bool active);
+    void SetLobbyLightActive(bool active);
+    void SetCameraEnabled(bool enabled);
+    int ShowLoadingUi();  // answers what ends it
+    void OnLoadingUiDone(int ticket);
+    void SetUserEventClose(bool set);  // nothing can be pressed while a purchase is on its way
+
+    // ---- ways out ----
+
+    void OnClickBackToChannel();
+    void LeaveChannel();
+    bool ExitServer(engine::Handler<> callback);  // false while one is under way
+    void ChangeServer();
+    void CloseHubs();
+    void LogoutMoveToLoginScene();
+
+private:
+    struct Static;
+
+    void OnCreated() override;
+    void OnStart() override;
+    void OnFrame() override;
+    void OnDestroyed() override;
+
+    void OnExitCommand();
+    void SelectMenu(const std::string& key);
+    void SetContentsIconState();
+    void ApplyNewEventIndicator();
+    bool NewEventIndicator(const std::string& name);
+    void ShowPoints();
+
+    ContentsInfo* curContentsInfo = nullptr;
+    int gamePointVelue = -1, cashPointVelue = -1;
+    engine::Handler<> _leaveServerCallback;
+    std::vector<int> _uiLoadingCaller;
+    int uniqueKey = 0;
+};

@@ -1,0 +1,113 @@
+#include "client/login/game_option.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/world/map/qiv_world.h"
+#include "engine/assets/settings.h"
+#include "engine/core/maths.h"
+#include "engine/core/process_state.h"
+#include "engine/render/screen.h"
+
+using engine::Settings;
+using QivServerCommon::BaseProtocol::OptionData;
+
+namespace {
+
+constexpr const char* AIM_BUTTON_FIX_KEY = "aimButtonFixKey";
+constexpr const char* AIM_AUTO_FIRE = "aimAutoFire";
+
+void Store(const char* key, bool value) {
+    Settings::Now().Set(key, value ? 1 : 0);
+    Settings::Now().Save();
+}
+
+// None outside a match.
+engine::Ref<QivWorld> RunningWorld() {
+    const auto client = Define::QivClient();
+    return client && client->IsStart ? QivWorld::instance() : nullptr;
+}
+
+}  // namespace
+
+GameOption::Values& GameOption::Now() { return engine::ProcessState::Of<Values>(); }
+
+void GameOption::InitDefaultOption() {
+    Values& now = Now();
+    now.GunPointFlash = now.BulletTraceEffect = now.BulletHits = eEffectLevel::High;
+    now.BgmSound = now.EffectSound = 1;
+    QivInputManager::SetMouseSensitivity(0.5f);
+    QivInputManager::ZoomMouseSensitivity() = 0.5f;
+    SetGraphicQuality(eGraphicQuality::Medium);
+    IsFireButtonFix();
+}
+
+// ---- pictures ----
+
+void GameOption::SetGraphicQuality(eGraphicQuality quality) {
+    Now().GraphicQuality = quality;
+    SetQualityLevel(quality == eGraphicQuality::High ? 2 : quality == eGraphicQuality::Low ? 0 : 1);
+}
+
+void GameOption::SetQualityLevel(int idx) {
+    if (idx >= 0 && idx <= 2) engine::Screen::Now().samples = idx * 2;
+}
+
+void GameOption::ActiveWorldLight(bool active) {
+    Now().WordlLight = active;
+    if (const auto world = RunningWorld()) world->ActiveWorldLights(active);
+}
+
+void GameOption::ActiveCharLight(bool active) {
+    Now().ModelLight = active;
+    if (const auto world = RunningWorld()) world->ActiveCharacterLight(active);
+}
+
+void GameOption::PostProcessingEnable(bool isPostEnabled) { Now().PostProcessing = isPostEnabled; }
+
+void GameOption::ChangeEffectLevel(eEffectLevel level) {
+    Now().EffectLevel = level;
+    if (const auto world = RunningWorld()) world->ActiveWorldEffect(level == eEffectLevel::High);
+}
+
+// ---- what the server keeps ----
+
+void GameOption::UpdateOptionData(const OptionData& data) {
+    if (data.BM == 255) return InitDefaultOption();  // nothing was saved yet
+    Values& now = Now();
+    now.BulletHits = static_cast<eEffectLevel>(data.BM);
+    now.GunPointFlash = static_cast<eEffectLevel>(data.FE);
+    now.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
+    now.BgmSound = static_cast<float>(data.GBGM) / 100;
+    now.EffectSound = static_cast<float>(data.GS) / 100;
+    QivInputManager::SetMouseSensitivity(static_cast<float>(data.BMS) / 100);
+    QivInputManager::ZoomMouseSensitivity() = static_cast<float>(data.AMS) / 100;
+    SetGraphicQuality(static_cast<eGraphicQuality>(data.GQ));
+}
+
+OptionData GameOption::ToOptionData() {
+    const auto rounded = [](float part) { return static_cast<std::uint8_t>(engine::RoundHalfToEven(part * 100)); };
+    const Values& now = Now();
+    OptionData data;
+    data.GQ = static_cast<std::uint8_t>(now.GraphicQuality);
+    data.BM = static_cast<std::uint8_t>(now.BulletHits);
+    data.FE = static_cast<std::uint8_t>(now.GunPointFlash);
+    data.BT = static_cast<std::uint8_t>(now.BulletTraceEffect);
+    data.GBGM = static_cast<std::uint8_t>(now.BgmSound * 100);
+    data.GS = static_cast<std::uint8_t>(now.EffectSound * 100);
+    data.BMS = rounded(QivInputManager::MouseSensitivity());
+    data.AMS = rounded(QivInputManager::ZoomMouseSensitivity());
+    return data;
+}
+
+// ---- what this machine keeps ----
+
+bool GameOption::IsFireButtonFix() {
+    if (!Settings::Now().Has(AIM_BUTTON_FIX_KEY)) Store(AIM_BUTTON_FIX_KEY, true);
+    return Settings::Now().Whole(AIM_BUTTON_FIX_KEY) == 1;
+}
+
+void GameOption::SetIsFireButtonFix(bool fix) { Store(AIM_BUTTON_FIX_KEY, fix); }
+void GameOption::SetAimAutoFire(bool autoFire) { Store(AIM_AUTO_FIRE, autoFire); }

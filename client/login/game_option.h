@@ -1,0 +1,42 @@
+// The player's options. Pictures, sounds and turning are kept by the server, the controls by this machine.
+#pragma once
+
+#include "client/net/protocol/base_protocol.h"
+
+enum class eGraphicQuality : int { High, Medium, Low };
+enum class eEffectLevel : int { High, Low, Off };
+
+class GameOption {
+public:
+    struct Values {
+        eGraphicQuality GraphicQuality = eGraphicQuality::High;
+        bool PlaySound = false;  // from the first lobby on
+        eEffectLevel EffectLevel = eEffectLevel::High;
+        bool PostProcessing = false, WordlLight = false, ModelLight = false;
+        float ReloadRateDefault = 1;  // how fast the arms move when a weapon is taken up
+        float ReloadRate = 1;
+        float MoveingRate = 0.52f;  // added to the player's speed on the ground
+        eEffectLevel GunPointFlash = eEffectLevel::Off;
+        eEffectLevel BulletTraceEffect = eEffectLevel::High;
+        eEffectLevel BulletHits = eEffectLevel::Low;
+        float BgmSound = 1, EffectSound = 1;  // 0 to 1
+    };
+    static Values& Now();
+
+    static void Init() { InitDefaultOption(); }
+    static void InitDefaultOption();
+    static void SetGraphicQuality(eGraphicQuality quality);
+    static void SetQualityLevel(int idx);  // 0 is lowest
+    static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
+    static QivServerCommon::BaseProtocol::OptionData ToOptionData();
+
+    static void ActiveSound(bool active) { Now().PlaySound = active; }
+    static void ActiveWorldLight(bool active);
+    static void ActiveCharLight(bool active);
+    static void PostProcessingEnable(bool isPostEnabled);
+    static void ChangeEffectLevel(eEffectLevel level);
+
+    static bool IsFireButtonFix();
+    static void SetIsFireButtonFix(bool fix);
+    static void SetAimAutoFire(bool autoFire);  // kept, but matches don't fire by themselves
+};

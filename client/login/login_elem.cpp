@@ -1,0 +1,69 @@
+#include "client/login/login_elem.h"
+
+#include <map>
+
+#include "client/core/qiv_log.h"
+#include "engine/core/process_state.h"
+
+namespace PlatformDependency {
+
+namespace {
+
+struct Adapters {
+    std::map<eSignInAdapterEnum, SignInAdapterFactory::Make> makers;
+};
+
+constexpr int kPatience = 10;  // seconds until a provider is given up
+
+}  // namespace
+
+void SignInAdapterFactory::Add(eSignInAdapterEnum type, Make make) {
+    engine::ProcessState::Of<Adapters>().makers[type] = make;
+}
+
+std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapterEnum type) {
+    if (type == eSignInAdapterEnum::google || type == eSignInAdapterEnum::none)
+        QivLog::LogError("[ LoginElem::Init ] invalid adapter type.");
+    const auto& makers = engine::ProcessState::Of<Adapters>().makers;
+    const auto maker = makers.find(type);
+    return maker == makers.end() ? nullptr : maker->second();
+}
+
+engine::Routine LoginElem::Init(eSignInAdapterEnum adapterType) {
+    _adapterType = adapterType;
+    _adapter = SignInAdapterFactory::Create(adapterType);
+    if (!_adapter) co_return;
+    _adapter->Init();
+    for (int tries = 0; !_adapter->IsInitialized() && tries < kPatience * 10; ++tries)
+        co_await engine::Seconds(0.1);
+}
+
+void LoginElem::SignIn(engine::Handler<bool> callback) {
+    if (!_adapter) return callback(false);
+    const auto signedIn = [this, callback](bool isSignin) {
+        if (isSignin)
+            _adapter->CallMe(callback);
+        else
+            callback(false);
+    };
+    _adapter->CallLogin({this, signedIn});
+}
+
+void LoginElem::CallME(engine::Handler<bool> callback) {
+    if (_adapter)
+        _adapter->CallMe(std::move(callback));
+    else
+        callback(false);
+}
+
+engine::Routine LoginElem::SignOut(engine::Handler<const std::string&> onResult) {
+    if (_adapter) _adapter->CallLogout();
+    for (int tries = 0; IsSignIn() && tries < kPatience * 10; ++tries) co_await engine::Seconds(0.1);
+    onResult(IsSignIn() ? "still signed in" : "success");
+}
+
+void LoginElem::SetEmail(const std::string& email) {
+    if (_adapter) _adapter->Mail = email;
+}
+
+}  // namespace PlatformDependency

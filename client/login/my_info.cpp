@@ -1,0 +1,127 @@
+#include "client/login/my_info.h"
+
+#include "client/core/qiv_log.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
+#include "client/net/hub.h"
+#include "engine/core/text.h"
+
+using namespace QivServerCommon::LobbyProtocol;
+using engine::Date;
+
+namespace {
+
+// Whoever has more experience than the table knows stays in its last level.
+const QivData::ExpInfoTable::Info* LevelOf(int exp) {
+    const auto* table = QivData::GameData::getExpInfoTable();
+    if (!table || table->Infos.Info.empty()) return nullptr;
+    const auto* row = table->GetItem(exp);
+    return row ? row : &table->Infos.Info.back();
+}
+
+}  // namespace
+
+void MyInfo::Initialize() {
+    CurExp = MaxExp = 0;
+    Level = 1;
+    NickName.clear();
+    ClanName.clear();
+    UKey.clear();
+    SKey.clear();
+    _randomBoxStatckInfo.clear();
+    isStackInfoRecived = false;
+}
+
+void MyInfo::SetInfo(const std::string& uid, const std::string& nickName, int curExp,
+                     const std::string& SessionKey) {
+    NickName = nickName;
+    UKey = uid;
+    SKey = SessionKey;
+    CurExp = curExp;
+    if (const auto* level = LevelOf(curExp)) MaxExp = level->Max_Value;
+}
+
+void MyInfo::SetGrowInfo() {
+    if (const auto* level = LevelOf(CurExp)) {
+        MaxExp = level->Max_Value;
+        Level = level->Level;
+    }
+    UpdateRankUI();
+}
+
+void MyInfo::UpdataInfo() {
+    if (CurExp < MaxExp) return;
+    LevelUp();
+    SetGrowInfo();
+}
+
+void MyInfo::LevelUp() {
+    const auto* level = LevelOf(CurExp);
+    if (!level) return;
+    MessageManager::AddMessage(MessageManager::LevelUp,
+                               engine::Format(UILabelEx::GetString(799), UILabelEx::GetString(level->RankStringID),
+                                              UILabelEx::GetString(level->StepStringID)),
+                               2);
+}
+
+void MyInfo::AddRankUI(const engine::Ref<RankUI>& badge) {
+    std::erase_if(RankUIs, [](auto& known) { return !known; });
+    RankUIs.push_back(badge);
+    badge->UpdateUI(CurExp);
+}
+
+void MyInfo::UpdateRankUI() {
+    for (const auto& badge : RankUIs)
+        if (badge) badge->UpdateUI(CurExp);
+}
+
+// ---- purchases ----
+
+void MyInfo::SetLastPayDate(std::int64_t tick) { LastPayDate = Date{tick}.ToLocal(); }
+
+void MyInfo::SetCurrentPackages(const std::vector<PurchasedPackageInfo>& packages) {
+    CurrentPackageList.clear();
+    for (const auto& package : packages) CurrentPackageList.push_back(package.GID);
+}
+
+void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) { incompletePackageList = std::move(infos); }
+
+void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
+    _randomBoxStatckInfo.clear();
+    for (const auto& box : recived)
+        if (!_randomBoxStatckInfo.emplace(box.BID, box.SPC).second)
+            QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
+                             std::to_string(box.BID));
+    isStackInfoRecived = true;
+}
+
+int MyInfo::GetRandomBoxStack(int boxIndex) const {
+    const auto found = _randomBoxStatckInfo.find(boxIndex);
+    return found == _randomBoxStatckInfo.end() ? 0 : found->second;
+}
+
+// ---- the token ----
+
+void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMessage& push) {
+    const auto refresh = QivSignalR::ReadPush<SYNC_XJ_REFRESH_TOKEN>(push);
+    if (engine::IsBlank(refresh.XjToken))
+        return QivLog::LogError("[ MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN ] token data is invalid.");
+    Instance().XjToken = refresh.XjToken;
+}
+
+// ---- fixed slots ----
+
+void MyInfo::SetFixedItemByIdx(int idx, int value) { ItemManager::Instance().SetFixedItemCountByIdx(idx, value); }
+
+void MyInfo::SetFixedItemByUID(std::int64_t uid, int value) {
+    const int idx = ItemManager::Instance().GetFixedItemIndexByUID(uid);
+    if (idx >= 0) SetFixedItemByIdx(idx, value);
+}
+
+void MyInfo::AddFixedItemByIndex(int idx, int value) {
+    if (idx < 0 || idx >= static_cast<int>(eFixedItem::Max)) return;
+    const auto item = ItemManager::Instance().GetFixedItemBaseByIdx(idx);
+    SetFixedItemByIdx(idx, (item ? item->ItemCount : 0) + value);
+}

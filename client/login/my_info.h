@@ -1,0 +1,64 @@
+// The player's account and session. It is filled by the login and again whenever he enters the lobby.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "client/core/singleton.h"
+#include "client/core/ui/rank_ui.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/core/date.h"
+#include "engine/net/hub_client.h"
+
+class MyInfo : public Singleton<MyInfo> {
+public:
+    static constexpr int kReconnect = 2147483647;  // in channelNum: the auth hub has to be connected first
+
+    std::string NickName, ClanName;
+    std::string UKey;      // in every message to the servers
+    std::string SKey, DecKey, HashKey;
+    std::string XjToken;   // of the publisher's account
+    int XjExpireIn = 0;
+    int CurExp = 0, MaxExp = 0, Level = 0;  // MaxExp is where the next level begins
+    int channelNum = -1;
+    bool IsMakeAccountReward = false;
+    engine::Date LastPayDate;  // local time
+    std::vector<int> CurrentPackageList;  // groups of the packages bought
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;
+    bool isStackInfoRecived = false;
+
+    void Initialize();  // forgets the session, but for its keys
+    void SetInfo(const std::string& uid, const std::string& nickName, int curExp, const std::string& SessionKey);
+    void SetGrowInfo();  // level and badges from the experience
+    void UpdataInfo();   // tells a new level, if there is one
+    void LevelUp();
+    void AddExp(int exp) { CurExp += exp; }
+    void SetExp(int exp) { CurExp = exp; }
+
+    // Badges follow the player's experience as long as they live.
+    void AddRankUI(const engine::Ref<RankUI>& badge);
+    void UpdateRankUI();
+
+    // ---- purchases ----
+
+    void SetLastPayDate(std::int64_t tick);
+    void SetCurrentPackages(const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
+    void SetIncompletePackageInfo(std::vector<QivServerCommon::LobbyProtocol::PackageInfo> infos);
+    void OnReciveUserRandomBoxStackInfo(
+        const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);
+    int GetRandomBoxStack(int boxIndex) const;
+    void SetRandomBoxStack(int boxIndex, int stack) { _randomBoxStatckInfo[boxIndex] = stack; }
+
+    // ---- what is counted by fixed slots, such as money ----
+
+    void SetFixedItemByIdx(int idx, int value);
+    void SetFixedItemByUID(std::int64_t uid, int value);
+    void AddFixedItemByIndex(int idx, int value);
+
+    static void FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy& hub, const engine::HubMessage& push);
+
+private:
+    std::unordered_map<int, int> _randomBoxStatckInfo;
+    std::vector<engine::Ref<RankUI>> RankUIs;
+};
