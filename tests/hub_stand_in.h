@@ -59,7 +59,8 @@ private:
         ~Link() override { std::erase(servers.links_, this); }
 
         void Send(std::uint64_t call, const std::string& hub, const HubMessage& message) override {
-            servers.sent.push_back({hub, message.method, message.arguments.empty() ? "" : message.arguments[0]});
+            servers.sent.push_back(
+                {hub, message.method, message.arguments.empty() ? "" : message.arguments[0]});
             const auto answer = servers.answers.find(message.method);
             if (servers.failing.contains(message.method))
                 events.push_back({.news = News::Failure, .call = call, .text = "refused"});

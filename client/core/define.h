@@ -28,7 +28,7 @@ public:
     static constexpr int MAX_DETAILREACTPITCHSHOTTYPE = 8, MAX_DETAILREACTPITCHSTATE = 5;
     static constexpr int MAX_DETAILREACTYAWSHOTTYPE = 8, MAX_DETAILREACTYAWSTATE = 5;
     static constexpr int MAX_SIDEDIRECT = 13, MAX_SIDEDIRECT_DIR = 4;
-    static constexpr float DefaultPVFov = 75;    // of the player's own arms, upright, in degrees
+    static constexpr float DefaultPVFov = 75;     // of the player's own arms, upright, in degrees
     static constexpr float _DEFAULT_FOV = 1.87f;  // of the game camera, across, in radians
 
     static bool& isNewMail();  // shown at the lobby's mail button when the lobby opens next

@@ -18,7 +18,8 @@ struct Etc {
 
 // Flags that the server keeps bit by bit; those beyond the end are not set.
 inline bool GetBinaryStatusBlob(int digit, std::span<const std::uint8_t> blob) {
-    return digit >= 0 && static_cast<std::size_t>(digit / 8) < blob.size() && (blob[digit / 8] >> digit % 8 & 1);
+    return digit >= 0 && static_cast<std::size_t>(digit / 8) < blob.size() &&
+           (blob[digit / 8] >> digit % 8 & 1);
 }
 
 }  // namespace Utils

@@ -1,5 +1,5 @@
-// Where the client begins: region and language, the configuration, then on to the patch scene. The player comes
-// back here when he changes the region.
+// Where the client begins: region and language, the configuration, then on to the patch scene. The player
+// comes back here when he changes the region.
 #pragma once
 
 #include "client/login/region_select_popup.h"

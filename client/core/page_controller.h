@@ -10,7 +10,7 @@ template <class T>
 class PageController {
 public:
     int showPerPage = 1, pagePerBlock = 1;
-    engine::Handler<const std::vector<T>&> onPageChange;        // what stands on the page
+    engine::Handler<const std::vector<T>&> onPageChange;         // what stands on the page
     engine::Handler<int /*first*/, int /*last*/> onBlockChange;  // page numbers, from 0
 
     int maxPageCount() const { return _maxPageCount; }

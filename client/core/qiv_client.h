@@ -24,15 +24,7 @@ class QivClient : public engine::Component {
 public:
     using SceneObject = engine::Ref<engine::SceneObject>;
 
-    enum USER_STAYS_SCENE : int {
-        eNone = -1,
-        eLogin = 100,
-        eChannel,
-        eLobby,
-        eGame,
-        eResult,
-        eLoading
-    };
+    enum USER_STAYS_SCENE : int { eNone = -1, eLogin = 100, eChannel, eLobby, eGame, eResult, eLoading };
     enum ExitGameReason : int { eReasonExit_Btn, eReasonExit_Error, eReasonExit_Result, eReaonExit_Max };
 
     USER_STAYS_SCENE UserSceneStays = eNone;

@@ -24,7 +24,8 @@ QivObjectPool::Thing QivObjectPool::Create(const Thing& asset, const Thing& pare
 }
 
 const QivObjectPool::stPoolObject* QivObjectPool::NewItem(const Thing& parent) {
-    auto item = std::ranges::find_if(ObjectList, [](auto& item) { return !item._isActive && item._gameobject; });
+    auto item =
+        std::ranges::find_if(ObjectList, [](auto& item) { return !item._isActive && item._gameobject; });
     const bool isNew = item == ObjectList.end();
     if (isNew) {
         if (!Create(source, parent)) return nullptr;

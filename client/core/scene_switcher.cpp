@@ -17,9 +17,9 @@ REGISTER_COMPONENT(SceneSwitcher)
 
 const SceneConfigInfo& SceneConfigInfo::Of(eSceneName scene) {
     static constexpr SceneConfigInfo scenes[] = {
-        {"firstScene", false},        {"patchScene", false},      {"mobileloginscene_new", true},
-        {"channelscene_new", true},   {"lobbyscene_new", true},   {"ingameloadingscene", true},
-        {"endgamescene_new", true},   {"serverCheckScene", false},
+        {"firstScene", false},      {"patchScene", false},       {"mobileloginscene_new", true},
+        {"channelscene_new", true}, {"lobbyscene_new", true},    {"ingameloadingscene", true},
+        {"endgamescene_new", true}, {"serverCheckScene", false},
     };
     return scenes[static_cast<int>(scene)];
 }

@@ -96,7 +96,8 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& key, int priori
 
 bool AssetBundleManager::IsLoaded(const std::string& _abName) { return Now().Find(_abName) != nullptr; }
 
-std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName, const std::string& assetName) {
+std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& abName,
+                                                            const std::string& assetName) {
     const engine::Bundle* bundle = Now().Find(abName);
     return bundle ? bundle->Find(assetName) : nullptr;
 }

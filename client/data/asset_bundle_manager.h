@@ -24,17 +24,20 @@ public:
     struct State;
 
     static void SetManifest(std::shared_ptr<const engine::Manifest> manifest);
-    static std::vector<std::string> GetAssetbundleDependencies(const std::string& abPath);  // also indirect ones
+    static std::vector<std::string> GetAssetbundleDependencies(
+        const std::string& abPath);  // also indirect ones
 
-    // Fetches one version of a bundle into the cache, where it takes the place of older ones; or opens it from
-    // there. Both answer in the end, perhaps inside the call: false or none when it can't be had.
-    static void Fetch(const std::string& abName, const std::string& hash, int priority, engine::Handler<bool> answer);
+    // Fetches one version of a bundle into the cache, where it takes the place of older ones; or opens it
+    // from there. Both answer in the end, perhaps inside the call: false or none when it can't be had.
+    static void Fetch(const std::string& abName, const std::string& hash, int priority,
+                      engine::Handler<bool> answer);
     static void Open(const std::string& abName, const std::string& hash, int priority,
                      engine::Handler<std::shared_ptr<engine::Bundle>> answer);
 
     // Takes over what Open answered. Up to priority 100 a bundle is kept; ordinary content above that can be
     // closed in one go.
-    static bool AddLoadedAssetBundle(const std::string& key, int priority, std::shared_ptr<engine::Bundle> ab);
+    static bool AddLoadedAssetBundle(const std::string& key, int priority,
+                                     std::shared_ptr<engine::Bundle> ab);
     static bool IsLoaded(const std::string& _abName);
     static std::shared_ptr<engine::Asset> GetAsset(const std::string& abName, const std::string& assetName);
 

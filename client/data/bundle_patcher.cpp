@@ -32,7 +32,8 @@ namespace {
 
 constexpr int kLongestPause = 30;  // seconds between two tries
 constexpr int kPriority = 256;
-constexpr float kAfterTables = 1, kAfterAgreements = 2, kAfterBundles = 7;  // of the 10 that the patch scene shows
+constexpr float kAfterTables = 1, kAfterAgreements = 2,
+                kAfterBundles = 7;  // of the 10 that the patch scene shows
 
 struct ThePatcher {
     engine::Owned<BundlePatcher> patcher;
@@ -42,7 +43,8 @@ using Fetched = std::shared_ptr<std::optional<engine::HttpAnswer>>;  // none whi
 
 Fetched Fetch(const engine::Object* owner, const std::string& url) {
     const auto fetched = std::make_shared<std::optional<engine::HttpAnswer>>();
-    engine::Http::Get({.url = url}, {owner, [fetched](const engine::HttpAnswer& answer) { *fetched = answer; }});
+    engine::Http::Get({.url = url},
+                      {owner, [fetched](const engine::HttpAnswer& answer) { *fetched = answer; }});
     return fetched;
 }
 
@@ -54,7 +56,8 @@ bool IsFile(const engine::HttpAnswer& answer) {
 
 bool Take(const DownloadFileSettingInfo& file, const engine::HttpAnswer& answer) {
     if (IsFile(answer)) return file.Take(answer.body);
-    QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " + answer.error);
+    QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " +
+                     answer.error);
     return false;
 }
 
@@ -75,8 +78,8 @@ DownloadFileSettingInfo LanguageFile(int language) {
 DownloadFileSettingInfo ResourcesMapFile() {
     DownloadFileSettingInfo file = Table("QivDataTable_Client.json", &GameData::SetDataInfoTable);
     const auto& service = ServiceManager::Instance();
-    return {service.serverURL.AssetURL, file.FileName, service.platformConfig.Version, file.OnHandleDownloadData,
-            true};
+    return {service.serverURL.AssetURL, file.FileName, service.platformConfig.Version,
+            file.OnHandleDownloadData, true};
 }
 
 std::vector<DownloadFileSettingInfo> DataTables() {
@@ -123,7 +126,8 @@ std::vector<DownloadFileSettingInfo> Agreements() {
         return {};
     }
     const auto text = [&](const char* name, DownloadFileSettingInfo::OnText set) {
-        auto file = Table(std::string("agreements/") + name + kLanguages[language - 1] + ".txt", std::move(set));
+        auto file =
+            Table(std::string("agreements/") + name + kLanguages[language - 1] + ".txt", std::move(set));
         file.IsEncrypt = false;
         return file;
     };
@@ -161,11 +165,12 @@ engine::Routine BundlePatcher::Download(Files files, float progressUntil) {
         const auto copy = file.LoadByResources();
         fetched.push_back(copy && file.Take(*copy) ? nullptr : Fetch(this, file.Url));
     }
-    const float from = _progress, step = (progressUntil - from) / static_cast<float>(std::max(files.size(), std::size_t{1}));
+    const float from = _progress,
+                step = (progressUntil - from) / static_cast<float>(std::max(files.size(), std::size_t{1}));
     FrameBudget budget;
     for (std::size_t i = 0; i < files.size(); ++i) {
         Report(from + step * static_cast<float>(i));
-        for (int failures = 0; fetched[i]; ) {
+        for (int failures = 0; fetched[i];) {
             while (!*fetched[i]) co_await engine::NextFrame();
             if (Take(files[i], **fetched[i])) break;
             co_await WaitForNextTry(++failures, files[i].FileName);
@@ -181,7 +186,8 @@ engine::Routine BundlePatcher::Download(Files files, float progressUntil) {
 
 // ---- the boot scene ----
 
-void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHost, engine::Handler<> moveToPatchScene,
+void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHost,
+                                        engine::Handler<> moveToPatchScene,
                                         std::function<void(const std::string&)> onFinishDownloadConfig) {
     routineHost->StartRoutine(DownloadConfig(std::move(onFinishDownloadConfig), std::move(moveToPatchScene)));
 }
@@ -240,10 +246,12 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
                 const float part = static_cast<float>(progress->done++) / static_cast<float>(progress->total);
                 Report(from + (kAfterBundles - from) * part);
             };
-            AssetBundles::AssetBundleManager::Fetch(file->QivABData, file->Manifest, kPriority, {this, answer});
+            AssetBundles::AssetBundleManager::Fetch(file->QivABData, file->Manifest, kPriority,
+                                                    {this, answer});
         }
         while (*asked > 0) co_await engine::NextFrame();
-        if (!progress->missing.empty()) co_await WaitForNextTry(++failures, progress->missing.front()->QivABData);
+        if (!progress->missing.empty())
+            co_await WaitForNextTry(++failures, progress->missing.front()->QivABData);
     }
 }
 

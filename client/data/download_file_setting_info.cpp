@@ -3,11 +3,11 @@
 #include "client/core/qiv_log.h"
 #include "client/data/tables/aes.h"
 #include "engine/application/application.h"
-#include "engine/assets/text_file.h"
 #include "engine/assets/bundle.h"
+#include "engine/assets/text_file.h"
 
-DownloadFileSettingInfo::DownloadFileSettingInfo(const std::string& url, std::string fileName, std::string version,
-                                                 OnText setDataTable, bool isEncrypt)
+DownloadFileSettingInfo::DownloadFileSettingInfo(const std::string& url, std::string fileName,
+                                                 std::string version, OnText setDataTable, bool isEncrypt)
     : Url(url + fileName + "?version=" + version),
       FileName(std::move(fileName)),
       TableVersion(std::move(version)),

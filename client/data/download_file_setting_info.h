@@ -9,8 +9,8 @@ struct DownloadFileSettingInfo {
     // Throws if the text is of no use.
     using OnText = std::function<void(const std::string&)>;
 
-    DownloadFileSettingInfo(const std::string& url, std::string fileName, std::string version, OnText setDataTable,
-                            bool isEncrypt);
+    DownloadFileSettingInfo(const std::string& url, std::string fileName, std::string version,
+                            OnText setDataTable, bool isEncrypt);
 
     std::string Url;
     std::string FileName;      // below the host's address: "json/ShopTable_Client.json"

@@ -11,5 +11,6 @@ public:
     bool Spent() const { return std::chrono::steady_clock::now() > end_; }
 
 private:
-    std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
+    std::chrono::steady_clock::time_point end_ =
+        std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
 };

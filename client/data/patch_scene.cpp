@@ -50,7 +50,8 @@ engine::Routine PatchScene::Initialize() {
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
     loader.PreLoadBundle();
-    for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType())) loader.LoadResourceBundle(asset, {}, 100);
+    for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
+        loader.LoadResourceBundle(asset, {}, 100);
     SetProgressValue(value + 1);
     while (loader.IsDownloading()) co_await engine::EndOfFrame();
 

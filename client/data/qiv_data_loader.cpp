@@ -33,7 +33,8 @@ const QivData::ResourcesMap::Info* RecordOf(const std::string& asset) {
 
 // ---- requests ----
 
-void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority) {
+void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished,
+                                       int priority) {
     LoadBundle(assetName, std::move(onloadFinished), false, priority);
 }
 
@@ -64,7 +65,8 @@ void QivDataLoader::LoadBundle(const std::string& bundleName, engine::Handler<> 
     LoadResourceBundleByDependencies(info);
 }
 
-QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& bundle, bool isScene, int priority) {
+QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& bundle, bool isScene,
+                                                            int priority) {
     const auto* record = GameData::getResourcesTable()->GetBundleData(bundle);
     if (!record) return nullptr;
     auto& info = _infos[bundle];
@@ -77,7 +79,8 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::CreateLoadInfo(const std::string& b
     return info.get();
 }
 
-// What is new among them has dependencies of its own, which this list names already: they only have to be linked.
+// What is new among them has dependencies of its own, which this list names already: they only have to be
+// linked.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> fresh{&requested};
     for (std::size_t i = 0; i < fresh.size(); ++i) {

@@ -3,8 +3,8 @@
 //     Define::QivDataLoader()->LoadResourceBundle("mailpage", {this, &Lobby::OnMailPage}, 256);
 //     // then: Define::QivDataLoader()->GetAsset<engine::Template>("mailpage")
 //
-// Bundles come with all they depend on, the latest request first. Every request ends: the handler is called once,
-// also when the bundle can't be had (GetAsset then answers none), and at once when it is open already.
+// Bundles come with all they depend on, the latest request first. Every request ends: the handler is called
+// once, also when the bundle can't be had (GetAsset then answers none), and at once when it is open already.
 #pragma once
 
 #include <deque>
@@ -22,15 +22,17 @@ class Bundle;
 
 class QivDataLoader : public engine::Object {
 public:
-    // By the name of an asset, or of a bundle. Bundles of priority 256 and more are ordinary content, which the
-    // streaming loader closes after use; those up to 100 stay open whatever happens.
+    // By the name of an asset, or of a bundle. Bundles of priority 256 and more are ordinary content, which
+    // the streaming loader closes after use; those up to 100 stay open whatever happens.
     void LoadResourceBundle(const std::string& assetName, engine::Handler<> onloadFinished, int priority);
     void LoadSceneBundle(const std::string& assetName, engine::Handler<> onloadFinished);
-    void LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene, int priority);
+    void LoadBundle(const std::string& bundleName, engine::Handler<> onloadFinished, bool isScene,
+                    int priority);
 
     // Out of an open bundle; none otherwise.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
-    std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName, const std::string& bundleName) const;
+    std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName,
+                                            const std::string& bundleName) const;
     template <std::derived_from<engine::Asset> T>
     std::shared_ptr<T> GetAsset(const std::string& assetName) const {
         return std::dynamic_pointer_cast<T>(GetAsset(assetName));
@@ -38,7 +40,7 @@ public:
     bool IsLoaded(const std::string& _assetName) const;
     bool IsDownloading() const { return !_infos.empty(); }
 
-    void StartLoadCoroutine(int loaderCount);  // from now on at least so many bundles load side by side
+    void StartLoadCoroutine(int loaderCount);   // from now on at least so many bundles load side by side
     void StopLoadCoroutine() { _loaders = 0; }  // what has begun still ends; the rest waits
 
     virtual void PreLoadBundle() = 0;  // at the end of the patch scene
@@ -56,7 +58,7 @@ protected:
         std::vector<engine::Handler<>> onLoadDone;
 
         bool settled = false;                    // open, or known not to come
-        std::size_t missing = 0;                // how many of its dependencies are not settled
+        std::size_t missing = 0;                 // how many of its dependencies are not settled
         std::vector<AssetLoadInfo*> dependants;  // who waits for this one; they all live longer
     };
 

@@ -14,7 +14,8 @@ TextureManager::Texture TextureManager::GetTexture(const std::string& _fileName)
     return found == TexturePool.end() ? nullptr : found->second;
 }
 
-TextureManager::Texture TextureManager::Add(const std::string& name, const std::shared_ptr<engine::Asset>& asset) {
+TextureManager::Texture TextureManager::Add(const std::string& name,
+                                            const std::shared_ptr<engine::Asset>& asset) {
     auto texture = std::dynamic_pointer_cast<engine::Texture>(asset);
     if (texture) TexturePool[name] = texture;
     return texture;
@@ -24,8 +25,10 @@ TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName)
     return IsExist(_fileName) ? nullptr : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName));
 }
 
-TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName, const std::string& _bundleName) {
-    return IsExist(_fileName) ? nullptr : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
+TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName,
+                                                   const std::string& _bundleName) {
+    return IsExist(_fileName) ? nullptr
+                              : Add(_fileName, Define::QivDataLoader()->GetAsset(_fileName, _bundleName));
 }
 
 void TextureManager::Download(const std::string& _key, engine::Handler<> _action) {

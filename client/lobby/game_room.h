@@ -39,9 +39,9 @@ public:
 
     // ---- what is known ----
 
-    static RoomInfo& currentRoomInfo();               // RN is -1 before the first room, 0 outside
+    static RoomInfo& currentRoomInfo();                  // RN is -1 before the first room, 0 outside
     static Utils::Database<std::string, User>& sData();  // who is in the room, by key
-    static User* me();                                // none outside a room
+    static User* me();                                   // none outside a room
     static bool& sPlaying();
     static eRoomLeaveType RLT();
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
@@ -53,7 +53,7 @@ public:
 
     static Hook &onRefreshUserList(), &onChangeRoomMaster(), &onGameStartCount(), &onGameStartCancel(),
         &onChangeTeam(), &onChangeRoomInfo(), &onChangeMode(), &onExitRoom();
-    static engine::Handler<bool> &onChangeAllowObserver(), &onChangeAllowIntrusion();
+    static engine::Handler<bool>&onChangeAllowObserver(), &onChangeAllowIntrusion();
 
     // ---- what the master changes ----
 

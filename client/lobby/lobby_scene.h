@@ -1,7 +1,8 @@
 // The lobby: opens its pages by number, and leads back, out of the channel, or to the login.
 //
 //     LobbyScene::instance()->LoadContents(eLoadContents::roomlist, "");
-//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");    // over the page that is open
+//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");    // over the page that is
+//     open
 #pragma once
 
 #include <deque>
@@ -27,7 +28,7 @@ public:
     using Ref = engine::Ref<T>;
     using Thing = Ref<engine::SceneObject>;
 
-    static Ref<LobbyScene> instance();  // none outside the lobby
+    static Ref<LobbyScene> instance();                             // none outside the lobby
     static ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
     static bool& isShowNewShopItems();
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open

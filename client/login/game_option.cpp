@@ -88,7 +88,9 @@ void GameOption::UpdateOptionData(const OptionData& data) {
 }
 
 OptionData GameOption::ToOptionData() {
-    const auto rounded = [](float part) { return static_cast<std::uint8_t>(engine::RoundHalfToEven(part * 100)); };
+    const auto rounded = [](float part) {
+        return static_cast<std::uint8_t>(engine::RoundHalfToEven(part * 100));
+    };
     const Values& now = Now();
     OptionData data;
     data.GQ = static_cast<std::uint8_t>(now.GraphicQuality);

@@ -26,7 +26,7 @@ public:
     static void Init() { InitDefaultOption(); }
     static void InitDefaultOption();
     static void SetGraphicQuality(eGraphicQuality quality);
-    static void SetQualityLevel(int idx);  // 0 is lowest
+    static void SetQualityLevel(int idx);                                                 // 0 is lowest
     static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
     static QivServerCommon::BaseProtocol::OptionData ToOptionData();
 

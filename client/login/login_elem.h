@@ -1,7 +1,7 @@
 // Signing in through an outside provider: an adapter for each does the talking.
 //
-// No provider's library comes with this program. An adapter that is added with SignInAdapterFactory::Add signs in;
-// without one nobody is signed in, and signing in fails at once.
+// No provider's library comes with this program. An adapter that is added with SignInAdapterFactory::Add
+// signs in; without one nobody is signed in, and signing in fails at once.
 #pragma once
 
 #include "client/login/platform_dependency.h"

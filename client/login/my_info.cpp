@@ -60,10 +60,11 @@ void MyInfo::UpdataInfo() {
 void MyInfo::LevelUp() {
     const auto* level = LevelOf(CurExp);
     if (!level) return;
-    MessageManager::AddMessage(MessageManager::LevelUp,
-                               engine::Format(UILabelEx::GetString(799), UILabelEx::GetString(level->RankStringID),
-                                              UILabelEx::GetString(level->StepStringID)),
-                               2);
+    MessageManager::AddMessage(
+        MessageManager::LevelUp,
+        engine::Format(UILabelEx::GetString(799), UILabelEx::GetString(level->RankStringID),
+                       UILabelEx::GetString(level->StepStringID)),
+        2);
 }
 
 void MyInfo::AddRankUI(const engine::Ref<RankUI>& badge) {
@@ -86,7 +87,9 @@ void MyInfo::SetCurrentPackages(const std::vector<PurchasedPackageInfo>& package
     for (const auto& package : packages) CurrentPackageList.push_back(package.GID);
 }
 
-void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) { incompletePackageList = std::move(infos); }
+void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
+    incompletePackageList = std::move(infos);
+}
 
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
     _randomBoxStatckInfo.clear();
@@ -113,7 +116,9 @@ void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMess
 
 // ---- fixed slots ----
 
-void MyInfo::SetFixedItemByIdx(int idx, int value) { ItemManager::Instance().SetFixedItemCountByIdx(idx, value); }
+void MyInfo::SetFixedItemByIdx(int idx, int value) {
+    ItemManager::Instance().SetFixedItemCountByIdx(idx, value);
+}
 
 void MyInfo::SetFixedItemByUID(std::int64_t uid, int value) {
     const int idx = ItemManager::Instance().GetFixedItemIndexByUID(uid);

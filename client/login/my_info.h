@@ -16,20 +16,21 @@ public:
     static constexpr int kReconnect = 2147483647;  // in channelNum: the auth hub has to be connected first
 
     std::string NickName, ClanName;
-    std::string UKey;      // in every message to the servers
+    std::string UKey;  // in every message to the servers
     std::string SKey, DecKey, HashKey;
-    std::string XjToken;   // of the publisher's account
+    std::string XjToken;  // of the publisher's account
     int XjExpireIn = 0;
     int CurExp = 0, MaxExp = 0, Level = 0;  // MaxExp is where the next level begins
     int channelNum = -1;
     bool IsMakeAccountReward = false;
-    engine::Date LastPayDate;  // local time
+    engine::Date LastPayDate;             // local time
     std::vector<int> CurrentPackageList;  // groups of the packages bought
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;
     bool isStackInfoRecived = false;
 
     void Initialize();  // forgets the session, but for its keys
-    void SetInfo(const std::string& uid, const std::string& nickName, int curExp, const std::string& SessionKey);
+    void SetInfo(const std::string& uid, const std::string& nickName, int curExp,
+                 const std::string& SessionKey);
     void SetGrowInfo();  // level and badges from the experience
     void UpdataInfo();   // tells a new level, if there is one
     void LevelUp();
@@ -43,7 +44,8 @@ public:
     // ---- purchases ----
 
     void SetLastPayDate(std::int64_t tick);
-    void SetCurrentPackages(const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
+    void SetCurrentPackages(
+        const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
     void SetIncompletePackageInfo(std::vector<QivServerCommon::LobbyProtocol::PackageInfo> infos);
     void OnReciveUserRandomBoxStackInfo(
         const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);

@@ -28,7 +28,9 @@ NaverCafe* Elements::naverCafe() { return Slots::Now().naverCafe.get(); }
 
 void Elements::Set(std::shared_ptr<INativeProxy> service) { Slots::Now().nativeProxy = std::move(service); }
 void Elements::Set(std::shared_ptr<ILogin> service) { Slots::Now().login = std::move(service); }
-void Elements::Set(std::shared_ptr<AbstractAnalytics> service) { Slots::Now().analytics = std::move(service); }
+void Elements::Set(std::shared_ptr<AbstractAnalytics> service) {
+    Slots::Now().analytics = std::move(service);
+}
 void Elements::Set(std::shared_ptr<IIAP> service) { Slots::Now().iap = std::move(service); }
 void Elements::Set(std::shared_ptr<IPushMessage> service) { Slots::Now().pushMessage = std::move(service); }
 void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Now().webView = std::move(service); }

@@ -1,5 +1,5 @@
-// Services that a phone or an outside provider has and this program has not. Each may be missing: whoever wants
-// one asks first.
+// Services that a phone or an outside provider has and this program has not. Each may be missing: whoever
+// wants one asks first.
 #pragma once
 
 #include <memory>

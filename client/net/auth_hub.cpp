@@ -21,12 +21,12 @@ namespace {
 
 // How the device describes itself.
 struct DeviceSpec {
-    std::string UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion, BuildVersionCode, COUNTRY,
-        LANGUAGE;
+    std::string UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion, BuildVersionCode,
+        COUNTRY, LANGUAGE;
     HAS_FIELDS(DeviceSpec)
 };
-FIELDS(DeviceSpec, void, UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion, BuildVersionCode,
-       COUNTRY, LANGUAGE)
+FIELDS(DeviceSpec, void, UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion,
+       BuildVersionCode, COUNTRY, LANGUAGE)
 
 struct DeviceData {
     DeviceSpec deviceSpec;
@@ -78,8 +78,8 @@ void Ask(AuthHub& hub, const Message& request, engine::Handler<const Answer&>& k
 }  // namespace
 
 void AuthHub::Connecting(Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {}, &ShowConnectionClosed,
-                     &ShowConnectionError);
+    Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
+                     &ShowConnectionClosed, &ShowConnectionError);
 }
 
 void AuthHub::SyncMethodOn() {
@@ -104,7 +104,8 @@ void AuthHub::RequestIsExistsAccount(const std::string& uuid, Handler<int> onReq
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, answered});
 }
 
-void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname, Handler<int> onRequestResult) {
+void AuthHub::RequestSetNickName(const std::string& uid, const std::string& nickname,
+                                 Handler<int> onRequestResult) {
     this->onRequestResult = std::move(onRequestResult);
     MyInfo::Instance().NickName = nickname;
     REQ_SET_NICK request;
@@ -137,8 +138,8 @@ void AuthHub::RequestCreateAccount(const std::string& userUniqueID, const std::s
 engine::Routine AuthHub::WaitForCreateAccount(std::string userUniqueID, Handler<int> onRequestResult) {
     const auto* login = PlatformDependency::Elements::login();
     const auto result = std::make_shared<int>(-1);  // the answer may come when this routine is gone
-    RequestCreateAccount(userUniqueID, login ? login->GetUserName() : "", login ? login->GetEmail() : "", StoreType(),
-                         {this, [result](int code) { *result = code; }});
+    RequestCreateAccount(userUniqueID, login ? login->GetUserName() : "", login ? login->GetEmail() : "",
+                         StoreType(), {this, [result](int code) { *result = code; }});
     while (*result == -1) co_await engine::EndOfFrame();
     onRequestResult(*result);
 }
@@ -169,7 +170,8 @@ void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
 void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannelListResponse) {
     this->onChannelListResponse = std::move(onChannelListResponse);
     const auto answered = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        if (answer.RS != 0) QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(answer.RS));
+        if (answer.RS != 0)
+            QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(answer.RS));
         this->onChannelListResponse(answer.RS == 0 ? answer.ChList : Channels());
     };
     Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, answered});
@@ -186,7 +188,8 @@ void AuthHub::ReqXjAppleAuth(const REQ_XJ_APPLE_AUTH& request, Handler<const ANS
 void AuthHub::ReqAppleVerify(const REQ_XJ_APPLE_VERIFY& request, Handler<const ANS_XJ_APPLE_VERIFY&> answer) {
     Ask(*this, request, onXjAppleVerify, std::move(answer));
 }
-void AuthHub::ReqBindUserInfo(const REQ_XJ_BIND_USER_INFO& request, Handler<const ANS_XJ_BIND_USER_INFO&> answer) {
+void AuthHub::ReqBindUserInfo(const REQ_XJ_BIND_USER_INFO& request,
+                              Handler<const ANS_XJ_BIND_USER_INFO&> answer) {
     Ask(*this, request, onXjBindUserInfo, std::move(answer));
 }
 void AuthHub::ReqAuthEnter(const REQ_XJ_AUTH_ENTER& request, Handler<const ANS_XJ_AUTH_ENTER&> answer) {
@@ -198,7 +201,8 @@ void AuthHub::ReqSetNick(const REQ_XJ_SET_NICKNAME& request, Handler<const ANS_X
 
 // ---- guests ----
 
-void AuthHub::HasGuestAcnt(const REQ_CHECK_EXIST_GUEST& request, Handler<const ANS_CHECK_EXIST_GUEST&> answer) {
+void AuthHub::HasGuestAcnt(const REQ_CHECK_EXIST_GUEST& request,
+                           Handler<const ANS_CHECK_EXIST_GUEST&> answer) {
     Manager::Request<ANS_CHECK_EXIST_GUEST>(eHubType::auth, request, std::move(answer));
 }
 void AuthHub::CreateGuestAcnt(const REQ_CREATE_GUEST& request, Handler<const ANS_CREATE_GUEST&> answer) {

@@ -24,7 +24,8 @@ void ChannelListManager::SetConnectionAddress(int chNum) {
     using QivSignalR::Manager;
     currChannelNum = chNum;
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(chNum));
-    Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server", GetLobbyChatServerURL(chNum));
+    Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server",
+                               GetLobbyChatServerURL(chNum));
     Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", GetGameLobbyURI(chNum));
 }
 
@@ -38,7 +39,8 @@ std::string ChannelListManager::GetGameLobbyURI(int chNum) const {
     return AddressOf(chNum, &ChannelInfo::LobbyURL, "GetGameLobbyURI");
 }
 
-std::string ChannelListManager::AddressOf(int chNum, std::string ChannelInfo::*address, const char* asker) const {
+std::string ChannelListManager::AddressOf(int chNum, std::string ChannelInfo::* address,
+                                          const char* asker) const {
     const auto channel = std::ranges::find(chList, chNum, &ChannelInfo::ChNum);
     if (channel != chList.end()) return (*channel).*address;
     QivLog::LogError(std::string("[ ") + asker + " ] invalid channel number " + std::to_string(chNum));

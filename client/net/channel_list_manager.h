@@ -6,7 +6,6 @@
 
 #include "client/net/protocol/auth_protocol.h"
 
-
 class ChannelListManager {
 public:
     using ChannelInfo = QivServerCommon::AuthProtocol::ChannelInfo;

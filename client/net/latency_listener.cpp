@@ -48,9 +48,12 @@ void LatencyListener::Probe() {
     const auto scene = WhereThePlayerIs();
     if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
     const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,
-                                                  const std::string& answer) { OnCheckLatency(asked, answer); };
-    QivSignalR::Manager::Request(scene == QivClient::eGame ? eHubType::game : eHubType::lobby, "ANS_LATENCY_CHECK",
-                                 QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(), {this, answered});
+                                                  const std::string& answer) {
+        OnCheckLatency(asked, answer);
+    };
+    QivSignalR::Manager::Request(scene == QivClient::eGame ? eHubType::game : eHubType::lobby,
+                                 "ANS_LATENCY_CHECK", QivServerCommon::LobbyProtocol::REQ_SERVER_TIME(),
+                                 {this, answered});
 }
 
 void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
@@ -68,7 +71,9 @@ void LatencyListener::ResetLatencyListener() {
     latencyTime = 0;
 }
 
-std::string LatencyListener::GetLatencyTime() const { return std::to_string(std::lround(latencyTime)) + "ms"; }
+std::string LatencyListener::GetLatencyTime() const {
+    return std::to_string(std::lround(latencyTime)) + "ms";
+}
 
 int LatencyListener::GetSignalLevel() const {
     if (latencyTime <= LATENCY_LEVEL_HIGHT) return 2;

@@ -15,8 +15,8 @@
 namespace QivSignalR {
 
 void LobbyHub::Connecting(engine::Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, std::move(onConnected), {}, &ShowConnectionClosed,
-                     &ShowConnectionError);
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, std::move(onConnected), {},
+                     &ShowConnectionClosed, &ShowConnectionError);
 }
 
 void LobbyHub::SyncMethodOn() {

@@ -105,8 +105,9 @@ Hub* Manager::GetHub(eHubType type) {
     return nullptr;
 }
 
-void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& types, engine::Handler<> onConnected,
-                      engine::Handler<> onReConnected, SignalR::OnClose onClose, SignalR::OnError onError,
+void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& types,
+                      engine::Handler<> onConnected, engine::Handler<> onReConnected,
+                      SignalR::OnClose onClose, SignalR::OnError onError,
                       const engine::HubLink::Query& query) {
     std::vector<Hub*> hubs;
     for (const eHubType type : types) {
@@ -115,8 +116,7 @@ void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& typ
         hubs.push_back(hub);
     }
     const auto* info = GetConnectAddressInfo(slot);
-    if (!info || info->address.empty())
-        QivLog::LogWarn("no address for " + Define::HubName(types.front()));
+    if (!info || info->address.empty()) QivLog::LogWarn("no address for " + Define::HubName(types.front()));
     if (!info) return;
 
     auto& connection = Now().dicSignalR[info->serverName];
@@ -175,7 +175,8 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
         QivLog::LogError("Hub Name : " + hub.Name() + " error : " + error);
         state.End(number, sent, "");
     };
-    const bool sent = hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
+    const bool sent =
+        hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
     if (!sent) call.due = 0;
     return sent;
 }

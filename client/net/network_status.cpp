@@ -45,9 +45,13 @@ engine::Routine NetworkStatusObserver::ObserveNetworkStatus() {
     }
 }
 
-void NetworkStatusObserver::AddNetInfoCallBack(OnStatus listener) { NetworkInfomation.Add(std::move(listener)); }
+void NetworkStatusObserver::AddNetInfoCallBack(OnStatus listener) {
+    NetworkInfomation.Add(std::move(listener));
+}
 
-void NetworkStatusObserver::RemoveNetInfoCallBack(const OnStatus& listener) { NetworkInfomation.Remove(listener); }
+void NetworkStatusObserver::RemoveNetInfoCallBack(const OnStatus& listener) {
+    NetworkInfomation.Remove(listener);
+}
 
 void NetworkStatusObserver::ReFreshNetworkStatus() {
     const auto client = Define::QivClient();
@@ -62,7 +66,8 @@ void NetworkStatusObserver::ReFreshNetworkStatus() {
 
 // ---- NetworkStatusUi ----
 
-FIELDS(NetworkStatusUi, void, signalLevelSprite, popupSignalLevelSprite, popupRoot, networkNameLabel, networkSpeedLabel)
+FIELDS(NetworkStatusUi, void, signalLevelSprite, popupSignalLevelSprite, popupRoot, networkNameLabel,
+       networkSpeedLabel)
 METHODS(NetworkStatusUi, OnPressOpenPopup, OnReleseClosePopup)
 REGISTER_COMPONENT(NetworkStatusUi)
 

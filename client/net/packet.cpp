@@ -9,7 +9,8 @@ static_assert(std::endian::native == std::endian::little);
 
 Packet::Packet(int type) : type_(type), start_(kHeader), position_(kHeader), end_(kHeader) {}
 
-Packet::Packet(Bytes buffer, std::size_t position) : start_(position), position_(position), buffer_(std::move(buffer)) {
+Packet::Packet(Bytes buffer, std::size_t position)
+    : start_(position), position_(position), buffer_(std::move(buffer)) {
     end_ = buffer_.size();
     if (position > end_) throw std::out_of_range("no packet there");
     type_ = read<std::int16_t>();

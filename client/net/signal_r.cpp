@@ -22,15 +22,16 @@ bool SignalR::Carries(const Hub& hub) const {
     return std::find(hubs.begin(), hubs.end(), &hub) != hubs.end();
 }
 
-void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,
-                                 OnError onError) {
+void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected,
+                                 OnClose onClose, OnError onError) {
     this->onConnected = std::move(onConnected);
     this->onReConnected = std::move(onReConnected);
     this->onClose = std::move(onClose);
     this->onError = std::move(onError);
 }
 
-void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs, const engine::HubLink::Query& query) {
+void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
+                      const engine::HubLink::Query& query) {
     if (IsAlive() && address == this->address) return;
     HangUp();
     this->address = address;

@@ -47,10 +47,10 @@ enum class eLoadContents : int {
 // One row of the lobby's table. There is one for each page, and everybody changes the same.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
-    std::string contentsKey;  // the page's template, and its name among the open ones
-    std::string background;   // behind it
-    std::string btnName;      // the menu button that leads here
-    int stringID = -1;        // the lobby's title; -1 keeps it
+    std::string contentsKey;                    // the page's template, and its name among the open ones
+    std::string background;                     // behind it
+    std::string btnName;                        // the menu button that leads here
+    int stringID = -1;                          // the lobby's title; -1 keeps it
     eLoadContents addOn = eLoadContents::none;  // opened on top once it shows
     std::string argm = {};                      // of this opening
     IgnoreUiEventManager::Hold block = {};      // until it has faded in

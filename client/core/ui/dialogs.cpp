@@ -8,7 +8,8 @@
 
 using namespace engine;
 
-FIELDS(DialogPopup, void, _root, _alertBtns, _confimBtns, _title, _content, _alertBtn, _confirmBtn, _cancelBtn)
+FIELDS(DialogPopup, void, _root, _alertBtns, _confimBtns, _title, _content, _alertBtn, _confirmBtn,
+       _cancelBtn)
 FIELDS(PopupUI, UiContents, yesButton, noButton, title, notiText, buttonGrid)
 METHODS(PopupUI, OnClick_Yes, OnClick_No)
 REGISTER_COMPONENT(DialogPopup)
@@ -83,7 +84,9 @@ struct PopupUI::Actions {
     static Actions& Now() { return ProcessState::Of<Actions>(); }
 };
 
-void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) { Actions::Now() = {std::move(yes), std::move(no)}; }
+void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
+    Actions::Now() = {std::move(yes), std::move(no)};
+}
 
 bool PopupUI::Show() {
     Init();
@@ -111,7 +114,8 @@ void PopupUI::SetPopupText() {
         if (comma == std::string::npos) return;
         int id = 0;
         const char* end = argument.data() + argument.size();
-        if (std::from_chars(argument.data() + ++comma, end, id).ec == std::errc() && label) label->SetStringID(id);
+        if (std::from_chars(argument.data() + ++comma, end, id).ec == std::errc() && label)
+            label->SetStringID(id);
     }
 }
 

@@ -33,7 +33,8 @@ constexpr LocalizingSystem kSystems[] = {
 };
 
 const LocalizingSystem& SystemOf(eLocalizing type) {
-    return type > eLocalizing::none && type < eLocalizing::max ? kSystems[static_cast<int>(type)] : kSystems[0];
+    return type > eLocalizing::none && type < eLocalizing::max ? kSystems[static_cast<int>(type)]
+                                                               : kSystems[0];
 }
 
 template <class T>
@@ -62,13 +63,15 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>())
         shared->font = Loaded<Font>(system.font);
     const auto ranks = Loaded<Template>(kRankAtlas)->root->Get<Atlas>();
-    if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material) ranks->material = material;
+    if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material)
+        ranks->material = material;
     return missing;
 }
 
 bool LocalizingSystemManager::GetUserLocalizeInfomation(int& localizingFlag) {
     localizingFlag = Settings::Now().Whole(LOCALIZING_INFO_NAME, -1);
-    return localizingFlag > static_cast<int>(eLocalizing::none) && localizingFlag < static_cast<int>(eLocalizing::max);
+    return localizingFlag > static_cast<int>(eLocalizing::none) &&
+           localizingFlag < static_cast<int>(eLocalizing::max);
 }
 
 void LocalizingSystemManager::SaveUserLocalizeInfomation(int localizingFlag) {
@@ -86,7 +89,8 @@ std::string LocalizingSystemManager::GetStringTableSuffix() const {
     return SystemOf(_localizingType).StringTableSuffix;
 }
 
-const std::vector<LocalizingSystemManager::LanguageDPInfomation>& LocalizingSystemManager::LanguageDPInfomations() {
+const std::vector<LocalizingSystemManager::LanguageDPInfomation>&
+LocalizingSystemManager::LanguageDPInfomations() {
     static const std::vector<LanguageDPInfomation> languages{{eLocalizing::en, "label_english"},
                                                              {eLocalizing::br, "label_portugues"}};
     return languages;

@@ -1,4 +1,5 @@
-// The language of the screens: its texts, the letters they are written in, and the pictures with words on them.
+// The language of the screens: its texts, the letters they are written in, and the pictures with words on
+// them.
 #pragma once
 
 #include <string>

@@ -40,7 +40,8 @@ void RankUI::UpdateUI(int exp) {
 
 void UITextureLoader::SetTexture(const std::string& key) {
     const auto* map = GameData::getResourcesTable();
-    if (const auto* entry = map && !key.empty() ? map->GetData(key) : nullptr) SetTextureInBundle(entry->Name);
+    if (const auto* entry = map && !key.empty() ? map->GetData(key) : nullptr)
+        SetTextureInBundle(entry->Name);
 }
 
 void UITextureLoader::SetTextureInBundle(const std::string& key) {
@@ -72,7 +73,8 @@ bool UITextureLoader::Show() {
     if (fitOption == Picture::Aspect::BasedOnWidth && fitHeightWidthValue != -1)
         uiTexture->size.x = static_cast<float>(fitHeightWidthValue);
     if (fitOption == Picture::Aspect::BasedOnHeight)
-        uiTexture->size.y = fitHeightWidthValue == -1 ? basedOnHeightValue : static_cast<float>(fitHeightWidthValue);
+        uiTexture->size.y =
+            fitHeightWidthValue == -1 ? basedOnHeightValue : static_cast<float>(fitHeightWidthValue);
     uiTexture->SetEnabled(true);
     return true;
 }
@@ -103,11 +105,16 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:
-        case Side::TopLeft: _anchor->offset.x = clear(safeArea.low.x); break;
+        case Side::TopLeft:
+            _anchor->offset.x = clear(safeArea.low.x);
+            break;
         case Side::TopRight:
         case Side::Right:
-        case Side::BottomRight: _anchor->offset.x = -clear(screen.size.x - safeArea.high.x); break;
-        default: break;
+        case Side::BottomRight:
+            _anchor->offset.x = -clear(screen.size.x - safeArea.high.x);
+            break;
+        default:
+            break;
     }
     _anchor->Apply();
 }

@@ -113,7 +113,8 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
         });
     };
     if (popupType != ePopupType::NoneButton)
-        (popupType == ePopupType::OneButton ? _oneBtnSet : _twoBtnSet).Show(thenHide(confirm), thenHide(cancel));
+        (popupType == ePopupType::OneButton ? _oneBtnSet : _twoBtnSet)
+            .Show(thenHide(confirm), thenHide(cancel));
     Owner().SetSiblingIndex(~std::size_t(0));
     Owner().SetActive(true);
 }

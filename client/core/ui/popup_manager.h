@@ -32,7 +32,8 @@ public:
     // One at a time, the newest. It is gone before its action runs.
     static void ShowCommonPopup(ePopupType popupType, const PopupText& title, const PopupText& content,
                                 Action confirm, Action cancel);
-    static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm, Action cancel);
+    static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
+                                Action cancel);
     static void HideCommomPopup();
     static bool IsShowingPopup();
     static void SetCommonPopupMessage(const std::string& newMsg);

@@ -9,8 +9,8 @@
 
 class UiContents : public engine::Component {
 public:
-    std::string contentsKey;                         // as the lobby's table has it
-    engine::Ref<engine::AlphaTween> contentsRoot;    // fades the page; its object is active while one sees it
+    std::string contentsKey;                       // as the lobby's table has it
+    engine::Ref<engine::AlphaTween> contentsRoot;  // fades the page; its object is active while one sees it
     std::vector<engine::Ref<engine::ScreenAnchor>> uiAnchors;
     HAS_FIELDS(UiContents)
 

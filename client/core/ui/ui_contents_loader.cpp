@@ -76,8 +76,10 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
 // ---- closing ----
 
 void UiContentsLoader::Close(Open open) {
-    if (open->ui) open->ui->Exit();
-    else open->contentsInfo->block.Release();
+    if (open->ui)
+        open->ui->Exit();
+    else
+        open->contentsInfo->block.Release();
     const auto lowest = std::ranges::find(activeContentsList, open);
     if (lowest != activeContentsList.end()) activeContentsList.erase(lowest);
 }

@@ -40,7 +40,7 @@ private:
     void ShowDownloadUI();
     void HideDownloadUI();
 
-    std::string openContentsKey;                // asked for last
-    std::vector<Open> contentsContainer;        // every page opened so far
-    std::vector<Open> activeContentsList;       // the open ones, the top one last
+    std::string openContentsKey;           // asked for last
+    std::vector<Open> contentsContainer;   // every page opened so far
+    std::vector<Open> activeContentsList;  // the open ones, the top one last
 };

@@ -7,7 +7,8 @@
 using namespace engine;
 
 FIELDS(UIDropDownListElement, void, HoldText, DownButton)
-FIELDS(UIDropDownList::UIDropDwonListValue, void, ListName, TargetElement, Values, CurrentSelectedIdx, Interactable)
+FIELDS(UIDropDownList::UIDropDwonListValue, void, ListName, TargetElement, Values, CurrentSelectedIdx,
+       Interactable)
 FIELDS(UIDropDownList, void, elements, DropDownGrid, OriginObject, BackButton)
 METHODS(UIDropDownListElement, Clicked)
 REGISTER_COMPONENT(UIDropDownListElement)
@@ -19,7 +20,8 @@ void UIDropDownList::OnCreated() {
         if (!header) continue;
         header->MyIndex = static_cast<int>(i);
         header->onClickNotif = {this, &UIDropDownList::ClickListner};
-        if (header->DownButton) header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
+        if (header->DownButton)
+            header->DownButton->onClick.Add({header.Get(), &UIDropDownListElement::Clicked});
         if (!elements[i].Values.empty()) header->SetValue(elements[i].Values.front());
     }
     if (BackButton) BackButton->onClick.Add({this, &UIDropDownList::closeDropdown});

@@ -9,7 +9,7 @@ public:
     HAS_FIELDS(UILabelEx)
 
     int stringID() const { return _stringID; }
-    void SetStringID(int id);   // a hidden label changes once it is shown
+    void SetStringID(int id);  // a hidden label changes once it is shown
     void SetText(std::string literal);
 
     void UpdateStringFromID();

@@ -39,8 +39,8 @@ protected:
 class UiDrag : public engine::Component {
 public:
     HAS_FIELDS(UiDrag)
-    engine::Handler<float> Dele;                          // pixels to the right, in each frame
-    engine::Handler<bool> MouseInput_dele;                // down, up
+    engine::Handler<float> Dele;            // pixels to the right, in each frame
+    engine::Handler<bool> MouseInput_dele;  // down, up
     engine::Handler<const glm::vec2&> onDragPosition;
 
     void OnPress(bool pressed) override;

@@ -1,7 +1,7 @@
 // The cipher of the data files. Their texts travel as Base64 of AES-enciphered UTF-16.
 //
-// The three texts behind it are settings ("AES_IV", "AES_KEY", "AES_DYNAMIC_KEY") with defaults for local hosts.
-// Whoever packs the files must use the same.
+// The three texts behind it are settings ("AES_IV", "AES_KEY", "AES_DYNAMIC_KEY") with defaults for local
+// hosts. Whoever packs the files must use the same.
 #pragma once
 
 #include <string>
@@ -10,7 +10,8 @@
 namespace Utils {
 
 struct AES {
-    // Both throw engine::CipherError for what is no such text or key. Only the key's first 5 characters count.
+    // Both throw engine::CipherError for what is no such text or key. Only the key's first 5 characters
+    // count.
     static std::string Decrypt(std::string_view dynamincKey, std::string_view _text);
     static std::string Encrypt(std::string_view dynamincKey, std::string_view _text);
 

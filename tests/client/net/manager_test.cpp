@@ -69,7 +69,9 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
         double seconds;
         std::string result;
     };
-    const auto answer = [&](std::string text) { return [this, method, text] { servers.answers[method] = text; }; };
+    const auto answer = [&](std::string text) {
+        return [this, method, text] { servers.answers[method] = text; };
+    };
     const auto nothing = [] {};
     const Case cases[] = {
         {"refused", answer(R"({"RS":7})"), nothing, 0.1, "mails 7"},
