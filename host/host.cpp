@@ -1,0 +1,60 @@
+#include "host/host.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+
+#include "engine/core/cipher.h"
+#include "engine/core/text.h"
+#include "host/hubs.h"
+#include "host/listener.h"
+
+namespace fs = std::filesystem;
+
+namespace host {
+
+namespace {
+
+// The one file that only the host can write: where everything is. A new version of the tables or bundles
+// makes clients fetch them again.
+std::string Configuration(const Files& files, const std::string& address) {
+    std::vector<std::string> names;
+    for (const auto& [name, bytes] : files) names.push_back(name);
+    std::sort(names.begin(), names.end());
+    std::string all;
+    for (const auto& name : names) all += name + engine::HashOf(files.at(name));
+    const std::string version = engine::HashOf(all).substr(0, 8);
+
+    const std::string region = engine::Format(
+        R"("production":{"Host":"{0}hub","ResourcePath":"{0}","Version":"{1}","TableVersion":"{1}","BinaryVersion":"1.0.0"})",
+        address, version);
+    return R"({"AOS":{"US":{)" + region + R"(},"BR":{)" + region + "}}}";
+}
+
+}  // namespace
+
+struct Host::Work {
+    explicit Work(HostSettings settings)
+        : files(ReadFiles(settings.packed / "files")),
+          listener(settings.port),
+          address("http://127.0.0.1:" + std::to_string(listener.Port()) + "/") {
+        if (!settings.log)
+            settings.log = [](const std::string& line) { std::fprintf(stderr, "host: %s\n", line.c_str()); };
+        files["config.json"] = Configuration(files, address);
+        hubs.emplace(timers);
+        listener.Start(files, *hubs, timers, settings.limits, settings.log);
+    }
+
+    Files files;
+    Timers timers;
+    std::optional<Hubs> hubs;
+    Listener listener;  // ends before all that it uses
+    const std::string address;
+};
+
+Host::Host(HostSettings settings) : work_(std::make_unique<Work>(std::move(settings))) {}
+Host::~Host() = default;
+
+const std::string& Host::Address() const { return work_->address; }
+
+}  // namespace host

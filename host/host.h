@@ -1,0 +1,35 @@
+// The servers of the game on this machine: files, accounts, rooms. They work as long as this object lives.
+//
+//     host::Host host({.packed = build / "content", .data = home / "host"});
+//     client.Start(host.Address());  // "http://127.0.0.1:41234/", the hubs are under "hub"
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "host/limits.h"
+
+namespace host {
+
+struct HostSettings {
+    std::filesystem::path packed;  // what the packer made: files/ is served, host.json tells the rules
+    std::filesystem::path data;    // accounts and all that they own; made if it isn't there
+    unsigned short port = 0;       // 0: any free one
+    Limits limits = {};
+    Log log = {};  // none: to the standard error output
+};
+
+class Host {
+public:
+    explicit Host(HostSettings settings);  // throws if the port is taken or a folder can't be used
+    ~Host();
+
+    const std::string& Address() const;
+
+private:
+    struct Work;
+    std::unique_ptr<Work> work_;
+};
+
+}  // namespace host
