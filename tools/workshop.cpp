@@ -75,7 +75,28 @@ void Workshop::Add(const std::string& bundle, Piece piece) {
 
 bool Workshop::HasAsset(const std::string& name) const { return bundleOf_.contains(ToLower(name)); }
 
+// Screens that come with the program show before anything is downloaded, so what they name comes with them.
+void Workshop::CompleteBuiltIn() {
+    std::vector<Piece>& all = bundles_[kBuiltIn];
+    std::set<std::string> here, asked{"atlas_ver2", "dynamicfonttype2"};  // of all letters and pictures
+    for (const Piece& piece : all) {
+        here.insert(ToLower(piece.asset.name));
+        asked.insert(piece.names.begin(), piece.names.end());
+    }
+    while (!asked.empty()) {
+        const std::string name = ToLower(asked.extract(asked.begin()).value());
+        const auto bundle = bundleOf_.find(name);
+        if (bundle == bundleOf_.end() || !here.insert(name).second) continue;
+        for (const Piece& piece : std::vector(bundles_[bundle->second]))
+            if (ToLower(piece.asset.name) == name) {
+                asked.insert(piece.names.begin(), piece.names.end());
+                all.push_back(piece);
+            }
+    }
+}
+
 void Workshop::WriteBundles() {
+    CompleteBuiltIn();
     Manifest manifest;
     std::string map = "[";
     for (const auto& [bundle, pieces] : bundles_) {

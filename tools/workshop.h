@@ -63,6 +63,8 @@ public:
     void WriteFiles();    // unless there are mistakes
 
 private:
+    void CompleteBuiltIn();
+
     std::map<std::string, std::vector<Piece>> bundles_;
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
     std::map<std::string, std::string> served_, kept_;

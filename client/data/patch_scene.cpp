@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/atlas_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
@@ -56,6 +57,7 @@ engine::Routine PatchScene::Initialize() {
     while (loader.IsDownloading()) co_await engine::EndOfFrame();
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
+    AtlasManager::AddLoaded();
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);

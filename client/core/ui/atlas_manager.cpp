@@ -2,13 +2,18 @@
 
 #include <unordered_map>
 
+#include "client/core/define.h"
 #include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "engine/assets/template.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 
 using namespace engine;
 
 namespace {
+
+constexpr const char* kCommon = "atlas_ver2";
 
 struct State {
     std::unordered_map<std::string, Ref<Atlas>> dic;
@@ -24,6 +29,13 @@ Ref<Atlas> AtlasManager::GetAtlas(const std::string& key) {
 
 void AtlasManager::Add(const std::string& _key, const Ref<Atlas>& _atlas) {
     if (_atlas) ProcessState::Of<State>().dic[_key] = _atlas;
+}
+
+void AtlasManager::AddLoaded() {
+    for (const char* name : {kCommon, "atlas_rank_ko_obj"})
+        if (const auto loaded = Define::QivDataLoader()->GetAsset<Template>(name))
+            Add(name, loaded->root->Get<Atlas>());
+    if (const auto common = GetAtlas(kCommon)) Atlas::usual = common;
 }
 
 void AtlasManager::SetSprite(const std::string& atlasName, Sprite& sprite) {

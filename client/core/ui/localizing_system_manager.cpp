@@ -60,8 +60,10 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     if (!missing.empty()) return missing;
 
     for (const auto& label : World::now->FindAll<UILabelEx>(Among::Active)) label->UpdateStringFromID();
-    if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>())
+    if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
         shared->font = Loaded<Font>(system.font);
+        SharedFont::usual = shared;
+    }
     const auto ranks = Loaded<Template>(kRankAtlas)->root->Get<Atlas>();
     if (const auto material = Loaded<Material>(system.rankMaterial); ranks && material)
         ranks->material = material;

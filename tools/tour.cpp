@@ -1,0 +1,236 @@
+#include "tools/tour.h"
+
+#include <SDL.h>
+
+#include <algorithm>
+#include <cctype>
+#include <format>
+
+#include "engine/core/files.h"
+#include "engine/render/screen.h"
+#include "engine/ui/drawing/shown.h"
+#include "engine/ui/label.h"
+#include "engine/ui/touch_area.h"
+
+using namespace engine;
+
+namespace tools {
+
+FIELDS(TourStep, void, step, when, deed, into, clear, type, tap, drag, key, until, gone, says, within, rest, picture)
+
+namespace {
+
+struct TourFile {
+    std::vector<TourStep> steps;
+    HAS_FIELDS(TourFile)
+};
+FIELDS(TourFile, void, steps)
+
+constexpr float kFaint = 0.05f;  // what is fainter can't be seen
+constexpr double kTap = 0.08;    // seconds that a finger stays down
+
+bool Leads(const std::string& path, const std::string& name) {
+    return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
+}
+
+std::vector<Shown> Seen() {
+    auto shown = Shown::Find(~0u);
+    std::erase_if(shown, [](const Shown& one) {
+        const glm::vec2 size = one.clip.Size();
+        return one.tint.a < kFaint || size.x < 1 || size.y < 1;
+    });
+    return shown;
+}
+
+bool IsBelow(const SceneObject& object, const SceneObject* above) {
+    for (const SceneObject* at = &object; at; at = at->Parent().Get())
+        if (at == above) return true;
+    return false;
+}
+
+std::vector<Ref<SceneObject>> Called(const std::string& name) {
+    std::vector<Ref<SceneObject>> found;
+    const auto look = [&](auto& self, SceneObject& object) -> void {
+        if (!object.Active()) return;
+        if (Leads(object.Path(), name)) found.push_back(&object);
+        for (const auto& child : object.Children()) self(self, *child);
+    };
+    look(look, World::now->Scene());
+    look(look, World::now->Kept());
+    return found;
+}
+
+// Something of it can be seen; what holds no widgets only has to be there.
+Ref<SceneObject> Showing(const std::string& name) {
+    const auto seen = Seen();
+    for (const auto& object : Called(name)) {
+        const bool shows = std::ranges::any_of(
+            seen, [&](const Shown& one) { return IsBelow(one.widget->Owner(), object.Get()); });
+        if (shows || !object->GetBelow<Widget>()) return object;
+    }
+    return {};
+}
+
+bool CanBeRead(const std::string& text) {
+    return std::ranges::any_of(Seen(), [&](const Shown& one) {
+        const auto* label = dynamic_cast<const Label*>(one.widget);
+        return label && label->text.find(text) != std::string::npos;
+    });
+}
+
+// The middle of an object as a finger finds it, if it can be touched there.
+std::optional<glm::vec2> Reach(const std::string& name) {
+    for (const auto& object : Called(name)) {
+        const auto widget = object->GetBelow<Widget>(Among::Active);
+        if (!widget) continue;
+        widget->Size();
+        const auto middle = widget->Owner().Global().Outside({widget->Area().At({0.5f, 0.5f}), 0});
+        const glm::vec2 pixels = Screen::Now().ToPixels(glm::vec2(middle));
+        const auto area = Ui::now->At(pixels);
+        if (area && (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner()))) return pixels;
+    }
+    return {};
+}
+
+std::string WhatCanBeTouched() {
+    std::string list;
+    for (const Shown& one : Seen())
+        if (one.area && one.area->Enabled()) list += "\n      " + one.widget->Owner().Path();
+    return Ui::now->blocked ? list + "\n      (but touches are blocked)" : list;
+}
+
+// ---- the window's events ----
+
+void Mouse(Program& program, unsigned type, const glm::vec2& pixels) {
+    glm::ivec2 points;
+    SDL_GetWindowSize(program.window.Handle(), &points.x, &points.y);
+    const glm::vec2 part = pixels / glm::vec2(program.window.Size());
+    const int x = static_cast<int>(part.x * static_cast<float>(points.x)),
+              y = static_cast<int>((1 - part.y) * static_cast<float>(points.y));
+    SDL_Event event{};
+    event.type = type;
+    if (type == SDL_MOUSEMOTION) {
+        event.motion.x = x, event.motion.y = y;
+    } else {
+        event.button.button = SDL_BUTTON_LEFT;
+        event.button.x = x, event.button.y = y;
+    }
+    SDL_PushEvent(&event);
+}
+
+void Key(int code, bool down) {
+    SDL_Event event{};
+    event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+    event.key.keysym.sym = code;
+    SDL_PushEvent(&event);
+}
+
+std::string FileName(const std::string& text) {
+    std::string name;
+    for (const char letter : text) {
+        if (std::isalnum(static_cast<unsigned char>(letter)))
+            name += static_cast<char>(std::tolower(letter));
+        else if (!name.empty() && name.back() != '-')
+            name += '-';
+    }
+    name.resize(std::min<std::size_t>(name.size(), 60));
+    while (name.ends_with('-')) name.pop_back();
+    return name;
+}
+
+}  // namespace
+
+void Tour::Frames(double seconds) {
+    const double end = World::now->clock.real + seconds;
+    do program().Frame();
+    while (World::now->clock.real < end);
+}
+
+bool Tour::Wait(double seconds, const std::string& what, const std::function<bool()>& until) {
+    for (const double end = World::now->clock.real + seconds; !until();) {
+        if (World::now->clock.real >= end) {
+            missed_ = what;
+            return false;
+        }
+        program().Frame();
+    }
+    return true;
+}
+
+// What still moves is waited for, as a person would.
+bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds) {
+    std::optional<glm::vec2> place, before;
+    if (!Wait(seconds, "\"" + name + "\" to be touched", [&] {
+            before = std::exchange(place, Reach(name));
+            return place && before && glm::distance(*place, *before) < 0.5f;
+        }))
+        return false;
+    Mouse(program(), SDL_MOUSEMOTION, *place);
+    Frames(0);
+    Mouse(program(), SDL_MOUSEBUTTONDOWN, *place);
+    Frames(kTap);
+    const glm::vec2 way = drag * Screen::Now().PixelsPerUnit();
+    if (const int moves = static_cast<int>(glm::length(way) / 15); moves > 0)
+        for (int move = 1; move <= moves; ++move) {
+            Mouse(program(), SDL_MOUSEMOTION, *place + way * static_cast<float>(move) / static_cast<float>(moves));
+            Frames(0);
+        }
+    Mouse(program(), SDL_MOUSEBUTTONUP, *place + way);
+    Frames(0);
+    return true;
+}
+
+bool Tour::Act(const TourStep& step) {
+    if (!step.deed.empty()) {
+        if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
+        deeds.at(step.deed)();
+    }
+    if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
+    for (int letter = 0; step.clear && letter < 64; ++letter) Key(SDLK_BACKSPACE, true), Key(SDLK_BACKSPACE, false);
+    for (const char32_t letter : ToLetters(step.type)) {
+        SDL_Event event{};
+        event.type = SDL_TEXTINPUT;
+        ToUtf8(letter).copy(event.text.text, sizeof event.text.text - 1);
+        SDL_PushEvent(&event);
+    }
+    if (step.clear || !step.type.empty()) Frames(0);
+    if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
+    if (step.key) {
+        Key(step.key, true);
+        Frames(kTap);
+        Key(step.key, false);
+    }
+    const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
+    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
+           (step.gone.empty() || Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
+           (step.says.empty() ||
+            Wait(step.within, "the text \"" + step.says + "\"", [&] { return CanBeRead(step.says); }));
+}
+
+bool Tour::Play(const TourStep& step) {
+    if (!step.when.empty() && !Showing(step.when)) return true;
+    const std::string number = std::format("{:02}", ++steps_);
+    const double start = World::now->clock.real;
+    const bool reached = Act(step);
+    if (reached) Frames(step.rest);
+    if (reached && !step.picture) return print(number + "  " + step.step), true;
+    const std::string file = number + "-" + FileName(step.step) + (reached ? "" : "-failed") + ".png";
+    WriteFile(folder_ / file, program().Picture()->ToPng());
+    if (reached) {
+        print(std::format("{}  {}  ({:.1f} s, {})", number, step.step, World::now->clock.real - start, file));
+        return true;
+    }
+    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
+          "\n    what can be touched:" + WhatCanBeTouched());
+    return false;
+}
+
+bool Tour::Play(const std::filesystem::path& file) {
+    const auto text = ReadFile(file);
+    if (!text) throw std::runtime_error("no tour in " + file.string());
+    for (const TourStep& step : FromJson<TourFile>(*text).steps)
+        if (!Play(step)) return false;
+    return true;
+}
+
+}  // namespace tools

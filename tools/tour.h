@@ -1,0 +1,64 @@
+// Plays the program by itself, through the same window events that a person causes.
+//
+//     {"steps": [{"step": "A new player takes a name", "into": "nickname", "type": "Heron_7"},
+//                {"step": "and is in the lobby", "tap": "okay", "until": "lobbymain"}]}
+//
+// A step does what it says in the order of the fields below, then waits for what should come of it, and takes
+// a picture.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <string>
+
+#include "engine/application/program.h"
+#include "engine/core/vector_field.h"
+
+namespace tools {
+
+struct TourStep {
+    std::string step;      // one line about it
+    std::string when;      // left out unless this object shows
+    std::string deed;      // one that the program offers: "restart"
+    std::string into;      // an input that is touched first
+    bool clear = false;    // what stood in it goes
+    std::string type;      // this is typed
+    std::string tap;       // the name of an object, or the end of its path: "mail/close"
+    glm::vec2 drag{0, 0};  // from there, in units
+    int key = 0;           // see engine/input/keys.h
+
+    std::string until;   // an object that shows at the end
+    std::string gone;    // one that doesn't
+    std::string says;    // a text that is to be read somewhere
+    float within = 20;   // seconds, for each of these waits
+    float rest = 0.5f;   // seconds until the picture is taken
+    bool picture = true;
+    HAS_FIELDS(TourStep)
+};
+
+class Tour {
+public:
+    std::map<std::string, std::function<void()>> deeds;
+    std::function<engine::Program&()> program;  // a restart makes another one
+    std::function<void(const std::string& line)> print;
+
+    explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for the pictures
+
+    // Answers whether all steps were reached. The first that isn't ends it and says what was on screen.
+    bool Play(const std::filesystem::path& file);
+    bool Play(const TourStep& step);
+
+private:
+    void Frames(double seconds);
+    bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
+    bool Act(const TourStep& step);
+    bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
+    void Save(const std::string& name);
+
+    std::filesystem::path folder_;
+    int steps_ = 0;
+    std::string missed_;  // what it waited for in vain
+};
+
+}  // namespace tools
