@@ -121,7 +121,8 @@ void PackAtlases(Workshop& shop) {
             ByteReader in(made);
             shop.Add("ui_core",
                      {{name + "_picture", "texture", std::string(in.TakeText())}, "atlas/" + name});
-            shop.Add("ui_core", {{name, "template", std::string(in.TakeText())}, "atlas/" + name});
+            shop.Add("ui_core",
+                     {{name, "template", std::string(in.TakeText())}, "atlas/" + name, {name + "_material"}});
         });
 }
 

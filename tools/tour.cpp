@@ -4,9 +4,9 @@
 
 #include <algorithm>
 #include <cctype>
-#include <format>
 
 #include "engine/core/files.h"
+#include "engine/core/text.h"
 #include "engine/render/screen.h"
 #include "engine/ui/drawing/shown.h"
 #include "engine/ui/label.h"
@@ -16,7 +16,8 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourStep, void, step, when, deed, into, clear, type, tap, drag, key, until, gone, says, within, rest, picture)
+FIELDS(TourStep, void, step, when, deed, into, clear, type, tap, drag, key, until, gone, says, within, rest,
+       picture)
 
 namespace {
 
@@ -172,7 +173,8 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
     const glm::vec2 way = drag * Screen::Now().PixelsPerUnit();
     if (const int moves = static_cast<int>(glm::length(way) / 15); moves > 0)
         for (int move = 1; move <= moves; ++move) {
-            Mouse(program(), SDL_MOUSEMOTION, *place + way * static_cast<float>(move) / static_cast<float>(moves));
+            Mouse(program(), SDL_MOUSEMOTION,
+                  *place + way * static_cast<float>(move) / static_cast<float>(moves));
             Frames(0);
         }
     Mouse(program(), SDL_MOUSEBUTTONUP, *place + way);
@@ -186,11 +188,14 @@ bool Tour::Act(const TourStep& step) {
         deeds.at(step.deed)();
     }
     if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
-    for (int letter = 0; step.clear && letter < 64; ++letter) Key(SDLK_BACKSPACE, true), Key(SDLK_BACKSPACE, false);
-    for (const char32_t letter : ToLetters(step.type)) {
+    for (int letter = 0; step.clear && letter < 64; ++letter)
+        Key(SDLK_BACKSPACE, true), Key(SDLK_BACKSPACE, false);
+    for (std::size_t at = 0; at < step.type.size();) {
+        std::string letter;
+        AddLetter(letter, NextLetter(step.type, at));
         SDL_Event event{};
         event.type = SDL_TEXTINPUT;
-        ToUtf8(letter).copy(event.text.text, sizeof event.text.text - 1);
+        letter.copy(event.text.text, sizeof event.text.text - 1);
         SDL_PushEvent(&event);
     }
     if (step.clear || !step.type.empty()) Frames(0);
@@ -202,14 +207,15 @@ bool Tour::Act(const TourStep& step) {
     }
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
     return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
-           (step.gone.empty() || Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
+           (step.gone.empty() ||
+            Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() ||
             Wait(step.within, "the text \"" + step.says + "\"", [&] { return CanBeRead(step.says); }));
 }
 
 bool Tour::Play(const TourStep& step) {
     if (!step.when.empty() && !Showing(step.when)) return true;
-    const std::string number = std::format("{:02}", ++steps_);
+    const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;
     const bool reached = Act(step);
     if (reached) Frames(step.rest);
@@ -217,12 +223,18 @@ bool Tour::Play(const TourStep& step) {
     const std::string file = number + "-" + FileName(step.step) + (reached ? "" : "-failed") + ".png";
     WriteFile(folder_ / file, program().Picture()->ToPng());
     if (reached) {
-        print(std::format("{}  {}  ({:.1f} s, {})", number, step.step, World::now->clock.real - start, file));
+        print(Format("{0}  {1}  ({2:F1} s, {3})", number, step.step, World::now->clock.real - start, file));
         return true;
     }
     print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
           "\n    what can be touched:" + WhatCanBeTouched());
     return false;
+}
+
+bool Tour::PlayAll(const std::filesystem::path& folder) {
+    std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
+    std::ranges::sort(files);
+    return std::ranges::all_of(files, [this](const auto& file) { return Play(file); });
 }
 
 bool Tour::Play(const std::filesystem::path& file) {

@@ -28,11 +28,11 @@ struct TourStep {
     glm::vec2 drag{0, 0};  // from there, in units
     int key = 0;           // see engine/input/keys.h
 
-    std::string until;   // an object that shows at the end
-    std::string gone;    // one that doesn't
-    std::string says;    // a text that is to be read somewhere
-    float within = 20;   // seconds, for each of these waits
-    float rest = 0.5f;   // seconds until the picture is taken
+    std::string until;  // an object that shows at the end
+    std::string gone;   // one that doesn't
+    std::string says;   // a text that is to be read somewhere
+    float within = 20;  // seconds, for each of these waits
+    float rest = 0.5f;  // seconds until the picture is taken
     bool picture = true;
     HAS_FIELDS(TourStep)
 };
@@ -48,6 +48,7 @@ public:
     // Answers whether all steps were reached. The first that isn't ends it and says what was on screen.
     bool Play(const std::filesystem::path& file);
     bool Play(const TourStep& step);
+    bool PlayAll(const std::filesystem::path& folder);  // its tours in the order of their names
 
 private:
     void Frames(double seconds);

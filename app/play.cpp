@@ -1,0 +1,168 @@
+// The game: its servers, unless others run already, and a client that plays on them.
+#include <SDL.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "client/core/layers.h"
+#include "client/login/service_manager.h"
+#include "engine/application/application.h"
+#include "engine/application/program.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/scene_load.h"
+#include "engine/assets/settings.h"
+#include "engine/assets/template.h"
+#include "engine/core/process_state.h"
+#include "engine/ui/atlas.h"
+#include "engine/ui/shared_font.h"
+#include "host/host.h"
+#include "tools/pack.h"
+#include "tools/tour.h"
+
+using namespace engine;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr unsigned short kPort = 8400;
+
+constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
+  --profile NAME   another player on this machine
+  --server URL     plays on the servers there, in place of its own
+  --host           only the servers
+  --tour DIR       plays by itself, without a window; a line and a picture a step
+  --steps FILE     the steps of that tour, in place of all in app/tour
+)";
+
+struct Choices {
+    std::map<std::string, std::string> given;
+
+    Choices(int count, char** words) {
+        for (int i = 1; i < count; ++i) {
+            const std::string word = words[i];
+            const bool alone = word == "--host" || word == "--help";
+            if (!word.starts_with("--") || (!alone && i + 1 == count)) throw std::runtime_error(kHelp);
+            given[word.substr(2)] = alone ? "yes" : words[++i];
+        }
+    }
+    bool Has(const std::string& name) const { return given.contains(name); }
+    std::string operator[](const std::string& name) const { return Has(name) ? given.at(name) : ""; }
+    fs::path Folder(const std::string& name) const {
+        if (!Has(name)) throw std::runtime_error(kHelp);
+        return fs::absolute(given.at(name));
+    }
+};
+
+// The game with its window, from the first scene on.
+class Playing {
+public:
+    Playing(const fs::path& packed, const fs::path& profile, const std::string& servers, Window::Kind kind) {
+        fs::create_directories(profile);
+        Settings::Now().Load(profile / "settings.json");
+        Application::Now().programFolder = packed;
+        Application::Now().dataFolder = profile;
+        ServiceManager::ConfigHost() = servers;
+        program_.emplace(Program::Options{.title = "Qiv", .kind = kind});
+        NameLayers(program_->world.layers);
+        const Bundle& own = Bundle::BuiltIn();
+        if (const auto pictures = own.Find<Template>("atlas_ver2"))
+            Atlas::usual = pictures->root->Get<Atlas>();
+        if (const auto letters = own.Find<Template>("dynamicfonttype2"))
+            SharedFont::usual = letters->root->Get<SharedFont>();
+        if (!EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
+    }
+    ~Playing() {
+        program_.reset();
+        ProcessState::ResetAll();
+    }
+    Program& Now() { return *program_; }
+
+private:
+    std::optional<Program> program_;
+};
+
+std::unique_ptr<host::Host> OpenHost(const fs::path& packed, const fs::path& data, unsigned short port) {
+    return std::make_unique<host::Host>(
+        host::HostSettings{.packed = packed, .data = data / "host", .port = port});
+}
+
+int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder) {
+    const fs::path data = folder / "data";
+    fs::remove_all(folder);  // a new player, on new servers
+    auto host = OpenHost(packed, data, 0);
+    const std::string servers = host->Address();
+    std::optional<Playing> playing;
+    const auto start = [&] {
+        playing.reset();
+        playing.emplace(packed, data / "player", servers, Window::Hidden);
+    };
+    start();
+
+    tools::Tour tour(folder);
+    tour.program = [&]() -> Program& { return playing->Now(); };
+    tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
+    tour.deeds["restart"] = start;
+    if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
+    return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
+}
+
+int Run(const Choices& choices) {
+    const fs::path data = choices.Folder("data"), packed = data / "packed";
+    const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
+    for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
+    if (!report.mistakes.empty()) return 1;
+
+    if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));
+    sigset_t ending;  // asked to end, the servers do so in good order
+    sigemptyset(&ending);
+    sigaddset(&ending, SIGINT);
+    sigaddset(&ending, SIGTERM);
+    if (choices.Has("host")) pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    std::unique_ptr<host::Host> host;
+    std::string servers = choices["server"];
+    if (servers.empty()) {
+        try {
+            host = OpenHost(packed, data, kPort);
+            servers = host->Address();
+        } catch (const std::exception&) {
+            if (choices.Has("host")) throw;
+            servers = "http://127.0.0.1:" + std::to_string(kPort) + "/";  // another player's, on this machine
+        }
+    }
+    if (choices.Has("host")) {
+        std::printf("content %s\nhub %shub\n", servers.c_str(), servers.c_str());
+        std::fflush(stdout);
+        int signal = 0;
+        return sigwait(&ending, &signal), 0;
+    }
+    const std::string name = choices.Has("profile") ? choices["profile"] : "me";
+    if (name.empty() || !std::ranges::all_of(name, [](unsigned char letter) { return std::isalnum(letter); }))
+        throw std::runtime_error("A profile's name has only letters and digits.");
+    const fs::path profile = data / "players" / name;
+    std::optional<Playing> playing;
+    try {
+        playing.emplace(packed, profile, servers, Window::Shown);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "No window can be opened here (%s). The game plays by itself instead.\n",
+                     error.what());
+        host.reset();
+        return Tour(choices, packed, data / "tour");
+    }
+    playing->Now().Run();
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    try {
+        return Run(Choices(count, words));
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}

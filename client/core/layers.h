@@ -1,0 +1,25 @@
+// The layers of the game. Content names them; the numbers only have to stay the same within a run.
+#pragma once
+
+#include "engine/scene/layers.h"
+
+inline void NameLayers(engine::Layers& layers) {
+    constexpr std::pair<int, const char*> kNames[] = {{5, "UI"},
+                                                      {8, "WorldModel"},
+                                                      {9, "Model"},
+                                                      {10, "Particle"},
+                                                      {11, "GVModel"},
+                                                      {12, "C4"},
+                                                      {13, "HitBox_BL"},
+                                                      {14, "PV"},
+                                                      {15, "Shell"},
+                                                      {16, "Explosion"},
+                                                      {18, "HitBox_GR"},
+                                                      {19, "Character_Collider"},
+                                                      {20, "DropWeapon"},
+                                                      {21, "Character_Trigger"},
+                                                      {22, "CheckCharacter"},
+                                                      {23, "AssistCollider"},
+                                                      {24, "RagDoll_Collider"}};
+    for (const auto& [number, name] : kNames) layers[number] = name;
+}
