@@ -1,8 +1,11 @@
 // What the servers have to say to everybody: news, and when they close.
+//
+// Whichever scene is up shows it; see NotificationManager. What is said last is kept for the next scene.
 #pragma once
 
 #include <string>
 
+#include "engine/core/routine.h"
 #include "engine/net/hub_client.h"
 
 enum class eNoticeType : int { Normal, ServerCheck, ServerClose, ServerCloseCancel, Emergency, Cancel };
@@ -11,11 +14,12 @@ class Notification {
 public:
     struct State : engine::Object {
         std::string notificationLineText;  // "" shows none
-        float notificationLineTiming = 0;
+        float notificationLineTiming = 0;  // seconds between two passes
         int notificationLinePlayCount = 0;
         eNoticeType currentNotificationType = eNoticeType::Normal;
         double serverCloseRemainTime = 300;  // seconds
-        bool isServerClose = false;
+        bool isServerClose = false;          // they are counted down
+        engine::RoutineHandle coQuitClient;
 
         // The scene that shows notices takes these over.
         engine::Handler<const std::string&, int /*timing*/, int /*play count*/> onNotificationLine;
@@ -32,4 +36,8 @@ public:
     static void Reset();
     static std::string GetCurrentServerCloseTime();  // "04:59"
     static bool IsServerCloseCountDown();
+
+private:
+    static void DoFunctionByType();
+    static engine::Routine QuitClientTimer();
 };

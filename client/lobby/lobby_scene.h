@@ -19,7 +19,6 @@
 
 class LobbyCharacterViewr;
 class LobbySceneBtn;
-class NaverPlug;
 class NotificationManager;
 
 class LobbyScene : public engine::Component {
@@ -30,13 +29,13 @@ public:
 
     static Ref<LobbyScene> instance();                             // none outside the lobby
     static ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
+    static bool HasPage(const std::string& contentsKey);           // some are still to come
     static bool& isShowNewShopItems();
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
 
     Ref<engine::Camera> uiCamera, _modelCamera;
     Ref<UiContentsLoader> uiContentsLoader;
     Ref<NotificationManager> notificationManager;
-    Ref<NaverPlug> naverPlug;
     Ref<engine::Label> channelNumLabel, gamePoint, cashPoint;
     Ref<UILabelEx> title;
     eLoadContents startContentsKey = eLoadContents::lobbymain;
@@ -111,6 +110,7 @@ private:
     void OnDestroyed() override;
 
     void OnExitCommand();
+    void OpenIfOpen(eLoadContents page, const std::string& argm);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();
     void ApplyNewEventIndicator();

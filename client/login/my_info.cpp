@@ -1,5 +1,7 @@
 #include "client/login/my_info.h"
 
+#include <algorithm>
+
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/ui_label_ex.h"
@@ -89,6 +91,17 @@ void MyInfo::SetCurrentPackages(const std::vector<PurchasedPackageInfo>& package
 
 void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
     incompletePackageList = std::move(infos);
+}
+
+void MyInfo::UpdatePackage(const PackageInfo& package) {
+    const auto known = std::ranges::find(incompletePackageList, package.GID, &PackageInfo::GID);
+    if (known != incompletePackageList.end()) {
+        known->IC = package.IC;
+        known->LD = package.LD;
+        known->LSL.insert(known->LSL.end(), package.LSL.begin(), package.LSL.end());
+    } else if (!package.IC && package.GID != 0) {  // without a group it is none
+        incompletePackageList.push_back(package);
+    }
 }
 
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {

@@ -47,6 +47,7 @@ public:
     void SetCurrentPackages(
         const std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo>& packages);
     void SetIncompletePackageInfo(std::vector<QivServerCommon::LobbyProtocol::PackageInfo> infos);
+    void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& package);  // with further rewards
     void OnReciveUserRandomBoxStackInfo(
         const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);
     int GetRandomBoxStack(int boxIndex) const;

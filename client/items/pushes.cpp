@@ -1,0 +1,104 @@
+// What the servers tell of missions, boxes, packages and events, kept for the pages that show it.
+#include <algorithm>
+#include <map>
+
+#include "client/items/event_package_shop.h"
+#include "client/items/gacha.h"
+#include "client/items/item_manager.h"
+#include "client/items/lobby_event_manager.h"
+#include "client/items/mission_ui.h"
+#include "client/items/reward_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/hub.h"
+#include "engine/core/process_state.h"
+
+using namespace QivServerCommon::BaseProtocol;
+using namespace QivServerCommon::LobbyProtocol;
+using engine::HubMessage;
+using engine::HubProxy;
+using engine::ProcessState;
+using QivSignalR::ReadPush;
+
+namespace {
+
+struct Told {
+    std::map<int, MissionData> missions;  // by number
+    std::vector<SelectedItem> box;
+    std::vector<EventInfo> events;
+
+    static Told& Now() { return ProcessState::Of<Told>(); }
+};
+
+}  // namespace
+
+// ---- missions ----
+
+void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
+    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
+    SortDisplayData();
+    SyncMissionUI();
+}
+
+// A new day or week: the missions of the one before have gone.
+void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy& hub, const HubMessage& push) {
+    FUNC_SYNC_MISSION_DATA(hub, push);
+}
+
+void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
+    for (const MissionData& mission : list) Told::Now().missions[mission.ID] = mission;
+}
+
+// The page of missions is closed: there is nothing to sort or to draw yet.
+void MissionUI::SortDisplayData() {}
+void MissionUI::SyncMissionUI() {}
+
+void MissionUI::GameStartSync(eModeIndex mode) {
+    GameRoom::update_training_mode(eStartType::eGameStart, mode);
+}
+
+// ---- random boxes ----
+
+void Gacha::OnReciveGachaResult(HubProxy&, const HubMessage& push) {
+    const auto opened = ReadPush<SYNC_OPEN_RANDOMBOX>(push);
+    Told::Now().box = opened.SIL;
+    MyInfo& my = MyInfo::Instance();
+    my.SetRandomBoxStack(opened.BID, opened.SPC);
+    for (std::size_t i = 0; i < opened.GD.size(); ++i)
+        my.AddFixedItemByIndex(static_cast<int>(i), opened.GD[i]);
+    for (const InventoryItem& item : opened.IL) {
+        ItemManager::CreateItem(item);
+        ItemManager::Add_Inven_NewItem(item.UID);
+    }
+    const auto lobby = LobbyScene::instance();
+    if (!lobby) return;
+    if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();
+    lobby->LoadContents(eLoadContents::gachaResult, "");
+}
+
+const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return Told::Now().box; }
+
+// ---- packages ----
+
+void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
+    MyInfo::Instance().UpdatePackage(ReadPush<SYNC_PACKAGE_REWARD>(push).PI);
+}
+
+// ---- events ----
+
+void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) { Told::Now().events = infos; }
+const std::vector<EventInfo>& LobbyEventManager::GameEvents() { return Told::Now().events; }
+
+void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) {
+    for (const EventInfo& event : GameEvents())
+        if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
+}
+
+bool LobbyEventManager::CheckBurningEvent(eEventType type) {
+    return std::ranges::count(GameEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
+}
+
+// ---- rewards for levels ----
+
+RewardManager& RewardManager::Instance() { return ProcessState::Of<RewardManager>(); }
