@@ -112,7 +112,10 @@ Atlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources
                 throw SourceError(source.file, picture.line,
                                   "there is a picture called " + piece + " already");
             try {
-                Draw(picture, pieces.emplace_back(Piece{piece, nullptr}));
+                const std::string model = picture.Text("as");
+                const Source* drawn = model.empty() ? &picture : source.pictures.Find(model);
+                if (!drawn) throw std::runtime_error("there is no picture called " + model);
+                Draw(*drawn, pieces.emplace_back(Piece{piece, nullptr}));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, picture.line, piece + ": " + error.what());
             }

@@ -58,20 +58,55 @@ struct Row {
 };
 using Rows = std::map<std::string, std::vector<Row>>;  // by table
 
+// What a row does not say itself it has from the one it is "like": an earlier one of its table.
+void Inherit(const Table& table, const std::vector<Row>& rows, Row& row) {
+    const Source* like = table.key ? row.value.Find("like") : nullptr;
+    if (!like) return;
+    const auto model = std::ranges::find_if(rows, [&](const Row& other) {
+        const Source* id = other.value.Find(table.key);
+        return id && id->text == like->text;
+    });
+    if (model == rows.end())
+        throw SourceError(row.file, like->line,
+                          "no row before this one has the " + std::string(table.key) + " " + like->text);
+    row.value.Remove("like");
+    for (const auto& [column, value] : model->value.members) {
+        if (row.value.Find(column)) continue;
+        Source& own = row.value[column] = value;
+        own.line = row.value.line;
+    }
+}
+
+// A row whose id is a list stands for that many rows.
+std::vector<Row> Split(const Table& table, const Row& row) {
+    const Source* ids = table.key ? row.value.Find(table.key) : nullptr;
+    if (!ids || ids->kind != Source::Kind::List) return {row};
+    std::vector<Row> rows;
+    for (const Source& id : ids->items) {
+        rows.push_back(row);
+        rows.back().value[table.key] = id;
+    }
+    return rows;
+}
+
 Rows ReadRows(Workshop& shop) {
+    constexpr Table kRaids{"PVEMapData", kRaidMaps, nullptr};
     Rows rows;
     for (const auto& file : shop.Files("tables", ".json"))
         shop.Try(file.name, [&] {
             for (auto& [table, value] : ParseSource(file.name, ReadFile(file.path)).members) {
-                const bool known =
-                    table == "PVEMapData" ||
-                    std::ranges::any_of(kTables, [&](const Table& each) { return each.name == table; });
-                if (!known) throw SourceError(file.name, value.line, "no table is called " + table);
+                const Table* known = std::ranges::find(kTables, table, &Table::name);
+                if (table == kRaids.name) known = &kRaids;
+                if (known == std::end(kTables))
+                    throw SourceError(file.name, value.line, "no table is called " + table);
+                auto& all = rows[table];
                 if (value.kind != Source::Kind::List) value = Source::OfList({value}, value.line);
-                for (Source& row : value.items) {
-                    if (row.kind != Source::Kind::Object)
-                        throw SourceError(file.name, row.line, "a row is an object");
-                    rows[table].push_back({file.name, std::move(row)});
+                for (Source& written : value.items) {
+                    if (written.kind != Source::Kind::Object)
+                        throw SourceError(file.name, written.line, "a row is an object");
+                    Row row{file.name, std::move(written)};
+                    Inherit(*known, all, row);
+                    for (Row& each : Split(*known, row)) all.push_back(std::move(each));
                 }
             }
         });
@@ -193,19 +228,29 @@ std::string Sealed(const std::string& text) {
 void PackTables(Workshop& shop) {
     const auto texts = PackTexts(shop);
     Rows rows = ReadRows(shop);
+    for (Row& sound : rows["SoundTable"])
+        if (!sound.value.Find("SoundName"))
+            sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
+
+    std::string plain;  // for the host, which can't read what clients get
+    const auto serve = [&](const std::string& table, const std::string& file, const std::string& json) {
+        shop.Serve(file, Sealed(json));
+        plain += (plain.empty() ? "{\"" : ",\n\"") + table + "\":" + json;
+    };
     for (const Table& table : kTables) {
         const auto& all = rows[table.name];
         RefuseDoubles(shop, table, all);
-        std::string text = "[";
+        std::string json = "[";
         for (const Row& row : all) {
             CheckNames(shop, table.name, row, texts);
-            text += (text.size() > 1 ? ",\n" : "") + row.value.Json();
+            json += (json.size() > 1 ? ",\n" : "") + row.value.Json();
         }
-        shop.Serve(table.file, Sealed(text + "]"));
+        serve(table.name, table.file, json + "]");
     }
     const auto& raids = rows["PVEMapData"];
     if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
-    shop.Serve(kRaidMaps, Sealed(raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json()));
+    serve("PVEMapData", kRaidMaps, raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json());
+    shop.Keep("host.json", plain + "}");
 
     for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
 }

@@ -53,6 +53,7 @@ void Workshop::Try(const std::string& file, const std::function<void()>& work) {
 }
 
 void Workshop::Miss(const std::string& file, int line, const std::string& text) {
+    if (!missed_.insert(text).second) return;
     report.missing.push_back(SourceError(file, line, text).what());
 }
 

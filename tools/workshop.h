@@ -33,6 +33,7 @@ public:
 
     // Runs it; a mistake that it throws is noted, and the next file has its turn.
     void Try(const std::string& file, const std::function<void()>& work);
+    // What is named but not there: said once, where it is named first.
     void Miss(const std::string& file, int line, const std::string& text);
 
     // ---- what was made before ----
@@ -68,7 +69,7 @@ private:
     std::map<std::string, std::vector<Piece>> bundles_;
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
     std::map<std::string, std::string> served_, kept_;
-    std::set<std::string> usedRecipes_;
+    std::set<std::string> usedRecipes_, missed_;
     std::string maker_;
 };
 

@@ -1,13 +1,64 @@
-// The stages of the co-operative raid.
+// The stages of the co-operative raid: where players start, where monsters and boxes may stand, what ends a
+// stage. One file for all raid maps; the server says who stands where.
 #pragma once
 
 #include <string>
+#include <vector>
 
-namespace MapTool::DataV2 {
+#include "engine/core/fields.h"
+
+namespace MapTool {
+
+enum class eSpawnType : int { none, player, staticMonster, spawnMonster, staticItem };
+enum class eStageClearCondition : int { none, outTime, limitTime, monsterKillCount, tagetMonsterKill };
+
+struct StageClearConditionInfo {
+    eStageClearCondition _scc = eStageClearCondition::none;
+    int _vbscc = 0;  // seconds, kills or the monster's row
+    HAS_FIELDS(StageClearConditionInfo)
+};
+
+struct Position {
+    float x = 0, y = 0, z = 0;
+    HAS_FIELDS(Position)
+};
+
+struct SpawnPointData {
+    int _index = 0;  // servers name the place by it
+    eSpawnType _type = eSpawnType::none;
+    Position _pos;
+    std::vector<int> _monsters;
+    int _vbspt = 0;  // of a player's place: his number
+    HAS_FIELDS(SpawnPointData)
+};
+
+namespace DataV2 {
+
+struct StageData {
+    int _id = 0, _stageNumber = 0;
+    int _stageType = 0;  // 1: with a boss
+    std::vector<StageClearConditionInfo> _stageClearCondList;
+    std::vector<SpawnPointData> _spawnPointDataList;
+    std::string _stageStartAnimation;  // a comma list
+    HAS_FIELDS(StageData)
+};
+
+struct MapDataElement {
+    int _mapID = -1;
+    std::vector<StageData> _stageDataList;
+    HAS_FIELDS(MapDataElement)
+};
 
 class MapDataManager {
 public:
+    std::vector<MapDataElement> _dataList;
+    HAS_FIELDS(MapDataManager)
+
+    // Takes the place of what was loaded before. Throws engine::JsonError for what can't be read.
     static void LoadDone(const std::string& json);
+    static const StageData* FindStage(int mapID, int stageID);  // none is logged
 };
 
-}  // namespace MapTool::DataV2
+}  // namespace DataV2
+
+}  // namespace MapTool

@@ -136,6 +136,13 @@ std::vector<DownloadFileSettingInfo> Agreements() {
 
 }  // namespace
 
+BundlePatcher::Files BundlePatcher::AllFiles() {
+    Files files{LanguageFile(static_cast<int>(ServiceManager::Instance().localizingType())),
+                ResourcesMapFile()};
+    for (const auto& more : {DataTables(), Agreements()}) files.insert(files.end(), more.begin(), more.end());
+    return files;
+}
+
 void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
     auto& patcher = engine::ProcessState::Of<ThePatcher>().patcher;
     if (type == eDataLoaderType::Streaming) patcher.reset(new BundlePatcher);

@@ -38,9 +38,10 @@ public:
 
     engine::Signal<int /*seconds until the next try*/, const std::string& /*file*/> waiting;  // 0: trying
 
-protected:
     using Files = std::vector<DownloadFileSettingInfo>;
+    static Files AllFiles();  // what a start fetches besides bundles, in the chosen language
 
+protected:
     virtual engine::Routine PreDownload();
 
     // Fetches them side by side and hands them over in order.
