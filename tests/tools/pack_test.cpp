@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "client/core/qiv_log.h"
+#include "client/core/layers.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/item_manager.h"
@@ -76,6 +76,7 @@ TEST_F(PackedContent, ItemsWeaponsModesAndMapsFitTogether) {
 // What the map of assets promises is there: every bundle opens, and holds what it should.
 TEST_F(PackedContent, EveryAssetCanBeOpened) {
     engine::Stage stage;
+    NameLayers(stage.world.layers);
     Load(eLocalizing::en);
     const auto manifest = engine::Bundle::Open("m", *engine::ReadFile(Packed() / "files/Android"))
                               ->Find<engine::Manifest>("AssetBundleManifest");
