@@ -38,7 +38,7 @@ USER_DEVICE_INFO ThisDevice() {
     USER_DEVICE_INFO info;
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (!device) return info;
-    const auto spec = engine::FromJson<DeviceData>(device->GetDeviceDataJson()).deviceSpec;
+    const auto spec = ReadAnswer<DeviceData>(device->GetDeviceDataJson()).deviceSpec;
     info.UDID = spec.UDID;
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;

@@ -1,0 +1,224 @@
+// From the host's files to open bundles, over a real connection.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "client/core/define.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/bundle_patcher.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/aes.h"
+#include "client/data/tables/game_data.h"
+#include "client/login/service_manager.h"
+#include "engine/application/application.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/manifest.h"
+#include "engine/assets/text_file.h"
+#include "engine/core/files.h"
+#include "engine/core/process_state.h"
+#include "engine/net/net_settings.h"
+#include "engine/scene/world.h"
+#include "tests/client/data/file_server.h"
+
+using namespace engine;
+using QivData::GameData;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+constexpr const char* kTables[] = {"WeaponProperties_Client",
+                                   "BotLevelTable_Client",
+                                   "CharacaterInfoTable_Client",
+                                   "MapInfoTable_Client",
+                                   "ModeInfoTable_Client",
+                                   "SoundTable_Client",
+                                   "ExpInfoTable_Client",
+                                   "SlangTable_Client",
+                                   "CreateCheckWordsTable_Client",
+                                   "CostumeTable_Client",
+                                   "WeaponSpawnNumTable_Client",
+                                   "ServiceItemTable_Client",
+                                   "ShopTable_Client",
+                                   "ItemCategoryTable_Client",
+                                   "ZombieInfo_Client",
+                                   "ZombieRoundInfo_Client",
+                                   "BuffSkillTable_Client",
+                                   "ClanMarkTable_Client",
+                                   "MissionInfoTable_Client",
+                                   "ItemInfoTable_Client",
+                                   "RandomboxTable_Client",
+                                   "ConsumableItemTable_Client",
+                                   "FixedItemTable_Client",
+                                   "Eventdata_Client",
+                                   "AttendanceRewardItemTable_Client",
+                                   "PackageTable_Client",
+                                   "EffectDataTable",
+                                   "ItemPieceTable_Client",
+                                   "RewardInfoTable_Client",
+                                   "ZombieRewardTable_Client",
+                                   "PVEMapData",
+                                   "StringInfoTable_Client_ENG"};
+
+struct Downloads : testing::Test, Object {
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("downloads_test" + std::to_string(getpid()));
+    FileServer host;
+    Lines log, waited;
+    World world{[this](const std::string& line) { log.push_back(line); }};
+    Ref<Component> scene = Create("scene")->Add<Component>();
+    std::vector<float> progress;
+    int failures = 0;  // of the next requests for `troubled`
+    std::string troubled;
+
+    Downloads() {
+        for (const char* name : kTables) host.files["json/" + std::string(name) + ".json"] = Sealed("[]");
+        host.files["json/ItemInfoTable_Client.json"] = Sealed(R"([{"ID":5,"LinkID":110000007}])");
+        host.files["json/StringInfoTable_Client_ENG.json"] = Sealed(R"([{"Index":5,"Value":"Grüße"}])");
+        host.files["json/PVEMapData.json"] = Sealed("{}");
+        host.files["config.json"] = "{}";
+        host.files["agreements/ToS_en.txt"] = "Be kind.";
+        host.files["agreements/PP_en.txt"] = "We keep nothing.";
+        Manifest manifest;
+        manifest.needs = {{"page", {"atlas", "font"}}, {"atlas", {"font"}}};
+        host.files["Android"] = Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}});
+        std::string map;
+        for (const char* name : {"page", "atlas", "font"}) {
+            const auto& bytes = host.files[name] =
+                Bundle::Write({{std::string("a_") + name, "text", std::string("text of ") + name}});
+            map += std::string(map.empty() ? "[" : ",") + R"({"Name":"a_)" + name + R"(","QivABData":")" +
+                   name + R"(","Manifest":")" + Bundle::HashIn(bytes) + "\"}";
+        }
+        host.files["QivDataTable_Client.json"] = Sealed(map + "]");
+        NetSettings::Now().readWait = std::chrono::milliseconds(100);
+    }
+    ~Downloads() override {
+        for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
+        ProcessState::ResetAll();
+        std::filesystem::remove_all(folder);
+    }
+    static std::string Sealed(std::string text) {
+        Utils::AES::Encrypt(text);
+        return text;
+    }
+
+    // Time flies while the client waits for its next try.
+    template <class Condition>
+    [[nodiscard]] bool Until(Condition condition) {
+        const auto start = std::chrono::steady_clock::now();
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() - start > std::chrono::seconds(20)) return false;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            world.Frame(world.clock.real + 0.1);
+        }
+        return true;
+    }
+
+    // What the first two scenes and the login ask for.
+    [[nodiscard]] bool StartUp() {
+        Application::Now().dataFolder = folder;
+        auto& service = ServiceManager::Instance();
+        service.localizing.SetLocalizingType(eLocalizing::en);
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
+        auto& patcher = *BundlePatcher::Instance();
+        patcher.waiting.Add({this, [this](int seconds, const std::string& file) {
+                                 waited.push_back(file + " " + std::to_string(seconds));
+                             }});
+        patcher.Init(host.Address());
+
+        bool done = false;
+        const auto hear = [&] { return Handler<>(this, [&done] { done = true; }); };
+        patcher.StartDownloadConfig(scene, hear(), [this](const std::string&) {
+            auto& fresh = ServiceManager::Instance();
+            fresh.serverURL.AssetURL = host.Address();
+            fresh.platformConfig.Version = "7_br";
+            fresh.platformConfig.TableVersion = "8";
+        });
+        if (!Until([&] { return done; })) return false;
+        done = false;
+        patcher.StartBundlePreDownload(scene, hear(), {this, [this](float p) { progress.push_back(p); }});
+        if (!Until([&] { return done; })) return false;
+        scene->StartRoutine(patcher.DownloadAssetBundleManifest());
+        auto& loader = *Define::QivDataLoader();
+        if (!Until([&] {
+                return !AssetBundles::AssetBundleManager::GetAssetbundleDependencies("page").empty();
+            }))
+            return false;
+        loader.PreLoadBundle();
+        return Until([&] { return !loader.IsDownloading(); });
+    }
+    void ExpectAllThere() {
+        EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Grüße");
+        EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
+        for (const std::string name : {"page", "atlas", "font"}) {
+            const auto asset = Define::QivDataLoader()->GetAsset<TextFile>("a_" + name);
+            ASSERT_TRUE(asset) << name;
+            EXPECT_EQ(asset->text, "text of " + name);
+        }
+    }
+};
+
+TEST_F(Downloads, TheSecondStartFetchesNoBundleAgain) {
+    for (const bool cold : {true, false}) {
+        SCOPED_TRACE(cold ? "cold" : "warm");
+        ASSERT_TRUE(StartUp());
+        ExpectAllThere();
+        EXPECT_TRUE(std::ranges::is_sorted(progress));
+        EXPECT_LT(progress.back(), 7);
+        const Lines asked = host.TakeAsked();
+        const auto count = [&](const std::string& start) {
+            return std::ranges::count_if(asked, [&](const auto& file) { return file.starts_with(start); });
+        };
+        EXPECT_EQ(count("json/"), 32);
+        EXPECT_EQ(count("json/ShopTable_Client.json?version=8"), 1);
+        EXPECT_EQ(count("QivDataTable_Client.json?version=7_br"), 1);
+        EXPECT_EQ(count("page?version=") + count("atlas?version=") + count("font?version="), cold ? 3 : 0);
+        EXPECT_EQ(asked.size(), cold ? 40u : 37u);
+        progress.clear();
+        ProcessState::ResetGame();
+    }
+}
+
+TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
+    struct Case {
+        const char* what;
+        FileServer::Trouble trouble;
+        const char* file;
+    };
+    const Case cases[] = {
+        {"stopped", FileServer::Stopped, "config.json"},
+        {"a hotel's page", FileServer::WebPage, "config.json"},
+        {"not there", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
+        {"silent", FileServer::Silent, "QivDataTable_Client.json"},
+        {"a damaged table", FileServer::Damaged, "json/ItemInfoTable_Client.json"},
+        {"an empty table", FileServer::Empty, "json/ShopTable_Client.json"},
+        {"a page for terms", FileServer::WebPage, "agreements/ToS_en.txt"},
+        {"a damaged bundle", FileServer::Damaged, "atlas"},
+        {"a bundle cut in the middle", FileServer::Cut, "page"},
+        {"a damaged manifest", FileServer::Damaged, "Android"},
+    };
+    FileServer::Trouble trouble = FileServer::None;
+    std::atomic<int> left = 0;
+    std::string file;
+    host.trouble = [&](const std::string& asked) {
+        return asked == file && left-- > 0 ? trouble : FileServer::None;
+    };
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.what);
+        trouble = now.trouble;
+        file = now.file;
+        left = 2;
+        waited.clear();
+        ASSERT_TRUE(StartUp());
+        ExpectAllThere();
+        const Lines expected{file + " 1", file + " 0", file + " 2", file + " 1", file + " 0"};
+        EXPECT_EQ(waited, expected);
+        EXPECT_GE(log.size(), 2u);
+        log.clear();
+        ProcessState::ResetGame();
+        std::filesystem::remove_all(folder);
+    }
+}
+
+}  // namespace
