@@ -4,6 +4,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/qiv_hud_utility.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/lobby/game_room.h"
 #include "client/login/game_option.h"
@@ -47,6 +48,7 @@ QivClient::~QivClient() = default;
 void QivClient::OnCreated() {
     Application::Now().frameRate = _MAX_FPS;
     Keep(&Owner());
+    QivHudUtility::ITweenInitalize();
     MakeManagers();
     latencyListener = Owned<LatencyListener>(new LatencyListener);
     const auto switcher = Create("SceneSwitcher");

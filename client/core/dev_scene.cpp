@@ -1,0 +1,125 @@
+#include "client/core/dev_scene.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/etc.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_chatting.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_manager.h"
+#include "client/login/game_option.h"
+#include "client/net/manager.h"
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(DevScene, void, startContentsKey, uiContentsLoader)
+FIELDS(DevMain, UiContents)
+FIELDS(ExternManager, void)
+FIELDS(FPS_OnGUI, void)
+FIELDS(TestValue, void, _min, _max, _value, _slider, _up, _down)
+FIELDS(DontDestory, void, _parent)
+METHODS(DevScene, LoadContents_addon, LoadContents_popup, CloseContentsByContentsKey)
+METHODS(ExternManager, HideChatt, DisconnectAll, UserAgentGet, OpenGameMenu, SendChatting, SetisLobby,
+        GetCanvasFocus, CheckFullScreenInputFieldFocus)
+METHODS(TestValue, OnChangeValue_ReloadSpeed, OnChangeValue_MovingSpeed)
+REGISTER_COMPONENT(DevScene)
+REGISTER_COMPONENT(DevMain)
+REGISTER_COMPONENT(ExternManager)
+REGISTER_COMPONENT(FPS_OnGUI)
+REGISTER_COMPONENT(TestValue)
+REGISTER_COMPONENT(DontDestory)
+
+// ---- the scene ----
+
+namespace {
+
+struct Latest {
+    Ref<DevScene> scene;
+};
+
+}  // namespace
+
+Ref<DevScene> DevScene::instance() { return ProcessState::Of<Latest>().scene; }
+
+void DevScene::OnCreated() { ProcessState::Of<Latest>().scene = this; }
+
+void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
+    const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
+    if (info == std::end(contentsInfoList)) return;
+    info->argm = argm;
+    const auto next = [this, addOn = info->addOn] {
+        if (addOn != eLoadContents::none) LoadContents_addon(addOn);
+    };
+    uiContentsLoader->Load(*info, {this, next});
+}
+
+// ---- the web page ----
+
+void ExternManager::OnCreated() {
+    Owner().name = "ExternManager";
+    Keep(&Owner());
+}
+
+void ExternManager::HideChatt() {
+    if (!isLobby) QivCursor::SetVisible(false);
+}
+
+void ExternManager::DisconnectAll() { QivSignalR::Manager::CloseAll(); }
+
+void ExternManager::UserAgentGet(const std::string& agent) {
+    const auto has = [&](const char* word) { return agent.find(word) != std::string::npos; };
+    ExAgent = agent;
+    isIE = has("Trident/");
+    isLowVersion = !has("Chrome/5") && !has("Chrome/6");
+    is32Bit = !has("Win64") && !has("WOW64");
+    getAgentDone = true;
+}
+
+void ExternManager::OpenGameMenu() {
+    const auto client = Define::QivClient();
+    const auto* hud = client && !isLobby ? client->GetGameHUD() : nullptr;
+    if (!hud) return;
+    const auto chat = hud->GetHUD<NHUDChatting>();
+    const auto menu = hud->GetHUD<NHUDGameMenu>();
+    if (menu && !(chat && chat->isChattingShow)) menu->Show();
+}
+
+// ---- read-outs and sliders ----
+
+void FPS_OnGUI::OnStart() {
+    _label = Create("frames a second", World::now->Find("UI Root"))->Add<Label>();
+    _label->fontSize = 20;
+    _label->colour = {1, 0, 0, 1};
+    _label->depth = 1000;
+    _label->pivot = {0, 1};
+    _label->left = {0};
+    _label->top = {1};
+}
+
+void FPS_OnGUI::OnFrame() {
+    deltaTime += (World::now->clock.delta - deltaTime) * 0.1;
+    if (_label && deltaTime > 0) _label->text = Format("{0:F1}", 1 / deltaTime);
+}
+
+float TestValue::Show(float rate) {
+    if (_value) _value->text = Format("{0:F0} %", rate * 100);
+    return _min + (_max - _min) * rate;
+}
+
+void TestValue::OnChangeValue_ReloadSpeed(float rate) { GameOption::Now().ReloadRate = Show(rate); }
+void TestValue::OnChangeValue_MovingSpeed(float rate) { GameOption::Now().MoveingRate = Show(rate); }
+
+// ---- an object that stays ----
+
+void DontDestory::OnStart() { Keep(&Owner()); }
+
+void DontDestory::OnSwitchedOff() {
+    if (!_parent) return;
+    Owner().SetParent(_parent);
+    Owner().SetActive(true);
+}

@@ -1,0 +1,147 @@
+#include "client/core/ui/qiv_itween.h"
+
+#include <array>
+#include <cmath>
+#include <span>
+#include <unordered_map>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/qiv_hud_utility.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace {
+
+struct EaseTimeValueInfo {
+    float _time, _value;
+};
+constexpr EaseTimeValueInfo kLinear[] = {{0, 0}, {1, 1}};
+constexpr EaseTimeValueInfo kBack[] = {{0, 0}, {0.65f, 1.1f}, {1, 1}};
+constexpr EaseTimeValueInfo kBounce[] = {{0, 0}, {0.4f, 1}, {0.55f, 0.7f}, {0.7f, 1}, {0.8f, 0.9f}, {1, 1}};
+constexpr std::array<std::span<const EaseTimeValueInfo>, 3> kCurves{kLinear, kBack, kBounce};
+
+struct Running {
+    std::unordered_map<const SceneObject*, std::vector<RoutineHandle>> _ItweenCoroutine;
+
+    void DropEnded() {
+        for (auto& [object, all] : _ItweenCoroutine)
+            std::erase_if(all, [](const RoutineHandle& one) { return !one.Running(); });
+        std::erase_if(_ItweenCoroutine, [](const auto& entry) { return entry.second.empty(); });
+    }
+};
+
+}  // namespace
+
+void QivItween::Initalize() { ProcessState::Of<Running>()._ItweenCoroutine.clear(); }
+
+float QivItween::Eased(QivEaseType type, float part) {
+    const auto curve = kCurves.at(static_cast<std::size_t>(type));
+    for (std::size_t key = 1; key < curve.size(); ++key) {
+        const auto &from = curve[key - 1], &to = curve[key];
+        if (part <= to._time)
+            return std::lerp(from._value, to._value,
+                             std::max((part - from._time) / (to._time - from._time), 0.0f));
+    }
+    return 1;
+}
+
+Routine QivItween::Run(Target target, glm::vec3 from, glm::vec3 to, float waitTime, QivEaseType EaseType,
+                       Place place) {
+    const double start = World::now->clock.real;
+    while (target) {
+        const auto elapsed = static_cast<float>(World::now->clock.real - start);
+        if (elapsed >= waitTime) {
+            place(to);
+            co_return;
+        }
+        place(from + (to - from) * Eased(EaseType, elapsed / waitTime));
+        co_await NextFrame();
+    }
+}
+
+RoutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3 to, float waitTime,
+                               QivEaseType EaseType, Place place) {
+    const auto host = Define::QivClient();
+    if (!host || !host->Owner().Active()) return {};
+    Running& running = ProcessState::Of<Running>();
+    running.DropEnded();
+    const auto handle = host->StartRoutine(Run(target, from, to, waitTime, EaseType, std::move(place)));
+    running._ItweenCoroutine[target.Get()].push_back(handle);
+    return handle;
+}
+
+RoutineHandle QivItween::ITweenScaleTo(Target targetObj, glm::vec3 scale, float waitTime,
+                                       QivEaseType EaseType) {
+    return Start(targetObj, targetObj->Local().scale, scale, waitTime, EaseType,
+                 [targetObj](const glm::vec3& value) { targetObj->SetLocalScale(value); });
+}
+
+RoutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime, QivEaseType EaseType) {
+    return Start(targetObj, targetObj->Global().position, pos, waitTime, EaseType,
+                 [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
+}
+
+RoutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float waitTime,
+                                                  QivEaseType EaseType) {
+    const Target object = &targetObj->Owner();
+    return Start(object, object->Local().position, {pos, object->Local().position.z}, waitTime, EaseType,
+                 [object](const glm::vec3& value) { object->SetLocalPosition(value); });
+}
+
+void QivItween::Stop(const Target& targetObj) {
+    auto& all = ProcessState::Of<Running>()._ItweenCoroutine;
+    const auto found = all.find(targetObj.Get());
+    if (found == all.end()) return;
+    for (RoutineHandle& one : found->second) one.Stop();
+    all.erase(found);
+}
+
+// ---- QivHudUtility ----
+
+namespace {
+
+Routine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
+    co_await Seconds(waitTime);
+    func();
+}
+
+}  // namespace
+
+void QivHudUtility::ITweenInitalize() { QivItween::Initalize(); }
+
+float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward) {
+    const float lengths = glm::length(attackerDir) * glm::length(playerForward);
+    if (lengths == 0) return 0;
+    const float angle =
+        glm::degrees(std::acos(glm::clamp(glm::dot(attackerDir, playerForward) / lengths, -1.0f, 1.0f)));
+    return glm::cross(playerForward, attackerDir).y < 0 ? 360 - angle : angle;
+}
+
+RoutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
+    return func.Alive() ? component.StartRoutine(WaitForFuctionStart(waitTime, std::move(func)))
+                        : RoutineHandle();
+}
+
+RoutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha, float time) {
+    return component.StartRoutine(StartFadeOut(std::move(widget), alpha, time));
+}
+
+Routine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
+    const double start = World::now->clock.real;
+    const float from = widget->alpha;
+    for (float part = 0; widget && time > 0 && part < 1;) {
+        co_await NextFrame();
+        if (!widget) co_return;
+        part = std::min(static_cast<float>(World::now->clock.real - start) / time, 1.0f);
+        widget->alpha = std::lerp(from, alpha, part);
+    }
+}
+
+float QivHudUtility::LerpDegrees(float start, float end, float amount) {
+    if (std::abs(end - start) > 180) (start < end ? start : end) += 360;
+    const float angle = start + (end - start) * amount;
+    return angle >= 0 && angle <= 360 ? angle : std::fmod(angle, 360.0f);
+}

@@ -1,0 +1,211 @@
+// Popups, messages and lists as players use them: their own layouts, touched where they stand.
+#include "client/core/page_controller.h"
+#include "client/core/ui/common_popup.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/qiv_hud_utility.h"
+#include "client/core/ui/qiv_itween.h"
+#include "client/core/ui/ui_drop_down.h"
+#include "engine/application/application.h"
+#include "engine/core/files.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+using namespace engine;
+
+namespace {
+
+struct ScreenKit : testing::Test, Object {
+    Stage stage;
+    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    Ref<SceneObject> root = Create("UI Root");
+    std::vector<std::string> heard;
+
+    ScreenKit() { stage.world.layers[5] = "UI"; }
+
+    Ref<SceneObject> Add(const std::string& layout) {
+        const auto shown = Copy(tools::ReadSourceLayout("content", layout).get(), root);
+        stage.Frames(1);
+        return shown;
+    }
+    Handler<> Hears(const std::string& what) {
+        return {this, [this, what] { heard.push_back(what); }};
+    }
+    Ref<SceneObject> At(const std::string& path) {
+        Ref<SceneObject> object = root;
+        for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
+            slash = path.find('/', from);
+            object = object->Find(path.substr(from, slash - from));
+        }
+        return object;
+    }
+    void Tap(const std::string& name) {
+        const auto object = At(name);
+        ASSERT_TRUE(object && object->Active()) << name;
+        const auto area = stage.ui.At(Stage::PixelsOf(*object));
+        ASSERT_TRUE(area) << name << " can't be touched";
+        stage.Tap(area);
+        stage.Advance(0.3);
+    }
+    std::vector<std::string> Heard() { return std::exchange(heard, {}); }
+};
+using Lines = std::vector<std::string>;
+
+struct Popups : ScreenKit {
+    Popups() {
+        const auto stored = [](const std::string& name) {
+            return Bundle::Stored{name, "template", tools::WriteSourceLayout("content", "ui_core/" + name)};
+        };
+        Application::Now().programFolder = testing::TempDir() + "popups";
+        WriteFile(Application::Now().programFolder / "builtin.bundle",
+                  Bundle::Write({stored("commonpopup"), stored("textviewpopup")}));
+    }
+    void Ask(ePopupType type, const std::string& text) {
+        PopupManager::ShowCommonPopup(type, "Notice", text, Hears(text + " yes"), Hears(text + " no"));
+        stage.Advance(0.3);
+    }
+};
+
+TEST_F(Popups, TheNewestAsksAndIsGoneBeforeItsActionRuns) {
+    Ask(ePopupType::TwoButton, "one");
+    Ask(ePopupType::TwoButton, "two");
+    EXPECT_TRUE(PopupManager::IsActiveIssueToken());
+    Tap("two/cancel");
+    EXPECT_EQ(Heard(), Lines{"two no"});
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
+    EXPECT_FALSE(PopupManager::IsActiveIssueToken());
+
+    const auto askAgain = [this] { Ask(ePopupType::OneButton, "again"); };
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, "first", {this, askAgain}, {});
+    stage.Advance(0.3);
+    Tap("one/okay");
+    EXPECT_TRUE(PopupManager::IsShowingPopup()) << "the popup that an answer opens stays";
+    Tap("one/okay");
+    EXPECT_EQ(Heard(), Lines{"again yes"});
+}
+
+TEST_F(Popups, WhatLiesBelowGetsNoTouch) {
+    const auto below = Add("parts/button");
+    below->Get<Button>()->onClick.Add(Hears("below"));
+    Tap("button");
+    EXPECT_EQ(Heard(), Lines{"below"});
+    Ask(ePopupType::NoneButton, "wait");
+    stage.Press(below->Get<Button>());
+    stage.Release(Stage::PixelsOf(*below));
+    EXPECT_EQ(Heard(), Lines{});
+    PopupManager::HideCommomPopup();
+    Tap("button");
+    EXPECT_EQ(Heard(), Lines{"below"});
+}
+
+TEST_F(Popups, ALongTextIsReadToItsEnd) {
+    std::string text;
+    for (int line = 1; line <= 60; ++line) text += "Line " + std::to_string(line) + "\n";
+    PopupManager::SetTermsOfService(text + "The end.");
+    PopupManager::ShowTermsOfServicePopup();
+    stage.TakeLog();  // there are no tables, so the title is missing
+    stage.Frames(2);
+    const auto label = At("LBContent")->Get<Label>();
+    EXPECT_TRUE(label->text.starts_with("Line 1\n")) << label->text;
+    const auto bar = At("SBScrollBar")->Get<ScrollBar>();
+    bar->Set(1);
+    stage.Frames(2);
+    EXPECT_TRUE(label->text.find("The end.") != std::string::npos) << label->text;
+    Tap("BTNOk");
+    EXPECT_FALSE(PopupManager::IsTextViewPopupRunning());
+}
+
+TEST_F(ScreenKit, MessagesFollowEachOtherAndTellWhenTheyHaveGone) {
+    Add("parts/messages");
+    MessageManager::AddMessage(MessageManager::Normal, "saved", 1, Hears("saved"));
+    stage.Advance(0.5);
+    EXPECT_EQ(At("element/text")->Get<Label>()->text, "saved");
+    MessageManager::AddMessage(MessageManager::OkBtn, "lost", 1, Hears("lost"));
+    stage.Advance(5);
+    EXPECT_EQ(Heard(), Lines{"saved"});
+    EXPECT_EQ(At("element/text")->Get<Label>()->text, "lost") << "it waits for its button";
+    Tap("element/okay");
+    EXPECT_EQ(Heard(), Lines{"lost"});
+    EXPECT_FALSE(MessageManager::IsAliveMessage(0));
+
+    for (const char* text : {"a", "b", "c", "d", "e"})
+        MessageManager::AddMessage(MessageManager::Normal, text, 0.1f);
+    stage.Advance(0.5);
+    EXPECT_EQ(At("element/text")->Get<Label>()->text, "e") << "of many only the last one matters";
+}
+
+TEST_F(ScreenKit, OneListIsOpenAtATime) {
+    std::vector<int> chosen;
+    for (const char* name : {"regions", "languages"}) {
+        const auto list = Add("parts/drop_down_words");
+        list->name = name;
+        list->SetLocalPosition({list->name == "regions" ? -200 : 200, 100, 0});
+        list->Get<UIDropDown>()->SetLine(
+            {{.text = "", .TextID = -1, .TexturePath = "", .spriteName = "label_northA"},
+             {.text = "", .TextID = -1, .TexturePath = "", .spriteName = "label_southA"}});
+        list->Get<UIDropDown>()->OnValueChange.Add({this, [&](int line) { chosen.push_back(line); }});
+    }
+    Tap("regions/header");
+    EXPECT_TRUE(At("regions/lines/line2")->Active());
+    Tap("languages/header");
+    EXPECT_FALSE(At("regions/lines/line2")->Active());
+    Tap("languages/lines/line2");
+    EXPECT_EQ(chosen, std::vector<int>{1});
+    EXPECT_EQ(At("languages/header/word")->Get<Sprite>()->name, "label_southA");
+    EXPECT_FALSE(At("languages/lines/line2")->Active());
+}
+
+TEST_F(ScreenKit, InputIsFreeWhenTheLastHoldEnds) {
+    auto one = IgnoreUiEventManager::HoldFor("one"), two = IgnoreUiEventManager::HoldFor("two");
+    one.Release();
+    one.Release();
+    EXPECT_TRUE(stage.ui.blocked);
+    IgnoreUiEventManager::Clear();
+    EXPECT_FALSE(stage.ui.blocked);
+    auto three = IgnoreUiEventManager::HoldFor("three");
+    two.Release();
+    EXPECT_TRUE(stage.ui.blocked) << "an old hold frees nobody else's";
+}
+
+TEST(Pages, BlocksFollowThePages) {
+    PageController<int> pages;
+    Object owner;
+    std::vector<int> shown;
+    std::pair<int, int> block;
+    pages.showPerPage = 2, pages.pagePerBlock = 2;
+    pages.onPageChange = {&owner, [&](const std::vector<int>& items) { shown = items; }};
+    pages.onBlockChange = {&owner, [&](int first, int last) { block = {first, last}; }};
+    pages.SetItem({1, 2, 3, 4, 5});
+    pages.SettingPage();
+    EXPECT_EQ(shown, (std::vector<int>{1, 2}));
+    EXPECT_EQ(block, std::pair(0, 1));
+    pages.ToNextBlock();
+    EXPECT_EQ(shown, std::vector<int>{5});
+    EXPECT_EQ(block, std::pair(2, 2));
+    EXPECT_FALSE(pages.MovePage(true));
+    EXPECT_TRUE(pages.MovePage(false));
+    EXPECT_EQ(block, std::pair(0, 1));
+}
+
+TEST(Curves, OvershootBounceAndEndOnTheTarget) {
+    using enum QivEaseType;
+    const struct {
+        QivEaseType type;
+        float part, value;
+    } rows[] = {{EaseType_LinearTween, 0.25f, 0.25f},    {EaseType_EaseOutBack, 0.65f, 1.1f},
+                {EaseType_EaseOutBounce, 0.4f, 1},       {EaseType_EaseOutBounce, 0.55f, 0.7f},
+                {EaseType_EaseOutBounce, 0.625f, 0.85f}, {EaseType_EaseOutBack, 1, 1}};
+    for (const auto& row : rows) EXPECT_NEAR(QivItween::Eased(row.type, row.part), row.value, 1e-5f);
+}
+
+TEST(Angles, GoTheShortWayRound) {
+    EXPECT_EQ(QivHudUtility::LerpDegrees(350, 10, 0.5f), 360);
+    EXPECT_EQ(QivHudUtility::LerpDegrees(10, 350, 0.75f), 355);
+    EXPECT_NEAR(QivHudUtility::LerpDegrees(350, 20, 0.8f), 14, 1e-3f);
+    const glm::vec3 ahead{0, 0, 1};
+    EXPECT_NEAR(QivHudUtility::GetRidianAngle({1, 0, 0}, ahead), 90, 0.01f);
+    EXPECT_NEAR(QivHudUtility::GetRidianAngle({-1, 0, 0}, ahead), 270, 0.01f);
+    EXPECT_NEAR(QivHudUtility::GetRidianAngle({0, 0, -2}, ahead), 180, 0.01f);
+}
+
+}  // namespace
