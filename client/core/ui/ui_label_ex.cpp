@@ -17,7 +17,8 @@ void UILabelEx::SetText(std::string literal) {
 }
 
 void UILabelEx::UpdateStringFromID() {
-    if (_stringID != -1 && Running()) text = GetString(_stringID);
+    if (_stringID == -1 || !Running() || !QivData::GameData::getStringInfoTable()) return;
+    text = GetString(_stringID);
 }
 
 std::string UILabelEx::GetString(int _id) {
