@@ -48,7 +48,6 @@ void UIDropDownElement::SetValue(const std::string& text, int TextID, const std:
 
 void UIDropDown::OnCreated() {
     if (std::exchange(isInited, true)) return;
-    if (DropDownsRoot) pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
     if (CurrentHold && CurrentHold->Clickable && CurrentHold->Clickable != DropDownButton)
         CurrentHold->Clickable->SetEnabled(false);
     if (DropDowns.empty()) SetLine(Values);  // unless somebody was quicker
@@ -61,6 +60,8 @@ void UIDropDown::OnDestroyed() {
 }
 
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
+    if (!std::exchange(knowsLines, true) && DropDownsRoot)
+        pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
     for (const auto& line : DropDowns) {
         line->Owner().SetActive(false);
         pool.push_back(line);

@@ -76,7 +76,7 @@ private:
     void Toggle(bool open);
 
     std::vector<engine::Ref<UIDropDownElement>> pool;
-    bool isInited = false;
+    bool isInited = false, knowsLines = false;
 };
 
 // The same with its lines in a scroll view.
