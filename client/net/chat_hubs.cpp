@@ -20,15 +20,16 @@ void BindChat(Hub& hub, OnPush onChat) {
 
 }  // namespace
 
-void ChatLobbyHub::Connecting(engine::Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, std::move(onConnected));
+void ChatLobbyHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose) {
+    Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, std::move(onConnected), {},
+                     std::move(onClose));
 }
 
 void ChatLobbyHub::SyncMethodOn() { BindChat(*this, &ChatLobbyHub::FUNC_SYNC_USER_CHAT); }
 
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    ChattingManager::Instance().OnGetChatting_Lobby(chat.NN, chat.CT, chat._msg);
+    ChattingManager::Instance().OnGetChatting_Lobby(chat.NN, ChattingType(chat.CT), chat._msg);
 }
 
 void ChatGameHub::Connecting(engine::Handler<> onConnected) {
@@ -39,7 +40,7 @@ void ChatGameHub::SyncMethodOn() { BindChat(*this, &ChatGameHub::FUNC_SYNC_USER_
 
 void ChatGameHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    ChattingManager::Instance().OnGetChatting_Game(chat.NN, chat.CT, chat._msg);
+    ChattingManager::Instance().OnGetChatting_Game(chat.NN, ChattingType(chat.CT), chat._msg);
 }
 
 }  // namespace QivSignalR

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/net/hub.h"
+#include "client/net/signal_r.h"
 
 namespace QivSignalR {
 
@@ -9,7 +10,7 @@ class ChatLobbyHub : public Hub {
 public:
     ChatLobbyHub() : Hub(eHubType::chatLobby) {}
 
-    static void Connecting(engine::Handler<> onConnected);
+    static void Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose);
     void SyncMethodOn() override;
     static void FUNC_SYNC_USER_CHAT(engine::HubProxy& hub, const engine::HubMessage& push);
 };

@@ -1,16 +1,97 @@
-// What players say, in the lobby, in rooms and in matches.
+// What players say, in the lobby, in rooms and in matches: how a line looks, where it shows, and how much one
+// player may send.
 #pragma once
 
+#include <deque>
 #include <string>
 
 #include "client/core/singleton.h"
+#include "engine/core/signal.h"
+
+// As messages carry it. Lines of each kind have their own colour.
+enum class ChattingType : int {
+    LobbyMessage,   // to all who are in no room
+    NormalMessage,  // to the room
+    GroupMessage,   // to the own team
+    ClanMessage,
+    WhisperMessage,  // to one player
+    SystemMessage,   // these three come from the client and the servers only
+    AdminMessage,
+    RadioMessage
+};
 
 class ChattingManager : public Singleton<ChattingManager> {
 public:
-    void ConnectChat_Lobby();
-    void CloseConnect_Lobby();
-    void CloseConnect_Game();
+    using OnGetMessageLobby = engine::Handler<const std::string& /*ready to show*/, ChattingType>;
 
-    void OnGetChatting_Lobby(const std::string& name, int chatType, const std::string& text);
-    void OnGetChatting_Game(const std::string& name, int chatType, const std::string& text);
+    enum class eState : int { eNone, eEnable, eDisable, eWaiting };  // whether the lobby's chat is connected
+    enum eTarget : int { Lobby, Match };
+
+    static constexpr std::size_t MAX_HISTORY = 50;  // the chat window holds no more either
+
+    // ---- who listens ----
+
+    engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // everybody who shows lobby lines
+    engine::Handler<ChattingType> _TypeChangeCall;
+    engine::Handler<const std::string&> _LobbyChattingSetCallBack;  // puts a text into the window's input
+
+    // The chat window. What came while there was none is told at once.
+    void SetLobbyWindow(OnGetMessageLobby onLine);
+
+    // ---- what the player says ----
+
+    // "/w Kim Hello" goes to Kim only, whatever the current type is.
+    void SendChatting(const std::string& userName, const std::string& message, eTarget target);
+
+    ChattingType CurrentChattingType() const { return _currentChattingType; }
+    void ChangeChattingType_Command(ChattingType type);
+    void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
+    const std::string& GetWhisperTarget() const { return whisperTargetUser; }
+
+    // ---- lines to show ----
+
+    void OnGetChatting_Lobby(const std::string& userName, ChattingType type, const std::string& message);
+    void OnGetChatting_Game(const std::string& userName, ChattingType type, const std::string& message);
+    void ShowSystemLine(const std::string& message) {
+        OnGetChatting_Lobby("", ChattingType::SystemMessage, message);
+    }
+    static const char* ColourOf(ChattingType type);  // "rrggbb"
+
+    // ---- the connection ----
+
+    // It stays when the player leaves the lobby, and carries what is said in a match, too.
+    void ConnectChat_Lobby();
+    eState State() const { return _state; }
+    void LobbyChatting_ChangeState(eState state) { _state = state; }
+
+private:
+    struct Chatting_Struct {
+        std::string toUser, Message;
+        ChattingType type;
+    };
+    struct ChattingHistory {
+        std::string _message;
+        ChattingType _type;
+    };
+
+    static constexpr double CHATTING_DELAY = 0.3;    // seconds from line to line
+    static constexpr double CHATTING_PANELITY = 15;  // seconds of silence for whoever floods the chat,
+    static constexpr int MAX_REPEATS = 2;            // by saying the same again and again
+    static constexpr int MAX_LINES = 50;             // or so many lines
+    static constexpr double MAX_LINES_SECONDS = 20;  // within this time
+
+    Chatting_Struct ReadLine(const std::string& message);
+    bool CheckChattingRule(double now);
+    std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
+
+    ChattingType _currentChattingType = ChattingType::NormalMessage;
+    std::string whisperTargetUser;
+    eState _state = eState::eNone;
+    OnGetMessageLobby _LobbyChattingCallBack;
+    std::deque<ChattingHistory> messageHistory;  // while there is no window
+
+    // On the real-time clock.
+    double SendChattingTime = -CHATTING_DELAY, GotpaneltyTime = 0, FirstChatTime = 0;
+    int SameMessagecCount = 0, ChattingCount = 0;
+    std::string priveChatting;  // the line before
 };

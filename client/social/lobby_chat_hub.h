@@ -1,9 +1,15 @@
-// The chat's connection while the player is in the lobby.
+// What the client tells the chat's server.
 #pragma once
+
+#include <string>
 
 #include "engine/net/hub_client.h"
 
+enum class ChattingType : int;
+
 struct LobbyChatHub {
-    static void Connect();
+    static void Connect();  // and logs in
+    static void SendChat(ChattingType type, const std::string& msg, const std::string& target);
+
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
 };

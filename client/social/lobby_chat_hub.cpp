@@ -1,0 +1,50 @@
+#include "client/social/lobby_chat_hub.h"
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/login/my_info.h"
+#include "client/net/chat_hubs.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/chat_protocol.h"
+#include "client/social/chatting_manager.h"
+
+using namespace QivServerCommon::ChatProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
+    if (answer.RS != 0) return;
+    auto& chat = ChattingManager::Instance();
+    chat.LobbyChatting_ChangeState(ChattingManager::eState::eEnable);
+    chat.ShowSystemLine(UILabelEx::GetString(100411));
+    chat.ChangeChattingType_Command(ChattingType::NormalMessage);
+}
+
+void OnConnected() {
+    REQ_LOBBY_CHAT_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLogin, true);
+}
+
+// The chat window's button connects it again.
+void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
+    auto& chat = ChattingManager::Instance();
+    chat.LobbyChatting_ChangeState(ChattingManager::eState::eDisable);
+    chat.ShowSystemLine(UILabelEx::GetString(100914));
+}
+
+}  // namespace
+
+void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
+
+void LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
+    UPDATE_USER_CHAT chat;
+    chat.CT = static_cast<std::uint8_t>(type);
+    chat._msg = msg;
+    chat.UN = target;
+    Manager::Notify(eHubType::chatLobby, chat);
+}
+
+// Servers may tell each other such things over their players; there is nothing to show.
+void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
