@@ -147,8 +147,6 @@ void LobbyScene::OnStart() {
     QivSignalR::GameHub::SetSyncLobby();
 }
 
-void LobbyScene::OnDestroyed() { ChattingManager::Instance().CloseConnect_Lobby(); }
-
 void LobbyScene::OnFrame() {
     if (bgm) bgm->volume = GameOption::Now().BgmSound / 2;
     ShowPoints();

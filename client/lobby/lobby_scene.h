@@ -107,7 +107,6 @@ private:
     void OnCreated() override;
     void OnStart() override;
     void OnFrame() override;
-    void OnDestroyed() override;
 
     void OnExitCommand();
     void OpenIfOpen(eLoadContents page, const std::string& argm);
