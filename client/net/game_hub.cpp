@@ -14,8 +14,11 @@ namespace QivSignalR {
 
 using namespace QivServerCommon::LobbyProtocol;
 
-void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query) {
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {}, {}, {}, query);
+void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
+                         engine::Handler<> onLost) {
+    const auto closed = [onLost](bool, SignalR::Reason) { onLost(); };
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {},
+                     {Manager::GetHub(eHubType::game), closed}, {}, query);
 }
 
 void GameHub::SetSyncLobby() {

@@ -20,8 +20,10 @@ public:
 
     GameHub() : Hub(eHubType::game) {}
 
-    // The query says who connects: "ukey" and "nick". Connecting drops all bindings.
-    static void Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query);
+    // The query says who connects: "ukey" and "nick". Connecting drops all bindings. `onLost` is also called
+    // if it never comes to a connection.
+    static void Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
+                           engine::Handler<> onLost = {});
     static void SetSyncLobby();  // binds the waiting room's pushes in place of all others
 
     void RequestJoinRoom(int roomNo, const std::string& password, OnResult requestResult);
