@@ -19,7 +19,6 @@
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/qiv_physics.h"
 #include "client/world/effects/effect_manager.h"
-#include "client/world/models/gv_model_anim_controller.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
@@ -60,7 +59,6 @@ void QivClient::MakeManagers() {
     Define::SoundMgr().Initialize();
     Define::QivPVModelFactory().Init();
     Define::QivGVModelFactory().Init();
-    GVModelAnimController::Init();
 }
 
 // The player's own arms touch nothing but what is made for them.

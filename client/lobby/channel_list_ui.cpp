@@ -89,8 +89,8 @@ void ChannelListUi::OnStart() {
 void ChannelListUi::OnFrame() {
     const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::now && Ui::now->blocked);
     if (isBusy || !Controls::Now().Pressed(keys::Escape)) return;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761, {&*Define::QivClient(), &QivClient::QuitGame},
-                                  {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761,
+                                  {&*Define::QivClient(), &QivClient::QuitGame}, {});
 }
 
 // It takes no touches until it has opened.

@@ -29,7 +29,7 @@ private:
 
 class ChannelListUi : public engine::Component {
 public:
-    engine::Ref<engine::SceneObject> goRoot;                // the list; it opens with the tweens below it
+    engine::Ref<engine::SceneObject> goRoot;                  // the list; it opens with the tweens below it
     engine::Ref<engine::AlphaTween> tweenWaitforConnectRoot;  // a veil while there is no list
     engine::Ref<NotificationManager> notificationManager;
     engine::Ref<PageButtons> _pages;

@@ -1,6 +1,8 @@
 // The player's figure in the lobby: it holds a weapon, and a finger turns it.
 #pragma once
 
+#include <string>
+
 #include "client/core/ui/ui_widgets.h"
 
 class QivGVModelObject;
@@ -13,22 +15,22 @@ public:
 
     void Show(int characterItemID, int weaponItemID);  // 0: the one before
     void SetLobbymain(const glm::vec3& position);      // what the player has on, at that place
-    void ShowCurrentCharacterEquipment();
     void Off();
 
 private:
     void OnCreated() override;
+    void OnDestroyed() override;
     void Rotate(float velocity);
+
     void SetCharacter(int id);
-    void TakeModel();
-    void SetWeapon(int id, bool isNewCharacter);
-    bool HoldWeapon();
-    engine::Routine WaitForWeapon();
+    bool TakeModel();
+    void GiveBack();
+    engine::Routine HoldWeapon();
     void ShowCharacter();
     std::string GetLobbyIdleName() const;
 
     engine::Ref<QivGVModelObject> characterObj;
-    int characterID = 0, weaponID = -1;
-    bool isShown = false;
+    int characterID = 0, weaponID = 0;  // item ids of what is wanted; it may still be on its way
+    bool isShown = false;               // once all is there
     engine::RoutineHandle coWaitWeaponDownloadAssets;
 };

@@ -1,6 +1,57 @@
 // Which animation state shows what a player does.
 #pragma once
 
+class QivGVModelObject;
+
+enum class GVAnimType : int {
+    Default,
+    Idle,
+    Select,
+    Fire,
+    ZoomFire,
+    Reload,
+    Dash,
+    JumpStart,
+    JumpFall,
+    JumpEnd,
+    AttackA,
+    AttackB,
+    AttackC,
+    Charge,
+    DamageFront,
+    DamageBack,
+    DamageLeft,
+    DamageRight,
+    HitFlash,
+    DieFront,
+    DieBack,
+    DieLeft,
+    DieRight,
+    DieFrontBody,
+    DieFrontHead,
+    DieFrontUnder,
+    DieFrontCrouch,
+    DieBackBody,
+    DieBackHead,
+    DieBackUnder,
+    DieBackCrouch,
+    DieLeftBody,
+    DieLeftHead,
+    DieLeftUnder,
+    DieLeftCrouch,
+    DieRightBody,
+    DieRightHead,
+    DieRightUnder,
+    DieRightCrouch,
+    LeftTurn,
+    RightTurn,
+    Zoom,
+    LadderUp,
+    LadderDown,
+    Custom_A
+};
+
 struct GVModelAnimController {
-    static void Init();
+    // Kinds that no state shows only set the speed.
+    static void PlayAnim(QivGVModelObject& model, GVAnimType kind, float speed);
 };

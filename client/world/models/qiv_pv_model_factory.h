@@ -1,7 +1,5 @@
-// Arms and weapons as the player itself sees them.
+// Arms and weapons as the player himself sees them. There is one of each.
 #pragma once
-
-#include <unordered_map>
 
 #include "client/world/models/qiv_model_factory_base.h"
 
@@ -10,6 +8,8 @@ class QivPVModelObject;
 
 class QivPVModelFactory : public QivModelFactoryBase {
 public:
+    template <class T>
+    using Ref = engine::Ref<T>;
     enum WeaponHandType : int { WeaponHandType_Base, WeaponHandType_Dual_Left, WeaponHandType_Dual_Right };
 
     void Init() override;
@@ -19,13 +19,17 @@ public:
     void DownloadCharacterAsset(int characterItemID);
     void DownloadWeaponAssets(int weaponID);
 
-    engine::Ref<engine::SceneObject> GetPVModel(const std::string& name);
-    engine::Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
-    void RemovePvModel(const engine::Ref<QivPVModelObject>& model);
-    void RemoveWeapon(const engine::Ref<QivPVModelObject>& model);
-    void ResetAnimator(const engine::Ref<QivPVModelObject>& model, const std::string& controller);
+    Thing GetPVModel(const std::string& name);
+    Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
+    bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);  // puts it in those arms
+    void RemovePvModel(const Ref<QivPVModelObject>& model);
+    void RemoveWeapon(const Ref<QivPVModelObject>& model);
 
 private:
-    std::unordered_map<std::string, engine::Ref<QivModelObject>> pvWeaponPool;
-    std::unordered_map<std::string, engine::Ref<engine::SceneObject>> pvModelPool;
+    void FinishedDownloadModel(const std::string& assetName, int itemID);
+    void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
+
+    std::unordered_map<std::string, Ref<QivModelObject>> pvWeaponPool;  // by name in lower case
+    std::unordered_map<std::string, Thing> pvModelPool;
+    Controller BaseController;
 };

@@ -1,0 +1,124 @@
+#include "client/lobby/lobby_character_viewr.h"
+
+#include <sstream>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_gv_model_object.h"
+#include "engine/core/maths.h"
+#include "engine/core/random.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::GameData;
+
+FIELDS(LobbyCharacterViewr, void, DragObject, ModelPos)
+REGISTER_COMPONENT(LobbyCharacterViewr)
+
+void LobbyCharacterViewr::OnCreated() {
+    if (DragObject) DragObject->Dele = {this, &LobbyCharacterViewr::Rotate};
+}
+
+void LobbyCharacterViewr::OnDestroyed() { GiveBack(); }
+
+void LobbyCharacterViewr::GiveBack() {
+    if (characterObj) characterObj->SetLookIKActive(true);
+    Define::QivGVModelFactory().Remove3rdPlayer(std::exchange(characterObj, nullptr));
+}
+
+void LobbyCharacterViewr::Rotate(float velocity) {
+    if (characterObj) ModelPos->SetRotation(AroundAxis({0, 1, 0}, -velocity) * ModelPos->Global().rotation);
+}
+
+void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
+    ModelPos->SetLocalPosition(position);
+    const ItemManager& mine = ItemManager::Instance();
+    if (const auto weapon = mine.GetEquipFirstWeapon()) Show(mine.currentCharactorID(), weapon->itemID);
+}
+
+void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
+    isShown = true;
+    if (weaponItemID > 0) weaponID = weaponItemID;
+    if (characterItemID > 0) SetCharacter(characterItemID);
+    coWaitWeaponDownloadAssets.Stop();
+    coWaitWeaponDownloadAssets = StartRoutine(HoldWeapon());
+}
+
+// What is still on its way comes, but doesn't show.
+void LobbyCharacterViewr::Off() {
+    isShown = false;
+    if (characterObj) characterObj->Owner().SetActive(false);
+    if (DragObject) DragObject->Owner().SetActive(false);
+}
+
+void LobbyCharacterViewr::SetCharacter(int id) {
+    if (id == characterID) return;
+    characterID = id;
+    if (!TakeModel()) Define::QivGVModelFactory().DownloadCharacterAsset(id);
+}
+
+bool LobbyCharacterViewr::TakeModel() {
+    const auto model = Define::QivGVModelFactory().GetCharacterGVModel(characterID);
+    if (!model) return false;
+    GiveBack();
+    characterObj = model;
+    model->ModelClear();
+    model->SetLookIKActive(false);
+    model->Show();
+    ModelPos->SetLocalRotation({1, 0, 0, 0});
+    SceneObject& figure = model->Owner();
+    figure.SetParent(ModelPos, false);
+    figure.SetLocal({{0, 0, 0}, FromAngles({0, -143.09f, 0}), {1, 1, 1}});
+    figure.SetActive(false);
+    return true;
+}
+
+// Figure and weapon may have to be fetched first. What can't be had ends the wait.
+Routine LobbyCharacterViewr::HoldWeapon() {
+    auto& factory = Define::QivGVModelFactory();
+    constexpr double kPatience = 30;  // seconds
+    const double until = World::now->clock.real + kPatience;
+    if (!factory.IsCompleteLoadingWeaponAssets(weaponID)) factory.DownloadWeaponAssets(weaponID, {});
+    const auto isThere = [&] {
+        return (characterObj && characterObj->_itemID == characterID) || TakeModel();
+    };
+    while (!isThere() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
+        if (World::now->clock.real > until) co_return;
+        co_await EndOfFrame();
+    }
+    const auto& held = characterObj->weaponObj;
+    if (!held || held->_itemID != weaponID) {
+        factory.ChangeWeapondDummy(characterObj, weaponID);
+        for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
+            if (weapon) weapon->_itemID = weaponID;
+    }
+    if (isShown) ShowCharacter();
+}
+
+void LobbyCharacterViewr::ShowCharacter() {
+    if (DragObject) DragObject->Owner().SetActive(true);
+    characterObj->Owner().SetActive(true);
+    if (const auto& animator = characterObj->GetAnimator()) animator->SetLayerWeight(1, 0);
+    characterObj->PlayAnimState(GetLobbyIdleName(), 0);
+}
+
+// The weapon says how one stands with it; some know several ways.
+std::string LobbyCharacterViewr::GetLobbyIdleName() const {
+    constexpr const char* kUsual = "lobby_idle_1";
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(weaponID) : nullptr;
+    const auto* weapons = GameData::getWeaponInfoTable();
+    const auto* weapon = item && weapons ? weapons->GetItem(item->LinkID) : nullptr;
+    if (!weapon) {
+        QivLog::LogError(Owner().name + ".ShowCharacter [ WeaponInfo is null] " + std::to_string(weaponID));
+        return kUsual;
+    }
+    std::vector<std::string> names;
+    std::istringstream list(weapon->LobbyIdleAnimation);
+    for (std::string name; std::getline(list, name, ',');) names.push_back(name);
+    return names.empty() ? kUsual : names[Random::Now().Whole(0, static_cast<int>(names.size()))];
+}

@@ -1,0 +1,146 @@
+#include "client/lobby/lobby_main.h"
+
+#include "client/core/define.h"
+#include "client/core/ui/dialog_popup.h"
+#include "client/core/ui/message_manager.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using QivSignalR::GameHub;
+
+FIELDS(LobbyMain, UiContents, rankUI, nickName, levelText, expText, clanName, levelProgressBar, storeBtn,
+       specialBtn, clanRoot, guidObject, guidLabel)
+METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
+        OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop)
+REGISTER_COMPONENT(LobbyMain)
+
+namespace {
+
+// None before the hubs are made.
+GameHub* Rooms() { return dynamic_cast<GameHub*>(QivSignalR::Manager::GetHub(QivSignalR::eHubType::game)); }
+
+void TellAnalytics(const std::string& event) {
+    if (auto* analytics = PlatformDependency::Elements::analytics())
+        analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName}});
+}
+
+void Open(eLoadContents page) { LobbyScene::instance()->LoadContents(page, ""); }
+
+}  // namespace
+
+// ---- the page ----
+
+void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    const bool hasStore = ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios;
+    for (const auto& button : {storeBtn, specialBtn})
+        if (button) button->SetActive(hasStore);
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+    UpdateUI_Profile();
+    UpdateUI_Clan();
+    ShowGuidButton();
+}
+
+bool LobbyMain::Show() {
+    if (!UiContents::Show()) return false;
+    const auto lobby = LobbyScene::instance();
+    lobby->Show3DCharacter_lobbymain();
+    if (std::exchange(Define::isNewMail(), false)) LobbyScene::AddNewEventIndicator("mail");
+    lobby->SetLobbyMainIndicator();
+    return true;
+}
+
+void LobbyMain::Hide() {
+    UiContents::Hide();
+    if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
+}
+
+void LobbyMain::UpdateUI_Profile() {
+    const MyInfo& my = MyInfo::Instance();
+    const auto* levels = QivData::GameData::getExpInfoTable();
+    if (myTotalExp == my.CurExp || !levels || levels->Infos.Info.empty()) return;
+    myTotalExp = my.CurExp;
+    nickName->text = my.NickName;
+    const auto* row = levels->GetItem(my.CurExp);
+    const auto& level = row ? *row : levels->Infos.Info.back();
+    if (std::exchange(levelValue, level.Level) != level.Level && rankUI) rankUI->UpdateUI(my.CurExp);
+    const float part = level.Value > 0 ? static_cast<float>(my.CurExp + level.Value - level.Max_Value) /
+                                             static_cast<float>(level.Value)
+                                       : 0;
+    levelProgressBar->value = part;
+    expText->text = Format("{0}%", static_cast<int>(part * 100));
+    if (levelText) levelText->text = Format(UILabelEx::GetString(100455), level.Level);
+}
+
+void LobbyMain::UpdateUI_Clan() {
+    if (!clanRoot) return;
+    const std::string& name = MyInfo::Instance().ClanName;
+    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !name.empty());
+    if (clanName) clanName->text = name;
+}
+
+void LobbyMain::ShowGuidButton() {
+    guidObject->SetActive(false);
+    const auto target = levelValue < 4    ? Owner().Find("BtnTr")
+                        : levelValue <= 5 ? Owner().Find("BtnQp")
+                                          : nullptr;
+    if (!target) return;
+    guidObject->SetParent(target, false);
+    guidObject->SetLocalPosition({0, 0, 0});
+    guidObject->SetActive(true);
+    guidLabel->SetStringID(levelValue < 4 ? 101137 : 101138);
+}
+
+// ---- into a match ----
+
+void LobbyMain::OnClickUiBtn_QuickPlay() {
+    GameHub* const rooms = Rooms();
+    if (!rooms) return;
+    rooms->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
+    TellAnalytics("QuickPlay");
+}
+
+void LobbyMain::OnQuickJoinRequestResult(int code) {
+    if (code == eRtn_Success) return Open(eLoadContents::quickjoin);
+    if (code == eRtn_Room_User_Go_To_Training) return Open(eLoadContents::training);
+    MessageManager::AddNetWorkError(code);
+    if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
+}
+
+void LobbyMain::OnClickUiBtn_Roomlist() {
+    GameHub* const rooms = Rooms();
+    if (!rooms) return Exit();
+    rooms->RequestRoomList({this, &LobbyMain::OnRoomListRequestResult});
+    TellAnalytics("RoomList");
+}
+
+void LobbyMain::OnRoomListRequestResult(int code) {
+    if (code == eRtn_Success)
+        Open(eLoadContents::roomlist);
+    else
+        MessageManager::AddNetWorkError(code);
+}
+
+void LobbyMain::OnClickUiBtn_Training() {
+    Open(eLoadContents::training);
+    TellAnalytics("Training");
+}
+
+// ---- the other buttons ----
+
+void LobbyMain::OnClickUiBtn_Profile() {
+    const auto lobby = LobbyScene::instance();
+    if (lobby->IsOpenPopupContent(eLoadContents::profile)) return;
+    lobby->LoadContents_popup(eLoadContents::profile, "");
+    TellAnalytics("Profile");
+}
+
+void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn_store(); }

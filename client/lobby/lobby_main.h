@@ -1,0 +1,38 @@
+// The lobby's first page: who one is, and the ways into a match.
+#pragma once
+
+#include "client/core/ui/rank_ui.h"
+#include "client/core/ui/ui_contents.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "engine/ui/progress_bar.h"
+
+class LobbyMain : public UiContents {
+public:
+    engine::Ref<RankUI> rankUI;
+    engine::Ref<engine::Label> nickName, levelText, expText, clanName;
+    engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
+    engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
+    engine::Ref<engine::SceneObject> guidObject;  // tells a beginner which button to press
+    engine::Ref<UILabelEx> guidLabel;
+    HAS_FIELDS(LobbyMain)
+
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
+    bool Show() override;
+    void Hide() override;
+
+    void OnClickUiBtn_QuickPlay();
+    void OnClickUiBtn_Roomlist();
+    void OnClickUiBtn_Training();
+    void OnClickUiBtn_Profile();
+    void OnClickUiBtn_QuickStore();
+    void OnClickUiBtn_PackageShop() { OnClickUiBtn_QuickStore(); }
+
+private:
+    void UpdateUI_Profile();
+    void UpdateUI_Clan();
+    void ShowGuidButton();
+    void OnQuickJoinRequestResult(int code);
+    void OnRoomListRequestResult(int code);
+
+    int myTotalExp = -1, levelValue = -1;  // as they show
+};

@@ -1,0 +1,41 @@
+// A figure as others see it. It looks where its player looks, and its feet follow when that is too far round.
+#pragma once
+
+#include "client/world/models/qiv_model_object.h"
+#include "engine/animation/aim_solver.h"
+
+class QivGVModelObject : public QivModelObject {
+public:
+    Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // in its hands
+    Ref<engine::SceneObject> InfoPos;                              // name and health stand there
+    Ref<engine::AimSolver> _AimIK;
+    HAS_FIELDS(QivGVModelObject)
+
+    Ref<QivModelObject> weaponObj, _DualWeaponObj;
+    std::string _weaponName, _DualWeaponName;  // the pools they came from
+    glm::vec3 _lookAtOffset{0, 4.1f, 0};       // of its eyes, from where it stands
+
+    void SetLookRot(const glm::quat& rotation, bool isMove);
+    const glm::quat& GetLookRot() const { return _lookRot; }
+    glm::vec3 GetLookPos() const;  // a point ahead of its eyes
+    void SetLookIKActive(bool on);
+
+    void ForceClampLowerBody();  // at once
+    void SetDashAnim(bool on);
+
+    void SetTeam(int team);  // marks enemies
+    void ReleaseIndentifications();
+    void ModelClear() override;
+
+private:
+    void OnFrame() override;
+    void OnTurned() override;
+    void CheckClampLowerBody();
+    glm::quat FlatLook() const;
+
+    bool EnableLookIK = true;
+    glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0},
+        _lowerBodyRot{1, 0, 0, 0};
+    float _goalLookRotDelta = 1;  // of the way from start to goal
+    std::vector<int> _veconSpawnIndex;
+};
