@@ -26,10 +26,11 @@ void PatchScene::OnStart() {
     if (versionLabel) versionLabel->text = "Ver : " + config.Version + "_" + config.BuildVersion;
     SetProgressValue(0);
 
-    BundlePatcher& patcher = *BundlePatcher::Instance();
-    patcher.waiting.Add({this, &PatchScene::OnWaiting});
+    BundlePatcher* patcher = BundlePatcher::Instance();
+    if (!patcher) return;  // somebody only looks at the scene
+    patcher->waiting.Add({this, &PatchScene::OnWaiting});
     const auto next = [this] { StartRoutine(Initialize()); };
-    patcher.StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
+    patcher->StartBundlePreDownload(this, {this, next}, {this, &PatchScene::SetProgressValue});
 }
 
 void PatchScene::SetProgressValue(float value) {

@@ -61,7 +61,7 @@ void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
     latencyCheckEnabled = false;
     checkTime = 0;
     if (answer == QivSignalR::kNoAnswerText) return;  // says nothing about the time an answer takes
-    latencyTime = static_cast<float>(std::floor((engine::World::now->clock.real - probeStart) * 1000));
+    latencyTime = static_cast<float>(std::round((engine::World::now->clock.real - probeStart) * 1000));
 }
 
 void LatencyListener::ResetLatencyListener() {

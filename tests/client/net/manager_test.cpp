@@ -52,7 +52,7 @@ TEST_F(Hubs, ARequestCarriesTheAccountAndIsAnsweredInALaterFrame) {
     EXPECT_TRUE(AskMails());
     EXPECT_EQ(servers.sent.back().hub, "LobbyHub");
     EXPECT_EQ(servers.sent.back().method, "FUNC_ANS_MAILBOX_LIST");
-    EXPECT_EQ(servers.sent.back().text, R"({"UKey":"me","H":0})");
+    EXPECT_EQ(servers.sent.back().text, R"({"UKey":"me","H":0,"LUID":0,"MT":0})");
     EXPECT_EQ(heard, Lines{"connected"});
     EXPECT_TRUE(InputBlocked());
     stage.Frames(1);
@@ -77,7 +77,7 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
         {"refused", answer(R"({"RS":7})"), nothing, 0.1, "mails 7"},
         {"empty", answer(""), nothing, 0.1, "mails 10000"},
         {"a web page", answer("<html>502</html>"), nothing, 0.1, "mails 10000"},
-        {"damaged", answer(R"({"RS":0,"MBL":5})"), nothing, 0.1, "mails 10000"},
+        {"damaged", answer(R"({"RS":0,"ML":5})"), nothing, 0.1, "mails 10000"},
         {"failed call", [&] { servers.failing.insert(method); }, nothing, 0.1, "mails 10000"},
         {"lost", nothing, [&] { servers.Say("LobbyHub", News::Down); }, 0.1, "mails 10000"},
         {"silence", nothing, nothing, 30.1, "mails 10000"},

@@ -1,0 +1,179 @@
+// What the client does with the answers, pushes and losses of each server.
+#include "client/core/qiv_client.h"
+#include "client/core/ui/common_popup.h"
+#include "client/lobby/room_list.h"
+#include "client/login/my_info.h"
+#include "client/net/auth_hub.h"
+#include "client/net/channel_list_manager.h"
+#include "client/net/connection_popups.h"
+#include "client/net/fake_packet_sender.h"
+#include "client/net/game_hub.h"
+#include "client/net/latency_listener.h"
+#include "client/net/manager.h"
+#include "client/net/packet.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+
+using namespace QivSignalR;
+using namespace QivServerCommon;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+struct Servers : testing::Test, engine::Object {
+    engine::HubStandIn servers;
+    engine::Stage stage;
+    engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
+    Lines heard;
+
+    Servers() {
+        Manager::Init();
+        for (const auto& [slot, name] : {std::pair(eConnectAddressType::auth, "auth_server"),
+                                         {eConnectAddressType::lobby, "lobby_server"},
+                                         {eConnectAddressType::game, "game_server"}})
+            Manager::AddConnectAddress(slot, name, std::string("http://") + name);
+    }
+    template <class... Args>
+    engine::Handler<Args...> Hears(const std::string& what) {
+        return {this, [this, what](Args... args) {
+                    std::string line = what;
+                    ((line += " " + std::to_string(args)), ...);
+                    heard.push_back(line);
+                }};
+    }
+    Lines Heard() {
+        stage.Frames(1);
+        return std::exchange(heard, {});
+    }
+};
+
+TEST_F(Servers, AccountsAreCheckedAndNamed) {
+    AuthHub::Connecting({});
+    stage.Frames(1);
+    auto& auth = dynamic_cast<AuthHub&>(*Manager::GetHub(eHubType::auth));
+    servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = R"({"RS":0,"existed":1})";
+    auth.RequestIsExistsAccount("id", Hears<int>("result"), Hears<int>("existed"));
+    EXPECT_EQ(Heard(), (Lines{"existed 1", "result 0"}));
+
+    const std::pair<const char*, const char*> names[] = {
+        {R"({"RS":0,"RC":true})", "name 0"},
+        {R"({"RS":110,"RC":true})", "name 110"},
+        {R"({"RS":110,"RC":false})", "name 110"},
+        {R"({"RS":0,"RC":false})", "name 10000"},  // refused without a reason is refused still
+        {"", "name 10000"},
+    };
+    for (const auto& [answer, result] : names) {
+        servers.answers["FUNC_ANS_SET_NICK"] = answer;
+        auth.RequestSetNickName("id", "Rook", Hears<int>("name"));
+        EXPECT_EQ(Heard(), Lines{result}) << answer;
+    }
+    EXPECT_EQ(MyInfo::Instance().NickName, "Rook");
+
+    servers.answers["FUNC_ANS_GAME_CHANNEL_LIST"] = R"({"RS":3,"ChList":[{"ChNum":1}]})";
+    auth.ReqGameChannelList({this, [this](const AuthHub::Channels& channels) {
+                                 heard.push_back(std::to_string(channels.size()));
+                             }});
+    EXPECT_EQ(Heard(), Lines{"0"});
+    stage.TakeLog();
+}
+
+TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
+    GameHub::Connecting({}, {{"ukey", "me"}, {"nick", "Rook"}});
+    stage.Frames(1);
+    EXPECT_EQ(servers.query, (engine::HubLink::Query{{"ukey", "me"}, {"nick", "Rook"}}));
+    auto& game = dynamic_cast<GameHub&>(*Manager::GetHub(eHubType::game));
+    for (const char* answer : {R"({"RS":0,"RIL":[{"RN":12},{"RN":3},{"RN":7}]})", R"({"RS":4,"RIL":[]})"}) {
+        servers.answers["FUNC_ANS_ROOM_LIST"] = answer;
+        game.RequestRoomList(Hears<int>("rooms"));
+        EXPECT_TRUE(stage.ui.blocked);
+        Heard();
+        EXPECT_FALSE(stage.ui.blocked);
+        std::vector<int> numbers;
+        for (const auto& room : RoomList::sDataList()) numbers.push_back(room.RN);
+        EXPECT_EQ(numbers, (std::vector{3, 7, 12}));
+        EXPECT_EQ(RoomList::sData().Get(7).RN, 7);
+    }
+}
+
+TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
+    servers.answers["FUNC_ANS_LATENCY_CHECK"] = "{}";
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {});
+    stage.Frames(1);
+    const auto probes = [&](double seconds) {
+        servers.sent.clear();
+        stage.Advance(seconds);
+        return servers.sent.size();
+    };
+    client->UserSceneStays = QivClient::eLogin;
+    EXPECT_EQ(probes(5), 0u);
+    client->UserSceneStays = QivClient::eLobby;
+    EXPECT_EQ(probes(0.1), 1u);
+    EXPECT_EQ(servers.sent.at(0).hub, "LobbyHub");
+    EXPECT_EQ(probes(2.8), 0u);
+    EXPECT_EQ(probes(0.3), 1u);
+    EXPECT_EQ(client->latencyListener->GetLatencyTime(), "20ms");
+    EXPECT_EQ(client->latencyListener->GetSignalLevel(), 2);
+
+    servers.answers.clear();
+    EXPECT_EQ(probes(20), 1u) << "one at a time";
+    EXPECT_EQ(probes(20), 1u) << "and the next when it has failed";
+    stage.TakeLog();
+}
+
+TEST_F(Servers, ChannelsComeInPagesAndBringTheirAddresses) {
+    auto& channels = ChannelListManager::Instance();
+    std::vector<AuthProtocol::ChannelInfo> list(3);
+    for (const int number : {5, 1, 3}) {
+        auto& channel = list[static_cast<std::size_t>(number / 2)];
+        channel.ChNum = number;
+        channel.LobbyURL = "lobby" + std::to_string(number);
+    }
+    channels.SetChannelList({list[2], list[0], list[1]});
+    const auto page = [&](int index, int count) {
+        std::vector<int> numbers;
+        for (const auto& channel : channels.GetChannelData(index, count)) numbers.push_back(channel.ChNum);
+        return numbers;
+    };
+    EXPECT_EQ(page(0, 2), (std::vector{1, 3}));
+    EXPECT_EQ(page(1, 2), std::vector{5});
+    for (const auto& [index, count] : {std::pair(2, 2), {0, 0}, {2'000'000'000, 2'000'000'000}})
+        EXPECT_TRUE(page(index, count).empty()) << index;
+
+    channels.SetConnectionAddress(3);
+    EXPECT_EQ(Manager::GetConnectAddressInfo(eConnectAddressType::lobby)->address, "lobby3");
+    channels.SetConnectionAddress(9);
+    EXPECT_EQ(Manager::GetConnectAddressInfo(eConnectAddressType::lobby)->address, "");
+    EXPECT_EQ(stage.log.size(), 3u);
+    stage.TakeLog();
+}
+
+TEST_F(Servers, TimedPushesComeInOrder) {
+    Utils::FakePacketSender sender;
+    const auto hear = [this](engine::HubProxy&, const engine::HubMessage& push) {
+        heard.push_back(push.arguments.at(0));
+    };
+    Manager::OnSyncAdd(eHubType::game, "SYNC_X", {this, hear});
+    sender.PacketSendTimer(0.5f, "SYNC_X", "later");
+    sender.PacketSendTimer(0.1f, "SYNC_X", "sooner");
+    for (const double seconds : {0.05, 0.1, 0.5}) {
+        stage.Advance(seconds);
+        sender.Update();
+        heard.push_back("|");
+    }
+    EXPECT_EQ(heard, (Lines{"|", "sooner", "|", "later", "|"}));
+}
+
+TEST(Packet, IsReadAsItWasWritten) {
+    const auto bytes = Packet(3).write(7).write("ab").makeArray();
+    EXPECT_EQ(bytes, (Packet::Bytes{3, 0, 14, 0, 7, 0, 0, 0, 4, 0, 'a', 0, 'b', 0}));
+    Packet packet(bytes, 0);
+    EXPECT_EQ(packet.getType(), 3);
+    EXPECT_EQ(packet.read<std::int32_t>(), 7);
+    EXPECT_EQ(packet.read<std::string>(), "ab");
+    EXPECT_THROW(packet.read<bool>(), std::out_of_range);
+    for (std::size_t size = 0; size < bytes.size(); ++size)
+        EXPECT_THROW(Packet({bytes.begin(), bytes.begin() + static_cast<long>(size)}, 0), std::out_of_range);
+    EXPECT_THROW(Packet(1).write(Packet::Bytes(5000)), std::length_error);
+}
+
+}  // namespace
