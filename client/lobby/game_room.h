@@ -47,7 +47,9 @@ public:
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
     static std::vector<User> GetTeamToList(int teamIndex);          // by slot
     static std::vector<Equipment> GetUEDList();                     // of the match that loads
-    static std::vector<std::string>& _aiPlayers();                  // in the training room
+    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();     // the last one
+    static const QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& stageList();  // of the raid
+    static std::vector<std::string>& _aiPlayers();                                  // in the training room
 
     // ---- one listener each: the waiting room's screen ----
 
@@ -76,7 +78,7 @@ public:
     // ---- the training room ----
 
     static void CreateTrainingRoom();
-    static void SetTrainingRoomAIPlayer();
+    static void SetTrainingRoomAIPlayer(const RoomInfo& room);
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);
 
@@ -100,4 +102,11 @@ public:
 
 private:
     struct State;
+
+    static void OnLoginRefused();
+    static void FUNC_ANS_CHANGE_WATING_ROOM_INFO(
+        const QivServerCommon::LobbyProtocol::ANS_CHANGE_WAITING_ROOM_INFO& answer);
+    static void FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(
+        const QivServerCommon::LobbyProtocol::ANS_CHANGE_ROOM_ALLOW_TYPE& answer);
+    static void FUNC_ANS_INTRUSION_START(const IntrusionStart& answer);
 };

@@ -25,7 +25,8 @@ public:
     // ---- into the match and out ----
 
     static void request_Login(const std::string& _nickName, int _mapIdx, eModeIndex _modeType, int _teamIdx,
-                              int _roomNo, int _characterID, engine::Handler<> _onRecevieSuccessCallBack);
+                              int _roomNo, int _characterID, engine::Handler<> _onRecevieSuccessCallBack,
+                              engine::Handler<> onRefused = {});
     static void REQ_INTRUSION_LOADING_END(engine::Handler<const std::string&> answer);
     static void update_ENTER_WORLD();
     static void update_EXIT_WORLD();

@@ -10,6 +10,14 @@ struct EffectData {
 
 }  // namespace
 
+struct EffectManager::Pools {};
+
+EffectManager::EffectManager() : pools_(std::make_unique<Pools>()) {}
+EffectManager::~EffectManager() = default;
+
+void EffectManager::OnExitWorld() { ReleasePool(); }
+void EffectManager::ReleasePool() { *pools_ = {}; }
+
 void EffectManager::SetEffectData(const std::string& json) {
     engine::ProcessState::Of<EffectData>().json = json;
 }

@@ -10,8 +10,9 @@
 #include "engine/scene/scene_object.h"
 
 namespace engine {
+class AudioListener;
 class Sound;
-}
+}  // namespace engine
 class SoundObject;
 
 class SoundMgr : public engine::Object {
@@ -39,6 +40,11 @@ public:
 
 private:
     using Clips = std::unordered_map<std::string, std::shared_ptr<engine::Sound>>;
-    std::vector<engine::Ref<SoundObject>> _sourcePool, _bmgPool;
+
+    // A free source set up for this sound; none if the table lacks it.
+    Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
+
+    std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
     Clips AudioClips, preLoadSounds;
+    engine::Ref<engine::AudioListener> _ears;
 };

@@ -1,0 +1,47 @@
+#include "client/world/map/qiv_world.h"
+
+#include "engine/core/process_state.h"
+#include "engine/render/light.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/scene_object.h"
+
+using namespace engine;
+
+FIELDS(QivWorld, void, WorldModelRoot, WorldLights, CharacterLight, WorldEffects, SpawnLookTeamA,
+       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList)
+REGISTER_COMPONENT(QivWorld)
+
+namespace {
+
+struct Loaded {
+    Ref<QivWorld> world;
+};
+
+void Switch(const std::vector<Ref<Light>>& lights, bool on) {
+    for (const auto& light : lights)
+        if (light) light->SetEnabled(on);
+}
+
+}  // namespace
+
+Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<Loaded>().world; }
+
+void QivWorld::OnCreated() { ProcessState::Of<Loaded>().world = this; }
+
+void QivWorld::ActiveWorldLights(bool active) { Switch(WorldLights, active); }
+
+// What lights the figures also lets the map's lights cast shadows.
+void QivWorld::ActiveCharacterLight(bool active) {
+    for (const auto& light : WorldLights)
+        if (light) light->shadows = active ? Light::Shadows::Soft : Light::Shadows::None;
+    Switch(CharacterLight, active);
+}
+
+void QivWorld::ActiveWorldEffect(bool active) {
+    for (const auto& effect : WorldEffects)
+        if (effect) effect->SetActive(active);
+}
+
+void QivWorld::SetMapObjectVisible(bool isMapVisible) {
+    if (WorldModelRoot) WorldModelRoot->SetActive(isMapVisible);
+}

@@ -1,0 +1,69 @@
+#include "client/world/sound/scene_sounds.h"
+
+#include "engine/audio/audio_channel.h"
+#include "engine/core/random.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(BGMPlayer, void, bgmSource)
+FIELDS(SoundRandomPlayer, void, RandomAudios, MySource, RandomStartTime, RandomEndTime)
+FIELDS(QivLoopSound, void, loopTime, audioList)
+REGISTER_COMPONENT(BGMPlayer)
+REGISTER_COMPONENT(SoundRandomPlayer)
+REGISTER_COMPONENT(QivLoopSound)
+
+// ---- the lobby's music ----
+
+void BGMPlayer::OnCreated() {
+    SetFade(1);
+    if (!bgmSource) return;
+    bgmSource->channel = kChannel;
+    bgmSource->SetEnabled(true);
+    if (!bgmSource->Playing()) bgmSource->Play();
+}
+
+void BGMPlayer::OnDestroyed() { SetFade(1); }
+
+void BGMPlayer::StopBgm() {
+    if (bgmSource) bgmSource->Stop();
+}
+
+float BGMPlayer::Fade() { return AudioChannel::Of(kChannel).volume; }
+void BGMPlayer::SetFade(float part) { AudioChannel::Of(kChannel).volume = part; }
+
+// ---- sounds of a map ----
+
+namespace {
+
+std::shared_ptr<Sound> AnyOf(const std::vector<Ref<AudioSource>>& sources) {
+    if (sources.empty()) return nullptr;
+    const auto& source = sources[Random::Now().Whole(0, static_cast<int>(sources.size()))];
+    return source ? source->clip : nullptr;
+}
+
+}  // namespace
+
+void SoundRandomPlayer::OnStart() {
+    if (MySource) StartRoutine(PlayOn());
+}
+
+Routine SoundRandomPlayer::PlayOn() {
+    for (;;) {
+        if (const auto clip = AnyOf(RandomAudios)) {
+            MySource->clip = clip;
+            MySource->Play();
+            co_await Seconds(clip->Seconds());
+        }
+        co_await Seconds(Random::Now().Real(RandomStartTime, RandomEndTime));
+    }
+}
+
+void QivLoopSound::OnStart() { StartRoutine(PlayOn()); }
+
+Routine QivLoopSound::PlayOn() {
+    for (;;) {
+        co_await Seconds(loopTime);
+        if (const auto source = Owner().Get<AudioSource>()) source->PlayOnce(AnyOf(audioList));
+    }
+}

@@ -1,0 +1,52 @@
+// Sounds that scenes bring along.
+#pragma once
+
+#include <vector>
+
+#include "engine/audio/audio_source.h"
+
+// The music of the lobby's scenes.
+class BGMPlayer : public engine::Component {
+public:
+    engine::Ref<engine::AudioSource> bgmSource;
+    HAS_FIELDS(BGMPlayer)
+
+    void OnCreated() override;
+    void OnDestroyed() override;
+    void StopBgm();
+
+    // How much of the music is left while something else wants to be heard, 0 to 1. The player's own volume
+    // stays as it is.
+    static float Fade();
+    static void SetFade(float part);
+
+private:
+    static constexpr int kChannel = 100;  // has the music to itself
+};
+
+// One of its sounds, a pause, the next one: birds, thunder, a far train.
+class SoundRandomPlayer : public engine::Component {
+public:
+    std::vector<engine::Ref<engine::AudioSource>> RandomAudios;
+    engine::Ref<engine::AudioSource> MySource;
+    float RandomStartTime = 0, RandomEndTime = 0;  // how long a pause is, in seconds
+    HAS_FIELDS(SoundRandomPlayer)
+
+    void OnStart() override;
+
+private:
+    engine::Routine PlayOn();
+};
+
+// One of its sounds every few seconds.
+class QivLoopSound : public engine::Component {
+public:
+    float loopTime = 0;
+    std::vector<engine::Ref<engine::AudioSource>> audioList;
+    HAS_FIELDS(QivLoopSound)
+
+    void OnStart() override;
+
+private:
+    engine::Routine PlayOn();
+};

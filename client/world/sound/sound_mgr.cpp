@@ -1,0 +1,209 @@
+#include "client/world/sound/sound_mgr.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/login/game_option.h"
+#include "client/world/sound/sound_object.h"
+#include "engine/audio/audio_listener.h"
+#include "engine/core/text.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::GameData;
+
+// ---- one source ----
+
+void SoundObject::PlaySound(const glm::vec3& pos) {
+    _parent = {};
+    Owner().SetGlobal({pos});
+    Play(1);
+}
+
+void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
+    _parent = followParent ? parent : nullptr;
+    if (parent) Owner().SetGlobal({parent->Global().position, parent->Global().rotation});
+    Play(parent ? 1 : 0);
+}
+
+void SoundObject::Play(float spatialBlend) {
+    ActiveAudioSource(true);
+    _audioSource->spatialBlend = spatialBlend;
+    _audioSource->Play();
+    _coUpdateSound.Stop();
+    _coUpdateSound = StartRoutine(Watch());
+}
+
+Routine SoundObject::Watch() {
+    do {
+        co_await NextFrame();
+        if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
+    } while (_audioSource->Playing());
+    OnPlayEnd();
+}
+
+void SoundObject::OnPlayEnd() {
+    ActiveAudioSource(false);
+    _parent = {};
+    _coUpdateSound.Stop();
+}
+
+// ---- the sources ----
+
+namespace {
+
+constexpr int AUDIOSOURCE_BUFFER_SIZE = 120, BGMSOURCE_BUFFER_SIZE = 10;
+
+Ref<SoundObject> MakeSource(const Ref<SceneObject>& root) {
+    const auto object = Create(Format("AudioSource{0}", root->ChildCount()), root);
+    const auto source = object->Add<AudioSource>();
+    source->SetEnabled(false);
+    source->spread = 360;
+    source->spatialBlend = 1;
+    const auto sound = object->Add<SoundObject>();
+    sound->_audioSource = source;
+    return sound;
+}
+
+Ref<SceneObject> Root() {
+    if (const auto root = World::now->Kept().Child("AudioSources")) return root;
+    const auto root = Create("AudioSources");
+    Keep(root);
+    return root;
+}
+
+// The one that was free the longest; a new one if all play.
+SoundObject& FreeOne(std::vector<Ref<SoundObject>>& pool) {
+    std::erase(pool, nullptr);
+    const auto free =
+        std::ranges::find_if(pool, [](const auto& sound) { return !sound->_audioSource->Playing(); });
+    if (free == pool.end())
+        pool.push_back(MakeSource(Root()));
+    else
+        std::rotate(free, free + 1, pool.end());
+    return *pool.back();
+}
+
+void StopAll(const std::vector<Ref<SoundObject>>& pool) {
+    for (const auto& sound : pool)
+        if (sound && sound->_audioSource->clip) sound->_audioSource->Stop();
+}
+
+void SetVolumes(const std::vector<Ref<SoundObject>>& pool, float option) {
+    for (const auto& sound : pool)
+        if (sound) sound->_audioSource->volume = sound->baseVolume * option;
+}
+
+}  // namespace
+
+void SoundMgr::Initialize() {
+    const auto root = Root();
+    for (int i = 0; i < AUDIOSOURCE_BUFFER_SIZE; ++i) _sourcePool.push_back(MakeSource(root));
+    for (int i = 0; i < BGMSOURCE_BUFFER_SIZE; ++i) _bmgPool.push_back(MakeSource(root));
+}
+
+SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::string& fileName, float option) {
+    const auto* table = GameData::getSoundTableInfo();
+    const auto* row = table ? table->GetItem(fileName) : nullptr;
+    if (!row) return {};
+    SoundObject& sound = FreeOne(pool);
+    const Clips& clips = row->preload ? preLoadSounds : AudioClips;
+    const auto clip = clips.find(row->SoundName);
+    AudioSource& source = *sound._audioSource;
+    source.clip = clip == clips.end() ? nullptr : clip->second;
+    source.minDistance = row->InnerRadius;
+    source.maxDistance = row->OuterRadius;
+    source.loop = &pool == &_bmgPool && row->Loop == 1;
+    sound.baseVolume = row->volume;
+    source.volume = row->volume * option;
+    return &sound;
+}
+
+// ---- playing ----
+
+bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound; }
+
+SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
+    const Playing sound =
+        IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
+    if (sound) sound->PlaySound(pos);
+    return sound;
+}
+
+SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
+                                      bool is3rdPlayer) {
+    // Sources spread all the way round are heard from the opposite side: what others do is played from
+    // there, mirrored through the ears.
+    if (parent && is3rdPlayer) {
+        if (!_ears) _ears = World::now->Find<AudioListener>(Among::Active);
+        const glm::vec3 at = parent->Global().position;
+        const glm::vec3 ears = _ears ? _ears->Owner().Global().position : at;
+        return PlaySound(fileName, {2 * ears.x - at.x, at.y, 2 * ears.z - at.z});
+    }
+    const Playing sound =
+        IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
+    if (sound) sound->PlaySound(parent, false);
+    return sound;
+}
+
+SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {
+    const Playing sound = IsSoundOn() ? Prepare(_bmgPool, fileName, GameOption::Now().BgmSound) : nullptr;
+    if (sound) sound->PlaySound(nullptr, false);
+    return sound;
+}
+
+void SoundMgr::StopBGM() { StopAll(_bmgPool); }
+void SoundMgr::StopSoundEffects() { StopAll(_sourcePool); }
+
+void SoundMgr::UpdateSoundObj() {
+    SetVolumes(_sourcePool, GameOption::Now().EffectSound);
+    SetVolumes(_bmgPool, GameOption::Now().BgmSound);
+}
+
+void SoundMgr::DisposePool() {
+    StopBGM();
+    StopSoundEffects();
+    AudioClips.clear();
+}
+
+// ---- fetching ----
+
+bool SoundMgr::IsExist(const std::string& fileName) const {
+    return AudioClips.contains(fileName) || preLoadSounds.contains(fileName);
+}
+
+void SoundMgr::PreloadUiSound() {
+    constexpr int kForTheLobby = 2;
+    if (const auto* table = GameData::getSoundTableInfo())
+        for (const auto& row : table->Infos.Info)
+            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, row.SoundName, true);
+}
+
+void SoundMgr::Download(const std::string& key, bool preload) {
+    const auto* map = GameData::getResourcesTable();
+    const auto* entry = map ? map->GetData(key) : nullptr;
+    if (entry && !IsExist(key)) DownloadBundle(entry->QivABData, entry->Name, preload);
+}
+
+void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload) {
+    if (fileNameKey.empty() || IsExist(fileNameKey)) return;
+    std::string bundle = bundleKey;
+    if (bundle.empty()) {
+        const auto* map = GameData::getResourcesTable();
+        const auto* entry = map ? map->GetData(fileNameKey) : nullptr;
+        if (!entry)
+            return QivLog::LogError(" *** [ SoundMgr.DownloadBundle ] Error No ResInfo " + fileNameKey);
+        bundle = entry->QivABData;
+    }
+    const auto keep = [this, bundle, fileNameKey, preload] {
+        if (IsExist(fileNameKey)) return;
+        const auto clip =
+            std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(fileNameKey, bundle));
+        if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + fileNameKey);
+        (preload ? preLoadSounds : AudioClips).emplace(fileNameKey, clip);
+    };
+    Define::QivDataLoader()->LoadResourceBundle(bundle, {this, keep}, 256);
+}
