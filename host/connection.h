@@ -10,6 +10,8 @@
 
 namespace host {
 
+class Player;
+
 class Connection {
 public:
     enum class Weight { Kept, Fleeting };  // where a connection is slow, fleeting pushes are left out
@@ -22,7 +24,9 @@ public:
 
     std::vector<std::string> hubs;             // in lower case
     std::map<std::string, std::string> query;  // what the client added to the address
-    std::shared_ptr<void> user;                // whom the rules know behind it
+    std::shared_ptr<Player> player;            // who has proved to be behind it
+    int passwordsTried = 0;
+    bool hasErred = false;  // it stands in the log
 };
 
 class Rules {

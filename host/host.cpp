@@ -41,7 +41,7 @@ struct Host::Work {
         if (!settings.log)
             settings.log = [](const std::string& line) { std::fprintf(stderr, "host: %s\n", line.c_str()); };
         files["config.json"] = Configuration(files, address);
-        hubs.emplace(timers);
+        hubs.emplace(settings.packed, settings.data, address + "hub", timers, settings.log);
         listener.Start(files, *hubs, timers, settings.limits, settings.log);
     }
 

@@ -1,19 +1,65 @@
 #include "host/hubs.h"
 
-#include "client/net/protocol/return_type.h"
+#include "engine/core/date.h"
+#include "engine/core/files.h"
+#include "engine/core/text.h"
 
 namespace host {
 
-Hubs::Hubs(Timers& timers) : timers_(timers) {}
+namespace {
 
-bool Hubs::Admits(const Connection&) { return true; }
-void Hubs::Came(Connection&) {}
-void Hubs::Left(Connection&) {}
-
-std::optional<std::string> Hubs::Call(Connection&, std::string_view, std::string_view method,
-                                      std::string_view) {
-    if (!method.starts_with("FUNC_ANS_")) return std::nullopt;
-    return "{\"RS\":" + std::to_string(eRtn_UnKnown_Protocol) + "}";
+std::string ReadFacts(const std::filesystem::path& packed) {
+    if (auto text = engine::ReadFile(packed / "host.json")) return *text;
+    throw std::runtime_error("no packed content in " + packed.string());
 }
+
+std::int64_t SecondsSince1970() {
+    return static_cast<std::int64_t>(engine::Date::Utc().SecondsSince(*engine::Date::Of(1970, 1, 1)));
+}
+
+bool Serves(const Connection& connection, Hub hub) {
+    return std::ranges::find(connection.hubs, engine::ToLower(kHubNames[int(hub)])) != connection.hubs.end();
+}
+
+}  // namespace
+
+Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
+           Timers& timers, Log log)
+    : log_(std::move(log)),
+      realm_{Facts(ReadFacts(packed)), Accounts(data, realm_.facts), Players(timers), timers, address,
+             SecondsSince1970()},
+      auth_(realm_, methods_),
+      lobby_(realm_, methods_) {}
+
+// The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
+PlayerPtr Hubs::Claimed(const Connection& connection) const {
+    const auto value = [&](const char* name) {
+        const auto found = connection.query.find(name);
+        return found == connection.query.end() ? std::string() : found->second;
+    };
+    const PlayerPtr player = realm_.players.WithKey(value("ukey"));
+    return player && player->isInLobby && player->account.name == value("nick") ? player : nullptr;
+}
+
+bool Hubs::Admits(const Connection& connection) {
+    if (!Serves(connection, Hub::Game) || Claimed(connection)) return true;
+    log_("somebody who isn't in the lobby asks for the game hub");
+    return false;
+}
+
+void Hubs::Came(Connection& connection) {
+    if (!Serves(connection, Hub::Game)) return;
+    if (const PlayerPtr player = Claimed(connection))
+        realm_.players.Bind(connection, Hub::Game, player);
+    else
+        connection.Close("you have left the lobby");
+}
+
+std::optional<std::string> Hubs::Call(Connection& connection, std::string_view hub, std::string_view method,
+                                      std::string_view text) {
+    return methods_.Call(connection, hub, method, text, log_);
+}
+
+void Hubs::Left(Connection& connection) { realm_.players.Lost(connection); }
 
 }  // namespace host

@@ -1,14 +1,16 @@
 // All that the game's hubs do.
 #pragma once
 
-#include "host/connection.h"
-#include "host/timers.h"
+#include "host/auth_hub.h"
+#include "host/lobby_hub.h"
 
 namespace host {
 
 class Hubs : public Rules {
 public:
-    explicit Hubs(Timers& timers);
+    // `packed` and `data` are folders; `address` is where clients reach the hubs.
+    Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
+         Timers& timers, Log log);
 
     bool Admits(const Connection& connection) override;
     void Came(Connection& connection) override;
@@ -17,7 +19,13 @@ public:
     void Left(Connection& connection) override;
 
 private:
-    [[maybe_unused]] Timers& timers_;
+    PlayerPtr Claimed(const Connection& connection) const;
+
+    const Log log_;
+    Realm realm_;
+    Methods methods_;
+    AuthHub auth_;
+    LobbyHub lobby_;
 };
 
 }  // namespace host

@@ -1,0 +1,335 @@
+#include "host/accounts.h"
+
+#include <openssl/crypto.h>
+#include <openssl/evp.h>
+
+#include "engine/core/cipher.h"
+#include "engine/core/date.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+using namespace QivServerCommon::BaseProtocol;
+using QivServerCommon::LobbyProtocol::InventoryItem;
+
+namespace host {
+
+FIELDS(Account, void, counts, bag, character, options, state, event, baseLog, weaponLog)
+
+namespace {
+
+constexpr std::string_view kTables[] = {
+    "CREATE TABLE IF NOT EXISTS account (id INTEGER PRIMARY KEY, key TEXT UNIQUE, device TEXT UNIQUE,"
+    " address TEXT UNIQUE, password TEXT, name TEXT, plain_name TEXT UNIQUE, state TEXT)",
+    // Numbers are never given twice, not even those of things that are gone.
+    "CREATE TABLE IF NOT EXISTS item (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER REFERENCES account, item INTEGER, count INTEGER, hours INTEGER, ends INTEGER,"
+    " is_new INTEGER DEFAULT 0)",
+    "CREATE INDEX IF NOT EXISTS item_of ON item (account)",
+    "CREATE TABLE IF NOT EXISTS slot (account INTEGER, bag INTEGER, slot INTEGER,"
+    " item INTEGER UNIQUE REFERENCES item ON DELETE CASCADE, PRIMARY KEY (account, bag, slot))",
+    "CREATE TABLE IF NOT EXISTS mail (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER REFERENCES account, box INTEGER, sender TEXT, title TEXT, text TEXT, sent INTEGER,"
+    " item INTEGER DEFAULT 0, count INTEGER DEFAULT 0, hours INTEGER DEFAULT 0, taken INTEGER DEFAULT 0)",
+    "CREATE INDEX IF NOT EXISTS mail_of ON mail (account, box)",
+};
+
+constexpr std::int64_t kMailKept = 30 * 86'400;
+constexpr int kPasswordRounds = 100'000;
+
+// What a new player has, and where it is.
+struct Starter {
+    int item;
+    int bag = -1, slot = -1;
+};
+constexpr Starter kStarters[] = {
+    {1131000014},       {1131000015},       {1110000005, 0, 0}, {1110000011, 0, 1}, {1110000006, 0, 2},
+    {1110000007, 0, 3}, {1110000008, 0, 4}, {1110000007, 1, 3}, {1110000007, 2, 3}, {1110000007, 3, 3},
+};
+constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
+
+const Accounts::Mail kWelcome[] = {
+    {.sender = "Local",
+     .title = "Welcome!",
+     .text = "A little gold to begin with.",
+     .gift = {1200000002, 1000}},
+    {.sender = "Local",
+     .title = "Try this one",
+     .text = "A flash grenade for a week. Look away when it goes off.",
+     .gift = {1110000010, 1, 168}},
+};
+
+std::string Hashed(std::string_view text) {
+    unsigned char hash[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    EVP_Digest(text.data(), text.size(), hash, &length, EVP_sha256(), nullptr);
+    return ToBase64({reinterpret_cast<const char*>(hash), length});
+}
+
+std::string PasswordHash(std::string_view password, std::string_view salt) {
+    unsigned char hash[32];
+    PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
+                      reinterpret_cast<const unsigned char*>(salt.data()), static_cast<int>(salt.size()),
+                      kPasswordRounds, EVP_sha256(), sizeof hash, hash);
+    return ToBase64({reinterpret_cast<const char*>(hash), sizeof hash});
+}
+
+std::string Day(std::int64_t time) {
+    return Date::Of(1970, 1, 1)->After(static_cast<double>(time)).ToLocal().Show("yyyy-MM-dd");
+}
+
+Item ReadItem(const Database::Row& row) {
+    return {row.Number(0), static_cast<int>(row.Number(1)), static_cast<int>(row.Number(2)),
+            static_cast<int>(row.Number(3)), row.Number(4)};
+}
+
+}  // namespace
+
+OptionData Account::DefaultOptions() {
+    OptionData options;
+    options.BM = 255;  // nothing was saved yet
+    return options;
+}
+
+InventoryItem Item::Shown(std::int64_t now) const {
+    InventoryItem shown;
+    shown.UID = uid;
+    shown.ID = id;
+    shown.C = count;
+    shown.EH = static_cast<std::int16_t>(hours);
+    shown.IA = Runs();
+    if (hours >= 0)
+        shown.RemainTime = static_cast<int>(ends > 0 ? std::max<std::int64_t>(ends - now, 0) : hours * 3600);
+    return shown;
+}
+
+Accounts::Accounts(const std::filesystem::path& folder, const Facts& facts)
+    : database_(folder / "accounts.db"), facts_(facts) {
+    for (const auto table : kTables) database_.Run(table);
+}
+
+// ---- who ----
+
+std::optional<Account> Accounts::Read(std::string_view sql, std::string_view value) {
+    std::optional<Account> account;
+    database_.Run(sql, {value}, [&](const Database::Row& row) {
+        account = FromJson<Account>(row.Text(3));
+        account->id = row.Number(0);
+        account->key = row.Text(1);
+        account->name = row.Text(2);
+        account->counts.resize(kFixedItems);
+    });
+    return account;
+}
+
+std::optional<Account> Accounts::OfDevice(const std::string& device) {
+    return Read("SELECT id, key, name, state FROM account WHERE device = ?", Hashed(device));
+}
+std::optional<Account> Accounts::OfMail(const std::string& address) {
+    return Read("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
+}
+std::optional<Account> Accounts::OfKey(const std::string& key) {
+    return Read("SELECT id, key, name, state FROM account WHERE key = ?", key);
+}
+
+std::optional<std::int64_t> Accounts::Named(const std::string& name) {
+    std::optional<std::int64_t> id;
+    database_.Run("SELECT id FROM account WHERE plain_name = ?", {ToLower(name)},
+                  [&](const Database::Row& row) { id = row.Number(0); });
+    return id;
+}
+
+Account Accounts::Make(std::string_view device, std::string_view address, std::string_view password) {
+    Account account;
+    account.key = HashOf(RandomBytes(32));
+    const auto text = [](std::string_view value) {
+        return value.empty() ? Database::Value(nullptr) : Database::Value(value);
+    };
+    database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
+                  {account.key, text(device), text(address), text(password)});
+    account.id = database_.NewId();
+    for (const auto& [count, amount] : kStarterCounts) account.counts[count] = amount;
+    for (const Starter& starter : kStarters) {
+        if (!facts_.KindOf(starter.item)) continue;
+        const Item item = Give(account.id, {starter.item});
+        if (starter.bag >= 0)
+            Equip(account.id, starter.bag, starter.slot, item.uid);
+        else if (account.character == 0)
+            account.character = item.uid;
+    }
+    Save(account);
+    const std::int64_t now = Date::Utc().SecondsSince(*Date::Of(1970, 1, 1));
+    for (const Mail& mail : kWelcome)
+        if (facts_.KindOf(mail.gift.item)) Send(account.id, mail, now);
+    return account;
+}
+
+std::optional<Account> Accounts::MakeForDevice(const std::string& device) {
+    std::optional<Account> account;
+    if (!OfDevice(device)) database_.Whole([&] { account = Make(Hashed(device), "", ""); });
+    return account;
+}
+
+std::optional<Account> Accounts::MakeForMail(const std::string& address, const std::string& password,
+                                             const std::string& name) {
+    if (OfMail(address)) return std::nullopt;
+    std::optional<Account> account;
+    const std::string salt = ToBase64(RandomBytes(16));
+    database_.Whole([&] {
+        account = Make("", ToLower(address), salt + " " + PasswordHash(password, salt));
+        if (!Name(*account, name)) throw std::runtime_error("an account without a name");
+    });
+    return account;
+}
+
+bool Accounts::PasswordFits(const std::string& address, const std::string& password) {
+    std::string kept;
+    database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(address)},
+                  [&](const Database::Row& row) { kept = row.Text(0); });
+    const std::size_t space = kept.find(' ');
+    if (space == kept.npos) return false;
+    const std::string hash = PasswordHash(password, kept.substr(0, space));
+    return hash.size() == kept.size() - space - 1 &&
+           CRYPTO_memcmp(hash.data(), kept.data() + space + 1, hash.size()) == 0;
+}
+
+bool Accounts::Name(Account& account, const std::string& name) {
+    if (Named(name)) return false;
+    database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
+                  {name, ToLower(name), account.id});
+    account.name = name;
+    return true;
+}
+
+void Accounts::Save(const Account& account) {
+    database_.Run("UPDATE account SET state = ? WHERE id = ?", {ToJson(account), account.id});
+}
+
+// ---- items ----
+
+std::vector<Item> Accounts::Items(std::int64_t account) {
+    std::vector<Item> items;
+    database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? ORDER BY uid", {account},
+                  [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+    return items;
+}
+
+std::optional<Item> Accounts::Find(std::int64_t account, std::int64_t uid) {
+    std::optional<Item> item;
+    database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ?",
+                  {uid, account}, [&](const Database::Row& row) { item = ReadItem(row); });
+    return item;
+}
+
+Item Accounts::Give(std::int64_t account, const Gift& gift) {
+    database_.Run("INSERT INTO item (account, item, count, hours, ends) VALUES (?, ?, ?, ?, 0)",
+                  {account, gift.item, gift.count, gift.hours});
+    return {database_.NewId(), gift.item, gift.count, gift.hours, 0};
+}
+
+void Accounts::Begin(Item& item, std::int64_t now) {
+    if (item.Runs()) return;
+    item.ends = now + std::int64_t{item.hours} * 3600;
+    database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.ends, item.uid});
+}
+
+void Accounts::Drop(std::int64_t account, std::int64_t uid) {
+    database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, account});
+}
+
+Bags Accounts::InBags(std::int64_t account) {
+    Bags bags(kBags);
+    for (int i = 0; i < kBags; ++i) bags[i].Idx = i;
+    database_.Run(
+        "SELECT bag, slot, item FROM slot WHERE account = ?", {account},
+        [&](const Database::Row& row) { bags.at(row.Number(0)).UID.at(row.Number(1)) = row.Number(2); });
+    return bags;
+}
+
+void Accounts::Equip(std::int64_t account, int bag, int slot, std::int64_t uid) {
+    database_.Run("INSERT OR REPLACE INTO slot (account, bag, slot, item) VALUES (?, ?, ?, ?)",
+                  {account, bag, slot, uid});
+}
+
+void Accounts::Unequip(std::int64_t account, std::int64_t uid) {
+    database_.Run("DELETE FROM slot WHERE item = ? AND account = ?", {uid, account});
+}
+
+std::vector<std::int64_t> Accounts::NewMarks(std::int64_t account) {
+    std::vector<std::int64_t> uids;
+    database_.Run("SELECT uid FROM item WHERE account = ? AND is_new = 1", {account},
+                  [&](const Database::Row& row) { uids.push_back(row.Number(0)); });
+    return uids;
+}
+
+void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids) {
+    database_.Whole([&] {
+        database_.Run("UPDATE item SET is_new = 0 WHERE account = ?", {account});
+        for (const std::int64_t uid : uids)
+            database_.Run("UPDATE item SET is_new = 1 WHERE uid = ? AND account = ?", {uid, account});
+    });
+}
+
+// ---- mails ----
+
+void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
+    database_.Run(
+        "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
+        " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        {account, kItemMail, mail.sender, mail.title, mail.text, now, mail.gift.item, mail.gift.count,
+         mail.gift.hours});
+}
+
+std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now) {
+    database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
+    std::vector<MailBox> mails;
+    database_.Run(
+        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
+        " WHERE account = ? AND box = ? ORDER BY uid DESC",
+        {account, box}, [&](const Database::Row& row) {
+            MailBox& mail = mails.emplace_back();
+            mail.UID = static_cast<int>(row.Number(0));
+            mail.SN = row.Text(1);
+            mail.TT = row.Text(2);
+            mail.DES = row.Text(3);
+            mail.RD = Day(row.Number(4));
+            mail.ID = static_cast<int>(row.Number(5));
+            mail.C = static_cast<int>(row.Number(6));
+            mail.IEH = static_cast<int>(row.Number(7));
+            mail.ERT = static_cast<int>(row.Number(4) + kMailKept - now);
+            mail.IT = row.Number(8) != 0 || mail.ID == 0;
+        });
+    return mails;
+}
+
+void Accounts::MarkTaken(std::int64_t account, int uid) {
+    database_.Run("UPDATE mail SET taken = 1 WHERE uid = ? AND account = ?", {uid, account});
+}
+
+void Accounts::SendNote(std::int64_t account, const std::string& sender, const std::string& text,
+                        std::int64_t now) {
+    database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
+                  {account, kNotes, sender, text, now});
+}
+
+std::vector<NoteBox> Accounts::Notes(std::int64_t account) {
+    std::vector<NoteBox> notes;
+    database_.Run("SELECT uid, sender, text, sent FROM mail WHERE account = ? AND box = ? ORDER BY uid DESC",
+                  {account, kNotes}, [&](const Database::Row& row) {
+                      NoteBox& note = notes.emplace_back();
+                      note.UID = static_cast<int>(row.Number(0));
+                      note.SN = row.Text(1);
+                      note.DES = row.Text(2);
+                      note.RD = Day(row.Number(3));
+                  });
+    return notes;
+}
+
+std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid) {
+    std::vector<int> uids;
+    database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND (uid = ? OR ? = 0) RETURNING uid",
+                  {account, box, uid, uid},
+                  [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
+    return uids;
+}
+
+}  // namespace host

@@ -1,0 +1,112 @@
+// What players own, kept in a database: accounts, items, bags, mails and notes.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "client/net/protocol/lobby_protocol.h"
+#include "host/database.h"
+#include "host/facts.h"
+
+namespace host {
+
+struct Account {
+    std::int64_t id = 0;
+    std::string key;   // only the player himself ever gets it
+    std::string name;  // none before he has chosen one
+
+    // ---- kept as one text ----
+
+    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, experience first
+    int bag = 0;
+    std::int64_t character = 0;
+    QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
+    std::vector<std::uint8_t> state{1}, event{0};  // bits that clients ask for
+    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
+    HAS_FIELDS(Account)
+
+private:
+    static QivServerCommon::BaseProtocol::OptionData DefaultOptions();
+};
+
+struct Item {
+    std::int64_t uid = 0;
+    int id = 0, count = 1;
+    int hours = -1;         // -1: for good
+    std::int64_t ends = 0;  // in seconds since 1970; 0: its time doesn't run yet
+
+    bool Runs() const { return hours < 0 || ends > 0; }
+    QivServerCommon::LobbyProtocol::InventoryItem Shown(std::int64_t now) const;
+};
+
+using Bags = std::vector<QivServerCommon::BaseProtocol::BagPackItem>;
+
+struct Gift {
+    int item = 0, count = 1, hours = -1;
+};
+
+enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };
+
+class Accounts {
+public:
+    Accounts(const std::filesystem::path& folder, const Facts& facts);
+
+    // ---- who ----
+
+    std::optional<Account> OfDevice(const std::string& device);
+    std::optional<Account> OfMail(const std::string& address);
+    std::optional<Account> OfKey(const std::string& key);
+    std::optional<std::int64_t> Named(const std::string& name);
+
+    // Both with all that a new player gets. None if there is such an account already.
+    std::optional<Account> MakeForDevice(const std::string& device);
+    std::optional<Account> MakeForMail(const std::string& address, const std::string& password,
+                                       const std::string& name);
+    bool PasswordFits(const std::string& address, const std::string& password);
+
+    bool Name(Account& account, const std::string& name);  // answers false if it is taken
+    void Save(const Account& account);
+
+    // ---- items ----
+
+    std::vector<Item> Items(std::int64_t account);
+    std::optional<Item> Find(std::int64_t account, std::int64_t uid);
+    Item Give(std::int64_t account, const Gift& gift);  // not for fixed items
+    void Begin(Item& item, std::int64_t now);           // its time, if that doesn't run yet
+    void Drop(std::int64_t account, std::int64_t uid);
+
+    Bags InBags(std::int64_t account);
+    void Equip(std::int64_t account, int bag, int slot, std::int64_t uid);  // takes it out of all others
+    void Unequip(std::int64_t account, std::int64_t uid);
+
+    std::vector<std::int64_t> NewMarks(std::int64_t account);
+    void MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids);
+
+    // ---- mails ----
+
+    struct Mail {
+        std::string sender, title, text;
+        Gift gift = {};  // item 0: nothing
+    };
+    void Send(std::int64_t account, const Mail& mail, std::int64_t now);
+    std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box,
+                                                              std::int64_t now);
+    void MarkTaken(std::int64_t account, int uid);
+
+    void SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
+    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account);
+
+    // One mail or note, or all of that box if `uid` is 0. Answers which.
+    std::vector<int> Delete(std::int64_t account, int box, int uid);
+
+    void Whole(const std::function<void()>& work) { database_.Whole(work); }
+
+private:
+    std::optional<Account> Read(std::string_view sql, std::string_view value);
+    Account Make(std::string_view device, std::string_view address, std::string_view password);
+
+    Database database_;
+    const Facts& facts_;
+};
+
+}  // namespace host

@@ -1,0 +1,190 @@
+#include "host/auth_hub.h"
+
+#include "engine/core/text.h"
+
+using namespace engine;
+using namespace QivServerCommon::AuthProtocol;
+
+namespace host {
+
+namespace {
+
+constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
+constexpr int kChannelHolds = 100;
+constexpr int kMostPasswords = 20;  // on one connection: to check one takes a while
+constexpr int kTokenSeconds = 24 * 3600;
+constexpr std::size_t kLongestInput = 200;
+
+// Letters and digits; those that take up more room count twice.
+bool IsName(const std::string& name) {
+    int length = 0;
+    for (std::size_t at = 0; at < name.size();) {
+        const char32_t letter = NextLetter(name, at);
+        if (ClassOf(letter) == LetterClass::Other) return false;
+        length += letter > 255 ? kWide : 1;
+    }
+    return length >= kShortestName && length <= kLongestName;
+}
+
+void CheckDevice(const std::string& device) {
+    if (IsBlank(device) || device.size() > kLongestInput) throw Refusal{eRtn_Req_Not_Exist_UDID};
+}
+
+}  // namespace
+
+AuthHub::AuthHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Auth, *this, &AuthHub::CheckGuest, &AuthHub::MakeGuest, &AuthHub::SignInGuest,
+                &AuthHub::SignInByMail, &AuthHub::Register, &AuthHub::SignInBySocial, &AuthHub::SignInByApple,
+                &AuthHub::VerifyApple, &AuthHub::BindUserInfo, &AuthHub::Enter, &AuthHub::SetName,
+                &AuthHub::ListChannels, &AuthHub::ComeBack);
+}
+
+// ---- guests: whoever has the device has the account ----
+
+ANS_CHECK_EXIST_GUEST AuthHub::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
+    CheckDevice(asked.UDID);
+    ANS_CHECK_EXIST_GUEST answer;
+    if (const auto account = realm_.accounts.OfDevice(asked.UDID))
+        answer.UKey = account->key;
+    else
+        answer.RS = eRtn_DB_Failed_Not_Exist_UDID;
+    return answer;
+}
+
+ANS_CREATE_GUEST AuthHub::MakeGuest(Connection&, const REQ_CREATE_GUEST& asked) {
+    CheckDevice(asked.UDID);
+    auto account = realm_.accounts.MakeForDevice(asked.UDID);
+    if (!account) account = realm_.accounts.OfDevice(asked.UDID);
+    ANS_CREATE_GUEST answer;
+    answer.UKey = account->key;
+    answer.Token = NewSecret();
+    return answer;
+}
+
+ANS_GUEST_LOGIN AuthHub::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& asked) {
+    CheckDevice(asked.UDID);
+    auto account = realm_.accounts.OfDevice(asked.UDID);
+    if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
+    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    ANS_GUEST_LOGIN answer;
+    answer.UKey = player->account.key;
+    answer.Token = player->token;
+    return answer;
+}
+
+// ---- accounts with an address and a password ----
+
+ANS_XJ_AUTH AuthHub::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
+    ANS_XJ_AUTH answer;
+    const auto refuse = [&answer](eXjCode why) {
+        answer.RS = eRtn_Velmarsh_Error;
+        answer.XjCode = why;
+        return answer;
+    };
+    auto account = realm_.accounts.OfMail(asked.Email);
+    if (!account) return refuse(NOT_EXIST_USER);
+    if (++from.passwordsTried > kMostPasswords || asked.PW.size() > kLongestInput ||
+        !realm_.accounts.PasswordFits(asked.Email, asked.PW))
+        return refuse(INVALID_EMAIL_OR_PASSWORD);
+    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    answer.UKey = player->account.key;
+    answer.XjToken = player->token;
+    answer.XjExpire = kTokenSeconds;
+    return answer;
+}
+
+ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked) {
+    const std::size_t at = asked.Email.find('@');
+    if (at == 0 || at >= asked.Email.size() - 1 || asked.Email.size() > kLongestInput)
+        throw Refusal{eRtn_Req_Not_Exist_Email};
+    if (asked.PW.empty() || asked.PW.size() > kLongestInput || ++from.passwordsTried > kMostPasswords)
+        throw Refusal{eRtn_Req_Invalid_Password};
+    if (realm_.accounts.OfMail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (!IsName(asked.NN)) throw Refusal{eRtn_NameInvalid};
+    if (realm_.accounts.Named(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
+
+    auto account = realm_.accounts.MakeForMail(asked.Email, asked.PW, asked.NN);
+    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    ANS_XJ_REGISTER answer;
+    answer.UKey = player->account.key;
+    answer.XjToken = player->token;
+    answer.XjExpire = kTokenSeconds;
+    return answer;
+}
+
+// ---- outside providers: there is none on this machine ----
+
+namespace {
+template <class Answer>
+Answer NoProvider() {
+    Answer answer;
+    answer.RS = eRtn_Not_Support_Contents;
+    if constexpr (requires { answer.XjCode; }) answer.XjCode = LOGIN_FAILURE;
+    return answer;
+}
+}  // namespace
+
+ANS_XJ_SOCIAL_AUTH AuthHub::SignInBySocial(Connection&, const REQ_XJ_SOCIAL_AUTH&) {
+    return NoProvider<ANS_XJ_SOCIAL_AUTH>();
+}
+ANS_XJ_APPLE_AUTH AuthHub::SignInByApple(Connection&, const REQ_XJ_APPLE_AUTH&) {
+    return NoProvider<ANS_XJ_APPLE_AUTH>();
+}
+ANS_XJ_APPLE_VERIFY AuthHub::VerifyApple(Connection&, const REQ_XJ_APPLE_VERIFY&) {
+    return NoProvider<ANS_XJ_APPLE_VERIFY>();
+}
+ANS_XJ_BIND_USER_INFO AuthHub::BindUserInfo(Connection&, const REQ_XJ_BIND_USER_INFO&) {
+    return NoProvider<ANS_XJ_BIND_USER_INFO>();
+}
+
+// ---- on to the lobby ----
+
+ANS_XJ_AUTH_ENTER AuthHub::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
+    player.lobbyKey = NewSecret();
+    ANS_XJ_AUTH_ENTER answer;
+    answer.NN = player.account.name;
+    answer.HashKey = player.lobbyKey;
+    if (player.account.name.empty()) answer.RS = eRtn_Account_Has_No_Nick;
+    return answer;
+}
+
+ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
+    if (!player.account.name.empty() || !IsName(asked.NN)) throw Refusal{eRtn_NameInvalid};
+    if (!realm_.accounts.Name(player.account, asked.NN)) throw Refusal{eRtn_NameAlreadyUse};
+    return {};
+}
+
+ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player&, const REQ_GAME_CHANNEL_LIST&) {
+    ANS_GAME_CHANNEL_LIST answer;
+    answer.ChList = Channels();
+    return answer;
+}
+
+// From a channel, over a new connection: the ticket is good for one return.
+ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MOVER_ENTRY& asked) {
+    const PlayerPtr player = realm_.players.WithKey(asked.UKey);
+    if (!player || player->mayMoveUntil < realm_.timers.Now() ||
+        (!asked.SKey.empty() && asked.SKey != player->moveKey))
+        throw Refusal{eRtn_User_Invalid_Session};
+    player->mayMoveUntil = 0;
+    player->moveKey = NewSecret();
+    player->lobbyKey = NewSecret();
+    realm_.players.Bind(from, Hub::Auth, player);
+    ANS_CHANNEL_MOVER_ENTRY answer;
+    answer.SKey = player->moveKey;
+    answer.ChList = Channels();
+    answer.HashKey = player->lobbyKey;
+    return answer;
+}
+
+std::vector<ChannelInfo> AuthHub::Channels() const {
+    ChannelInfo channel;
+    channel.SvrGroup = channel.ChNum = 1;
+    channel.ChName = "Local";
+    channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
+    channel.MU = kChannelHolds;
+    channel.CCU = realm_.players.InLobby();
+    return {channel};
+}
+
+}  // namespace host

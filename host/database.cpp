@@ -1,0 +1,99 @@
+#include "host/database.h"
+
+#include <sqlite3.h>
+
+#include <stdexcept>
+
+namespace host {
+
+namespace {
+
+void Check(sqlite3* handle, int result) {
+    if (result == SQLITE_OK || result == SQLITE_DONE || result == SQLITE_ROW) return;
+    throw std::runtime_error(std::string("the accounts can't be used: ") + sqlite3_errmsg(handle));
+}
+
+}  // namespace
+
+std::int64_t Database::Row::Number(int column) const { return sqlite3_column_int64(statement_, column); }
+
+std::string Database::Row::Text(int column) const {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+    return text ? std::string(text, sqlite3_column_bytes(statement_, column)) : "";
+}
+
+Database::Database(const std::filesystem::path& file) {
+    std::filesystem::create_directories(file.parent_path());
+    try {
+        Check(handle_, sqlite3_open(file.c_str(), &handle_));
+        std::filesystem::permissions(
+            file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+        // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
+        // last moments, a killed program nothing.
+        for (const char* setting : {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = WAL",
+                                    "PRAGMA synchronous = NORMAL", "PRAGMA foreign_keys = ON"})
+            Run(setting);
+    } catch (...) {
+        Close();
+        throw;
+    }
+}
+
+Database::~Database() { Close(); }
+
+void Database::Close() {
+    for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
+    sqlite3_close(handle_);
+}
+
+sqlite3_stmt* Database::Prepared(std::string_view sql) {
+    sqlite3_stmt*& statement = statements_[sql];
+    if (!statement)
+        Check(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
+                                          SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
+    return statement;
+}
+
+void Database::Run(std::string_view sql, std::initializer_list<Value> values,
+                   const std::function<void(const Row&)>& onRow) {
+    sqlite3_stmt* statement = Prepared(sql);
+    struct Reset {
+        sqlite3_stmt* statement;
+        ~Reset() { sqlite3_reset(statement); }
+    } reset{statement};
+    int place = 0;
+    for (const Value& value : values) {
+        ++place;
+        if (const auto* number = std::get_if<std::int64_t>(&value))
+            Check(handle_, sqlite3_bind_int64(statement, place, *number));
+        else if (const auto* text = std::get_if<std::string_view>(&value))
+            Check(handle_, sqlite3_bind_text64(statement, place, text->data() ? text->data() : "",
+                                               text->size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+        else
+            Check(handle_, sqlite3_bind_null(statement, place));
+    }
+    int result;
+    while ((result = sqlite3_step(statement)) == SQLITE_ROW)
+        if (onRow) onRow(Row(statement));
+    Check(handle_, result);
+}
+
+std::int64_t Database::NewId() const { return sqlite3_last_insert_rowid(handle_); }
+int Database::Changed() const { return sqlite3_changes(handle_); }
+
+void Database::Whole(const std::function<void()>& work) {
+    if (isWhole_) return work();
+    Run("BEGIN");
+    isWhole_ = true;
+    try {
+        work();
+        isWhole_ = false;
+        Run("COMMIT");
+    } catch (...) {
+        isWhole_ = false;
+        if (!sqlite3_get_autocommit(handle_)) Run("ROLLBACK");
+        throw;
+    }
+}
+
+}  // namespace host

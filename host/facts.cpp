@@ -1,0 +1,63 @@
+#include "host/facts.h"
+
+#include <simdjson.h>
+
+#include <charconv>
+
+namespace host {
+
+Facts::Facts(std::string_view json) {
+    simdjson::dom::parser parser;
+    const simdjson::dom::object tables = parser.parse(json.data(), json.size());
+    const auto read = [&](const char* name, auto& table) {
+        simdjson::dom::array rows;
+        if (!tables[name].get(rows)) table.Read(simdjson::minify(rows));
+    };
+    read("ItemInfoTable", items);
+    read("WeaponProperties", weapons);
+    read("CostumeTable", costumes);
+    read("FixedItemTable", fixedItems);
+    read("MapInfoTable", maps);
+    read("ModeInfoTable", modes);
+    read("ExpInfoTable", levels);
+    read("ShopTable", shop);
+}
+
+std::optional<ItemKind> Facts::KindOf(int item) const {
+    const auto* row = items.GetItem(item);
+    if (!row) return std::nullopt;
+    return static_cast<ItemKind>(row->LinkID / 10'000'000);
+}
+
+int Facts::FixedSlot(int item) const {
+    const auto& rows = fixedItems.Infos.Info;
+    const auto row = std::ranges::find(rows, item, &QivData::FixedItemTable::Info::ItemID);
+    return row == rows.end() || row->Index < 0 || row->Index >= kFixedItems ? -1 : row->Index;
+}
+
+bool Facts::Fits(int item, int slot) const {
+    const auto* row = items.GetItem(item);
+    if (!row) return false;
+    if (KindOf(item) == ItemKind::Weapon) {
+        const auto* weapon = weapons.GetItem(row->LinkID);
+        if (!weapon || slot >= kWeaponSlots) return false;
+        return weapon->TargetSlot == slot || (weapon->TargetSlot == kMainSlot && slot == kSecondMainSlot);
+    }
+    if (KindOf(item) != ItemKind::Costume) return false;
+    const auto* costume = costumes.GetItem(row->LinkID);
+    return costume && costume->EquipSlot == slot;
+}
+
+std::vector<int> Numbers(std::string_view list) {
+    std::vector<int> numbers;
+    for (std::size_t at = 0; at < list.size();) {
+        const std::size_t end = std::min(list.find(',', at), list.size());
+        int number = 0;
+        if (std::from_chars(list.data() + at, list.data() + end, number).ec == std::errc())
+            numbers.push_back(number);
+        at = end + 1;
+    }
+    return numbers;
+}
+
+}  // namespace host

@@ -1,0 +1,43 @@
+// What the rules must know of the tables that clients get.
+#pragma once
+
+#include <optional>
+
+#include "client/data/tables/match_tables.h"
+#include "client/data/tables/reward_tables.h"
+#include "client/data/tables/shop_tables.h"
+#include "client/data/tables/weapon_table.h"
+
+namespace host {
+
+// Items are of a kind by their number: kind * 10'000'000 and more.
+enum class ItemKind : int { Weapon = 11, Costume = 12, Character = 13, Fixed = 20 };
+
+inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
+inline constexpr int kBags = 4, kBagSlots = 9;
+inline constexpr int kMainSlot = 0, kSecondMainSlot = 1, kKnifeSlot = 3, kWeaponSlots = 5;
+
+struct Facts {
+    // `json` is what the packer wrote: each table's rows by its name.
+    explicit Facts(std::string_view json);
+
+    std::optional<ItemKind> KindOf(int item) const;  // none for an unknown one
+    int FixedSlot(int item) const;                   // -1 if it is no counter
+    bool Fits(int item, int slot) const;             // into that place of a bag
+
+    const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
+
+    QivData::ItemInfoTable::RootObject items;
+    QivData::WeaponInfo::RootObject weapons;
+    QivData::CostumeTable::RootObject costumes;
+    QivData::FixedItemTable::RootObject fixedItems;
+    QivData::MapInfoTable::RootObject maps;
+    QivData::ModeInfoTable::RootObject modes;
+    QivData::ExpInfoTable::RootObject levels;
+    QivData::ShopItemInfo::RootObject shop;
+};
+
+// The numbers in a text such as "63,64".
+std::vector<int> Numbers(std::string_view list);
+
+}  // namespace host

@@ -1,0 +1,275 @@
+#include "host/lobby_hub.h"
+
+#include "engine/core/date.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+
+namespace host {
+
+namespace {
+
+constexpr double kTicket = 600;  // seconds to come back from a channel
+constexpr std::size_t kStateBytes = 64;
+constexpr std::size_t kMostBagEvents = 100;
+constexpr std::size_t kLongestNote = 200;
+constexpr int kKills = 3, kDeaths = 4, kAssists = 5;      // of the base record
+constexpr std::int64_t kNever = 621'355'968'000'000'000;  // the year 1970, in the ticks that clients count
+
+}  // namespace
+
+LobbyHub::LobbyHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Lobby, *this, &LobbyHub::Enter, &LobbyHub::Leave, &LobbyHub::Time, &LobbyHub::State,
+                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Events,
+                &LobbyHub::StarterItems, &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
+                &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Packages, &LobbyHub::ShopInfo,
+                &LobbyHub::Mails, &LobbyHub::Notes, &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
+    methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyHub::NewItems);
+    for (const Hub hub : {Hub::Lobby, Hub::Game})
+        methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyHub::CheckLatency);
+}
+
+// ---- coming, going, and what the client asks meanwhile ----
+
+ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& asked) {
+    const PlayerPtr known = realm_.players.WithKey(asked.UKey);
+    if (!known || known->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
+    if (known->token != asked.XjToken || known->lobbyKey.empty() || known->lobbyKey != asked.HashKey)
+        throw Refusal{eRtn_User_Duplicate_Connection};
+    Player& player = *known;
+    realm_.players.Bind(from, Hub::Lobby, known);
+    player.isInLobby = true;
+    FreeExpired(player);
+
+    const Account& account = player.account;
+    const auto mails = realm_.accounts.Mails(account.id, kItemMail, realm_.Now());
+    ANS_XJ_LOBBY_ENTER answer;
+    answer.NN = account.name;
+    answer.GI.LBP = account.bag;
+    answer.GI.K = account.baseLog[kKills];
+    answer.GI.D = account.baseLog[kDeaths];
+    answer.GI.A = account.baseLog[kAssists];
+    answer.GI.CUID = account.character;
+    answer.GI.INM = std::ranges::any_of(mails, [](const MailBox& mail) { return !mail.IT; });
+    answer.OD = account.options;
+    answer.GD = account.counts;
+    answer.IL = Shown(realm_.accounts.Items(account.id));
+    answer.BPL = realm_.accounts.InBags(account.id);
+    return answer;
+}
+
+ANS_CHANNEL_LEAVE LobbyHub::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
+    realm_.players.LeaveLobby(player);
+    player.mayMoveUntil = realm_.timers.Now() + kTicket;
+    return {};
+}
+
+ANS_SERVER_TIME LobbyHub::Time(Player&, const REQ_SERVER_TIME&) {
+    ANS_SERVER_TIME answer;
+    answer.dt =
+        Date::Of(1970, 1, 1)->After(static_cast<double>(realm_.Now())).ToLocal().Show("yyyy-MM-dd HH:mm:ss");
+    return answer;
+}
+
+ANS_BASE LobbyHub::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
+
+ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
+    ANS_USER_BLOB_DATA answer;
+    answer.BSB = player.account.state;
+    answer.BPB = player.account.event;
+    return answer;
+}
+
+ANS_CHANGE_USER_BLOB_DATA LobbyHub::ChangeState(Player& player, const REQ_CHANGE_USER_BLOB_DATA& asked) {
+    const std::size_t place = asked.blobIndex / 8;
+    if (place >= kStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
+    realm_.Change(player, [&] {
+        auto& state = player.account.state;
+        if (state.size() <= place) state.resize(place + 1);
+        state[place] |= 1 << asked.blobIndex % 8;
+    });
+    ANS_CHANGE_USER_BLOB_DATA answer;
+    answer.BSB = player.account.state;
+    return answer;
+}
+
+ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
+    ANS_USER_PROFILE answer;
+    answer.userlog.UKey = player.account.key;
+    answer.userlog.NN = player.account.name;
+    answer.userlog.userbaselog = player.account.baseLog;
+    answer.userlog.userbaselog[0] = player.Experience();
+    answer.userlog.userweaponlog = player.account.weaponLog;
+    return answer;
+}
+
+void LobbyHub::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
+    realm_.Change(player, [&] { player.account.options = notice.OD; });
+}
+
+ANS_ATTENDANCE_EVENT_LIST LobbyHub::Events(Player&, const REQ_ATTENDANCE_EVENT_LIST&) { return {}; }
+
+// ---- items and bags ----
+
+std::vector<InventoryItem> LobbyHub::Shown(const std::vector<Item>& items) const {
+    std::vector<InventoryItem> shown;
+    for (const Item& item : items) shown.push_back(item.Shown(realm_.Now()));
+    return shown;
+}
+
+// Answers what is gone. A player always has a character.
+std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
+    std::vector<std::int64_t> gone;
+    Account& account = player.account;
+    realm_.Change(player, [&] {
+        std::int64_t spare = 0;
+        bool hasCharacter = false;
+        for (const Item& item : realm_.accounts.Items(account.id)) {
+            if (item.ends > 0 && item.ends <= realm_.Now()) {
+                realm_.accounts.Drop(account.id, item.uid);
+                gone.push_back(item.uid);
+            } else if (realm_.facts.KindOf(item.id) == ItemKind::Character) {
+                if (spare == 0) spare = item.uid;
+                hasCharacter |= item.uid == account.character;
+            }
+        }
+        if (!hasCharacter) account.character = spare;
+    });
+    return gone;
+}
+
+ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
+    ANS_PLAYER_DEFAULT_ITEM answer;
+    answer.IL = Shown(realm_.accounts.Items(player.account.id));
+    answer.GD = player.account.counts;
+    return answer;
+}
+
+ANS_INVETORY_NEW_ITEM LobbyHub::NewItems(Player& player, const REQ_INVENTORY_NEW_ITEM&) {
+    ANS_INVETORY_NEW_ITEM answer;
+    answer.NewItemList = realm_.accounts.NewMarks(player.account.id);
+    return answer;
+}
+
+void LobbyHub::MarkNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& notice) {
+    realm_.accounts.MarkNew(player.account.id, notice.NewItemList);
+}
+
+ANS_BAGPACK_EVENT LobbyHub::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& asked) {
+    if (asked.EL.size() > kMostBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    const std::int64_t account = player.account.id;
+    std::vector<Item> begun;
+    realm_.accounts.Whole([&] {
+        for (const BagPackEvent& event : asked.EL) {
+            auto item = realm_.accounts.Find(account, event.uid);
+            if (!item || event.bagpackIndex < 0 || event.bagpackIndex >= kBags)
+                throw Refusal{eRtn_Fail_BagpackEventInvalid};
+            if (!event.equip) {
+                realm_.accounts.Unequip(account, item->uid);
+                continue;
+            }
+            if (event.slotIndex < 0 || event.slotIndex >= kBagSlots ||
+                !realm_.facts.Fits(item->id, event.slotIndex))
+                throw Refusal{eRtn_Fail_BagpackEventInvalid};
+            realm_.accounts.Equip(account, event.bagpackIndex, event.slotIndex, item->uid);
+            if (item->Runs()) continue;
+            realm_.accounts.Begin(*item, realm_.Now());
+            begun.push_back(*item);
+        }
+    });
+    ANS_BAGPACK_EVENT answer;
+    answer.II = Shown(begun);
+    return answer;
+}
+
+void LobbyHub::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {
+    if (notice.Idx < 0 || notice.Idx >= kBags) return;
+    realm_.Change(player, [&] { player.account.bag = notice.Idx; });
+}
+
+ANS_CHANGE_CHARACTER LobbyHub::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
+    auto item = realm_.accounts.Find(player.account.id, asked.UID);
+    if (!item || realm_.facts.KindOf(item->id) != ItemKind::Character)
+        throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    realm_.Change(player, [&] {
+        player.account.character = item->uid;
+        realm_.accounts.Begin(*item, realm_.Now());
+    });
+    ANS_CHANGE_CHARACTER answer;
+    answer.activeCharacter = item->Shown(realm_.Now());
+    return answer;
+}
+
+ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
+    const std::int64_t before = player.account.character;
+    ANS_DELETE_EXPIRE_ITEM answer;
+    answer.ItemUID = FreeExpired(player);
+    if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.InBags(player.account.id);
+    if (player.account.character != before) answer.defaultCharcterUID = player.account.character;
+    return answer;
+}
+
+ANS_PACKAGE_INFO LobbyHub::Packages(Player&, const REQ_PACKAGE_INFO&) {
+    ANS_PACKAGE_INFO answer;
+    answer.LPT = kNever;
+    return answer;
+}
+
+ANS_USER_SHOP_INFO LobbyHub::ShopInfo(Player&, const REQ_USER_SHOP_INFO&) { return {}; }
+
+// ---- mails and notes ----
+
+ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
+    ANS_MAILBOX_LIST answer;
+    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now());
+    return answer;
+}
+
+ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST&) {
+    ANS_NOTEBOX_LIST answer;
+    answer.ML = realm_.accounts.Notes(player.account.id);
+    return answer;
+}
+
+ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
+    Account& account = player.account;
+    const auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now());
+    const auto mail = std::ranges::find(mails, asked.UID, &MailBox::UID);
+    if (mail == mails.end()) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    if (mail->IT) throw Refusal{eRtn_MailBox_Already_Take};
+
+    ANS_TAKE_MAILBOX answer;
+    answer.UID = mail->UID;
+    answer.ERT = mail->ERT;
+    realm_.Change(player, [&] {
+        realm_.accounts.MarkTaken(account.id, mail->UID);
+        if (const int slot = realm_.facts.FixedSlot(mail->ID); slot >= 0) {
+            account.counts[slot] += mail->C;
+            answer.GI = slot;
+            answer.C = account.counts[slot];
+        } else {
+            answer.II = realm_.accounts.Give(account.id, {mail->ID, mail->C, mail->IEH}).Shown(realm_.Now());
+        }
+    });
+    return answer;
+}
+
+ANS_DELETE_MAILBOX LobbyHub::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
+    if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    ANS_DELETE_MAILBOX answer;
+    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, asked.RT == 0 ? asked.UID : 0);
+    return answer;
+}
+
+ANS_SEND_NOTE LobbyHub::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
+    const auto receiver = realm_.accounts.Named(asked.SN);
+    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
+    if (*receiver == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
+    if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
+    realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now());
+    if (const PlayerPtr here = realm_.players.WithId(*receiver)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
+    return {};
+}
+
+}  // namespace host

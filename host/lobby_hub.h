@@ -1,0 +1,52 @@
+// The lobby: what a player has, wears and sets, his mails and notes.
+#pragma once
+
+#include "host/methods.h"
+#include "host/realm.h"
+
+namespace host {
+
+namespace lobby = QivServerCommon::LobbyProtocol;
+
+class LobbyHub {
+public:
+    LobbyHub(Realm& realm, Methods& methods);
+
+private:
+    // ---- coming, going, and what the client asks meanwhile ----
+    lobby::ANS_XJ_LOBBY_ENTER Enter(Connection& from, const lobby::REQ_XJ_LOBBY_ENTER& asked);
+    lobby::ANS_CHANNEL_LEAVE Leave(Player& player, const lobby::REQ_CHANNEL_LEAVE& asked);
+    lobby::ANS_SERVER_TIME Time(Player& player, const lobby::REQ_SERVER_TIME& asked);
+    lobby::ANS_BASE CheckLatency(Player& player, const lobby::REQ_SERVER_TIME& asked);
+    lobby::ANS_USER_BLOB_DATA State(Player& player, const lobby::REQ_USER_BLOB_DATA& asked);
+    lobby::ANS_CHANGE_USER_BLOB_DATA ChangeState(Player& player,
+                                                 const lobby::REQ_CHANGE_USER_BLOB_DATA& asked);
+    lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& asked);
+    void KeepOptions(Player& player, const lobby::UPDATE_GAME_OPTION& notice);
+    lobby::ANS_ATTENDANCE_EVENT_LIST Events(Player& player, const lobby::REQ_ATTENDANCE_EVENT_LIST& asked);
+
+    // ---- items and bags ----
+    lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player, const lobby::REQ_PLAYER_DEFAULT_ITEM& asked);
+    lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& asked);
+    void MarkNewItems(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& notice);
+    lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& asked);
+    void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& notice);
+    lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& asked);
+    lobby::ANS_DELETE_EXPIRE_ITEM DropExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& asked);
+    lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& asked);
+    lobby::ANS_USER_SHOP_INFO ShopInfo(Player& player, const lobby::REQ_USER_SHOP_INFO& asked);
+
+    // ---- mails and notes ----
+    lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);
+    lobby::ANS_NOTEBOX_LIST Notes(Player& player, const lobby::REQ_NOTEBOX_LIST& asked);
+    lobby::ANS_TAKE_MAILBOX Take(Player& player, const lobby::REQ_TAKE_MAILBOX& asked);
+    lobby::ANS_DELETE_MAILBOX Delete(Player& player, const lobby::REQ_DELETE_MAILBOX& asked);
+    lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);
+
+    std::vector<std::int64_t> FreeExpired(Player& player);
+    std::vector<lobby::InventoryItem> Shown(const std::vector<Item>& items) const;
+
+    Realm& realm_;
+};
+
+}  // namespace host

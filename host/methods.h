@@ -1,0 +1,71 @@
+// What clients can call, by hub and name. Who may call what follows from the handlers' arguments:
+//
+//     ANS_BUY_ITEM LobbyHub::Buy(Player&, const REQ_BUY_ITEM&);         whoever has proved to be that player
+//     ANS_GUEST_LOGIN AuthHub::SignIn(Connection&, const REQ_...&);     anybody
+//     void GameHub::Leave(Player&, const UPDATE_...&);                  wants no answer
+//
+// The client calls a method by the name of its answer, or of its message where it wants none.
+#pragma once
+
+#include <optional>
+#include <unordered_map>
+
+#include "client/net/protocol/return_type.h"
+#include "host/limits.h"
+#include "host/players.h"
+
+namespace host {
+
+// Ends a call: the client gets this result code.
+struct Refusal {
+    int code;
+};
+
+class Methods {
+public:
+    template <class Server, class... Handlers>
+    void Add(Hub hub, Server& server, Handlers... handlers) {
+        (AddAs(hub, server, "", handlers), ...);
+    }
+    // For the few that are called by another name.
+    template <class Server, class Answer, class Who, class Message>
+    void AddAs(Hub hub, Server& server, std::string_view name,
+               Answer (Server::*handler)(Who&, const Message&)) {
+        constexpr bool isNotice = std::is_void_v<Answer>;
+        if constexpr (isNotice)
+            name = Message::Fields().name;
+        else if (name.empty())
+            name = Answer::Fields().name;
+        methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))] =
+            [&server, handler](Connection& from, std::string_view text) -> std::optional<std::string> {
+            const auto message = engine::FromJson<Message>(text);
+            const auto run = [&](Who& who) -> std::optional<std::string> {
+                if constexpr (isNotice) {
+                    (server.*handler)(who, message);
+                    return std::nullopt;
+                } else {
+                    return engine::ToJson((server.*handler)(who, message));
+                }
+            };
+            if constexpr (std::is_same_v<Who, Connection>) {
+                return run(from);
+            } else {
+                const PlayerPtr player = Proven(from, message.UKey);  // he may be replaced meanwhile
+                return run(*player);
+            }
+        };
+    }
+
+    // Whatever happens, a request is answered. `complain` hears of what should never happen.
+    std::optional<std::string> Call(Connection& from, std::string_view hub, std::string_view method,
+                                    std::string_view text, const Log& complain) const;
+
+private:
+    static std::string Place(std::string_view hub, std::string_view method);
+    static PlayerPtr Proven(const Connection& from, const std::string& key);
+
+    std::unordered_map<std::string, std::function<std::optional<std::string>(Connection&, std::string_view)>>
+        methods_;
+};
+
+}  // namespace host

@@ -1,0 +1,99 @@
+#include "host/players.h"
+
+#include "client/net/protocol/auth_protocol.h"
+#include "engine/core/cipher.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+
+namespace host {
+
+namespace {
+constexpr double kRemembered = 600;  // a session without any connection
+}
+
+std::string NewSecret() { return HashOf(RandomBytes(32)); }
+
+void Player::Tell(Hub hub, std::string_view push, std::string_view json, Connection::Weight weight) {
+    const int index = static_cast<int>(hub);
+    if (lines[index]) lines[index]->Push(kHubNames[index], "FUNC_" + std::string(push), json, weight);
+}
+
+PlayerPtr Players::Enter(Connection& auth, Account account) {
+    const auto player = std::make_shared<Player>(std::move(account));
+    player->token = NewSecret();
+    PlayerPtr& known = byKey_[player->account.key];
+    if (const PlayerPtr old = std::exchange(known, player)) {
+        old->isReplaced = true;
+        if (old->lines[int(Hub::Auth)] != &auth)
+            old->Tell(Hub::Auth, QivServerCommon::AuthProtocol::SYNC_DUPLICATE_AUTH());
+        old->Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_DUPLICATE_LOGIN());
+        LeaveLobby(*old);
+    }
+    Bind(auth, Hub::Auth, player);
+    return player;
+}
+
+PlayerPtr Players::WithKey(const std::string& key) const {
+    const auto found = byKey_.find(key);
+    return found == byKey_.end() ? nullptr : found->second;
+}
+
+PlayerPtr Players::Named(const std::string& name) const {
+    for (const auto& [key, player] : byKey_)
+        if (EqualIgnoringCase(player->account.name, name)) return player;
+    return nullptr;
+}
+
+PlayerPtr Players::WithId(std::int64_t account) const {
+    for (const auto& [key, player] : byKey_)
+        if (player->account.id == account) return player;
+    return nullptr;
+}
+
+int Players::InLobby() const {
+    return static_cast<int>(std::count_if(byKey_.begin(), byKey_.end(),
+                                          [](const auto& known) { return known.second->isInLobby; }));
+}
+
+void Players::Bind(Connection& connection, Hub hub, const PlayerPtr& player) {
+    if (connection.player && connection.player != player) Lost(connection);
+    connection.player = player;
+    if (Connection* old = std::exchange(player->lines[int(hub)], &connection); old && old != &connection)
+        old->Close("there is a newer connection");
+}
+
+void Players::Lost(Connection& connection) {
+    const PlayerPtr player = std::exchange(connection.player, nullptr);
+    if (!player) return;
+    bool wasLobby = false, wasGame = false;
+    for (auto& line : player->lines) {
+        if (line != &connection) continue;
+        line = nullptr;
+        wasLobby |= &line == &player->lines[int(Hub::Lobby)];
+        wasGame |= &line == &player->lines[int(Hub::Game)];
+    }
+    if (wasLobby)
+        LeaveLobby(*player);
+    else if (wasGame)
+        onGone(*player);
+    ForgetLater(player);
+}
+
+void Players::LeaveLobby(Player& player) {
+    onGone(player);
+    player.isInLobby = false;
+}
+
+void Players::ForgetLater(const PlayerPtr& player) {
+    const auto isAlone = [](const Player& one) {
+        return std::all_of(one.lines.begin(), one.lines.end(), [](auto* line) { return !line; });
+    };
+    if (!isAlone(*player)) return;
+    timers_.After(kRemembered, [this, isAlone, weak = std::weak_ptr(player)] {
+        const PlayerPtr left = weak.lock();
+        if (left && isAlone(*left) && WithKey(left->account.key) == left) byKey_.erase(left->account.key);
+    });
+}
+
+}  // namespace host

@@ -1,0 +1,73 @@
+// Who is here: everybody who has signed in, and the connections that are his.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <unordered_map>
+
+#include "host/accounts.h"
+#include "host/connection.h"
+#include "host/timers.h"
+
+namespace host {
+
+class Room;
+
+enum class Hub : int { Auth, Lobby, Game, Chat };
+inline constexpr std::array<std::string_view, 4> kHubNames{"AuthHub", "LobbyHub", "GameHub", "LobbyChatHub"};
+
+class Player {
+public:
+    explicit Player(Account account) : account(std::move(account)) {}
+
+    // Nothing happens where he has no connection to that hub.
+    template <engine::HasFields Push>
+    void Tell(Hub hub, const Push& push, Connection::Weight weight = Connection::Weight::Kept) {
+        Tell(hub, Push::Fields().name, engine::ToJson(push), weight);
+    }
+    void Tell(Hub hub, std::string_view push, std::string_view json,
+              Connection::Weight weight = Connection::Weight::Kept);
+
+    // Nobody learns another one's key.
+    std::string KeyFor(const Player& viewer) const {
+        return &viewer == this ? account.key : "p" + std::to_string(account.id);
+    }
+    int Experience() const { return account.counts[0]; }
+
+    Account account;
+    std::string token, lobbyKey;  // both open the lobby
+    std::string moveKey;          // with it he comes back from a channel
+    double mayMoveUntil = 0;      // and so long, on the host's clock
+    bool isInLobby = false;
+    bool isReplaced = false;  // he has signed in anew, from elsewhere
+    Room* room = nullptr;
+    std::array<Connection*, 4> lines{};
+};
+using PlayerPtr = std::shared_ptr<Player>;
+
+class Players {
+public:
+    explicit Players(Timers& timers) : timers_(timers) {}
+
+    PlayerPtr Enter(Connection& auth, Account account);  // the newest sign-in wins
+    PlayerPtr WithKey(const std::string& key) const;     // none if he isn't here
+    PlayerPtr Named(const std::string& name) const;      // case doesn't matter
+    PlayerPtr WithId(std::int64_t account) const;
+    int InLobby() const;
+
+    void Bind(Connection& connection, Hub hub, const PlayerPtr& player);
+    void Lost(Connection& connection);
+    void LeaveLobby(Player& player);
+
+    std::function<void(Player&)> onGone = [](Player&) {};  // from the lobby or the game hub
+
+private:
+    void ForgetLater(const PlayerPtr& player);
+
+    Timers& timers_;
+    std::unordered_map<std::string, PlayerPtr> byKey_;
+};
+
+std::string NewSecret();
+
+}  // namespace host

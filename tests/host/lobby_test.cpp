@@ -1,0 +1,77 @@
+// Accounts and what belongs to them, over real connections.
+#include "tests/host/small_host.h"
+
+namespace {
+
+using Lobby = SmallHost;
+
+TEST_F(Lobby, ANewPlayerHasWhatHeNeeds) {
+    Guest anna(port, "Anna");
+    EXPECT_EQ(Field(anna.entry, "RS"), "0") << anna.entry;
+    EXPECT_EQ(Field(anna.entry, "NN"), "Anna");
+    EXPECT_NE(anna.entry.find(R"("GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0])"), std::string::npos) << anna.entry;
+    EXPECT_NE(anna.entry.find(R"("OD":{"GQ":0,"BM":255,)"), std::string::npos);
+    EXPECT_NE(anna.entry.find(R"({"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]},{"Idx":1,"UID":[0,0,0,8,0,0,0,0,0]})"),
+              std::string::npos)
+        << anna.entry;
+    EXPECT_EQ(Field(anna.entry, "CUID"), "1");
+}
+
+TEST_F(Lobby, NamesFollowTheRules) {
+    Guest anna(port, "Anna");
+    RawClient auth(port, "AuthHub");
+    const std::string who = R"({"UKey":"","H":0,"Platform":1,"UDID":"dev-x"})";
+    auth.Ask("ANS_CREATE_GUEST", who);
+    const std::string key = Field(auth.Ask("ANS_GUEST_LOGIN", who), "UKey");
+    for (const auto& [name, code] : {std::pair("Abc", "2009"),
+                                     {"Abcdefghijklmnopq", "2009"},
+                                     {"An na", "2009"},
+                                     {"An<b>", "2009"},
+                                     {"한국", "0"},
+                                     {"Bruno", "2009"},
+                                     {"aNNA", "2009"}})
+        EXPECT_EQ(Field(auth.Ask("ANS_XJ_SET_NICKNAME", "{\"UKey\":\"" + key + "\",\"NN\":\"" + name + "\"}"),
+                        "RS"),
+                  code)
+            << name;
+    Guest other(port, "aNNA");  // taken
+    EXPECT_EQ(Field(other.entry, "RS"), "2017");
+}
+
+TEST_F(Lobby, AllIsThereAgainAfterARestart) {
+    std::string bags, counts;
+    {
+        Guest anna(port, "Anna"), bruno(port, "Bruno");
+        anna.lobby->Tell("UPDATE_GAME_OPTION", anna.Said(R"("OD":{"GQ":2,"BM":1})"));
+        const std::string mails = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        EXPECT_EQ(Field(mails, "ID"), "1110000010") << mails;
+        const std::string take =
+            anna.Lobby("ANS_TAKE_MAILBOX", "\"UID\":" + Field(mails, "UID") + ",\"MT\":0");
+        const std::string flash = Field(take, "UID");
+        EXPECT_EQ(Field(take, "EH"), "168") << take;
+        EXPECT_EQ(Field(anna.Lobby("ANS_TAKE_MAILBOX", "\"UID\":" + Field(mails, "UID") + ",\"MT\":0"), "RS"),
+                  "2401");
+        EXPECT_NE(anna.Lobby("ANS_TAKE_MAILBOX", R"("UID":1,"MT":0)").find(R"("GI":1,"C":6000})"),
+                  std::string::npos);
+
+        const std::string equip =
+            "\"EL\":[{\"bagpackIndex\":0,\"slotIndex\":4,\"uid\":" + flash + ",\"itemID\":0,\"equip\":true}]";
+        EXPECT_EQ(Field(anna.Lobby("ANS_BAGPACK_EVENT", equip), "RemainTime"), "604800");
+        EXPECT_EQ(Field(bruno.Lobby("ANS_BAGPACK_EVENT", equip), "RS"), "10002") << "it isn't his";
+        EXPECT_EQ(Field(bruno.Lobby("ANS_SEND_NOTE", R"("SN":"anna","DES":"\"hi\"")"), "RS"), "0");
+        EXPECT_EQ(anna.lobby->Push(), "SYNC_NEW_MAIL {}");
+        anna.Lobby("ANS_SERVER_TIME");
+    }
+    Start();
+    Guest anna(port, "Anna");
+    EXPECT_NE(anna.entry.find(R"("GD":[0,6000,)"), std::string::npos) << anna.entry;
+    EXPECT_NE(anna.entry.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
+    EXPECT_NE(anna.entry.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos);
+    EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find(R"("SN":"Bruno","DES":"\"hi\"")"),
+              std::string::npos);
+    EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),
+              std::string::npos);
+    EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+// A host with just enough content to play by its rules, and what tests do over and over with it.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+
+#include "host/host.h"
+#include "tests/host/raw_client.h"
+
+struct SmallHost : testing::Test {
+    const std::filesystem::path folder =
+        std::filesystem::path(testing::TempDir()) / ("small_host" + std::to_string(getpid()));
+    std::unique_ptr<host::Host> host;
+    int port = 0;
+
+    SmallHost() {
+        std::filesystem::remove_all(folder);
+        std::filesystem::create_directories(folder / "packed/files");
+        std::ofstream(folder / "packed/files/Android") << "manifest";
+        std::ofstream(folder / "packed/host.json") << Facts();
+        Start();
+    }
+    ~SmallHost() override {
+        host.reset();
+        std::filesystem::remove_all(folder);
+    }
+    void Start() {
+        host.reset();
+        host = std::make_unique<host::Host>(host::HostSettings{
+            .packed = folder / "packed", .data = folder / "data", .log = [this](const std::string& line) {
+                const std::scoped_lock lock(logMutex_);
+                log_.push_back(line);
+            }});
+        port = std::stoi(host->Address().substr(17));
+    }
+    std::vector<std::string> TakeLog() {
+        const std::scoped_lock lock(logMutex_);
+        return std::exchange(log_, {});
+    }
+
+    // The value of that key, wherever it stands.
+    static std::string Field(const std::string& json, const std::string& key) {
+        const std::size_t found = json.find("\"" + key + "\":");
+        if (found == json.npos) return "";
+        std::size_t begin = found + key.size() + 3;
+        if (json[begin] == '"') ++begin;
+        return json.substr(begin, json.find_first_of("\",}]", begin) - begin);
+    }
+
+    static std::string Facts() {
+        std::string items, weapons;
+        const auto weapon = [&](int id, int slot) {
+            items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) + "},";
+            weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
+                       ",\"Class\":" + std::to_string(slot == 3 ? 7 : 3) +
+                       ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"AmmoDamage\":20,\"Range\":300},";
+        };
+        for (const auto& [id, slot] : {std::pair(110000005, 0),
+                                       {110000011, 0},
+                                       {110000006, 2},
+                                       {110000007, 3},
+                                       {110000008, 4},
+                                       {110000010, 4}})
+            weapon(id, slot);
+        for (const char* more : {"131000014", "131000015"})
+            items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
+        items += R"({"ID":1200000002,"LinkID":200000002})";
+        weapons.pop_back();
+        return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
+               R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
+"MapInfoTable":[{"ID":63,"Use":true},{"ID":75,"Use":true}],
+"ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
+{"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"UseMode":true},
+{"ID":14,"ModeType":14,"MapList":"75","DefaultOptionGoal":"1","DefaultOptionTime":"600","UseMode":true}]})";
+    }
+
+private:
+    std::mutex logMutex_;
+    std::vector<std::string> log_;
+};
+
+// Somebody who has signed in by his device, made himself a name if he had none, and entered the lobby.
+struct Guest {
+    Guest(int port, const std::string& name)
+        : device("dev-" + name),
+          auth(std::make_unique<RawClient>(port, "AuthHub")),
+          lobby(std::make_unique<RawClient>(port, "LobbyHub")) {
+        const auto field = &SmallHost::Field;
+        const std::string who = "{\"UKey\":\"\",\"H\":0,\"Platform\":1,\"UDID\":\"" + device + "\"}";
+        auth->Ask("ANS_CREATE_GUEST", who);
+        const std::string in = auth->Ask("ANS_GUEST_LOGIN", who);
+        key = field(in, "UKey");
+        token = field(in, "Token");
+        const std::string entered = auth->Ask("ANS_XJ_AUTH_ENTER", Said());
+        if (field(entered, "NN").empty()) auth->Ask("ANS_XJ_SET_NICKNAME", Said("\"NN\":\"" + name + "\""));
+        lobbyKey = field(entered, "HashKey");
+        entry = Lobby("ANS_XJ_LOBBY_ENTER", "\"XjToken\":\"" + token + "\",\"HashKey\":\"" + lobbyKey + "\"");
+    }
+    std::string Said(const std::string& fields = "") const {
+        return "{\"UKey\":\"" + key + "\",\"H\":0" + (fields.empty() ? "" : ",") + fields + "}";
+    }
+    std::string Lobby(const std::string& method, const std::string& fields = "") {
+        return lobby->Ask(method, Said(fields));
+    }
+
+    const std::string device;
+    std::unique_ptr<RawClient> auth, lobby;
+    std::string key, token, lobbyKey;
+    std::string entry;  // what the lobby answered
+};
