@@ -1,20 +1,16 @@
 #include "client/data/bundle_patcher.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <memory>
 #include <optional>
 #include <unordered_set>
 
 #include "client/ai/map_data_manager.h"
-#include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/localizing_system_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/asset_bundle_manager.h"
-#include "client/data/data_util.h"
 #include "client/data/frame_budget.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/service_manager.h"

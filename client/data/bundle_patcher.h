@@ -36,6 +36,8 @@ public:
     // When the player changes the language. Tries once; answers whether its texts are there.
     engine::Routine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
+    // The longer, the more failures there were.
+    engine::Routine WaitForNextTry(int failures, std::string file);
     engine::Signal<int /*seconds until the next try*/, const std::string& /*file*/> waiting;  // 0: trying
 
     using Files = std::vector<DownloadFileSettingInfo>;
@@ -46,7 +48,6 @@ protected:
 
     // Fetches them side by side and hands them over in order.
     engine::Routine Download(Files files, float progressUntil);
-    engine::Routine WaitForNextTry(int failures, std::string file);
     void Report(float progress);
 
     float _progress = 0;
@@ -55,7 +56,6 @@ private:
     engine::Routine DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                    engine::Handler<> moveToPatchScene);
     engine::Routine RunPreDownload(engine::Handler<> next);
-    engine::Routine DownloadFile(DownloadFileSettingInfo file);
 
     std::string _configAssetPath;
     OnProgress _progressCallback;

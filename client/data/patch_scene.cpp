@@ -5,6 +5,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/atlas_manager.h"
 #include "client/core/ui/ui_label_ex.h"
+#include "client/data/asset_bundle_manager.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/login/platform_dependency.h"
@@ -13,6 +14,8 @@
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/progress_bar.h"
+
+using AssetBundles::AssetBundleManager;
 
 FIELDS(PatchScene, void, versionLabel, percentageLabel, progressbar)
 REGISTER_COMPONENT(PatchScene)
@@ -51,11 +54,16 @@ engine::Routine PatchScene::Initialize() {
 
     auto& loader = *Define::QivDataLoader();
     auto& service = ServiceManager::Instance();
-    loader.PreLoadBundle();
-    for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
-        loader.LoadResourceBundle(asset, {}, 100);
-    SetProgressValue(value + 1);
-    while (loader.IsDownloading()) co_await engine::EndOfFrame();
+    const float progress = value;
+    for (int failures = 0;; co_await BundlePatcher::Instance()->WaitForNextTry(++failures, "")) {
+        AssetBundleManager::ClearErrors();
+        loader.PreLoadBundle();
+        for (const auto& asset : service.localizing.UpdateLocalizing(service.localizingType()))
+            loader.LoadResourceBundle(asset, {}, 100);
+        SetProgressValue(progress + 1);
+        while (loader.IsDownloading()) co_await engine::EndOfFrame();
+        if (AssetBundleManager::GetErrorKey() == 0) break;
+    }
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddLoaded();
