@@ -29,7 +29,9 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       realm_{Facts(ReadFacts(packed)), Accounts(data, realm_.facts), Players(timers), timers, address,
              SecondsSince1970()},
       auth_(realm_, methods_),
-      lobby_(realm_, methods_) {}
+      lobby_(realm_, methods_),
+      chat_(realm_, methods_),
+      game_(realm_, methods_) {}
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
 PlayerPtr Hubs::Claimed(const Connection& connection) const {

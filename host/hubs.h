@@ -2,6 +2,8 @@
 #pragma once
 
 #include "host/auth_hub.h"
+#include "host/chat_hub.h"
+#include "host/game_hub.h"
 #include "host/lobby_hub.h"
 
 namespace host {
@@ -26,6 +28,8 @@ private:
     Methods methods_;
     AuthHub auth_;
     LobbyHub lobby_;
+    ChatHub chat_;
+    GameHub game_;
 };
 
 }  // namespace host

@@ -51,6 +51,12 @@ PlayerPtr Players::WithId(std::int64_t account) const {
     return nullptr;
 }
 
+std::vector<PlayerPtr> Players::All() const {
+    std::vector<PlayerPtr> all;
+    for (const auto& [key, player] : byKey_) all.push_back(player);
+    return all;
+}
+
 int Players::InLobby() const {
     return static_cast<int>(std::count_if(byKey_.begin(), byKey_.end(),
                                           [](const auto& known) { return known.second->isInLobby; }));

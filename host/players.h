@@ -40,6 +40,7 @@ public:
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;
     bool isReplaced = false;  // he has signed in anew, from elsewhere
+    double lastLine = -1;     // when he said something
     Room* room = nullptr;
     std::array<Connection*, 4> lines{};
 };
@@ -53,6 +54,7 @@ public:
     PlayerPtr WithKey(const std::string& key) const;     // none if he isn't here
     PlayerPtr Named(const std::string& name) const;      // case doesn't matter
     PlayerPtr WithId(std::int64_t account) const;
+    std::vector<PlayerPtr> All() const;
     int InLobby() const;
 
     void Bind(Connection& connection, Hub hub, const PlayerPtr& player);

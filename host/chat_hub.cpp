@@ -1,0 +1,55 @@
+#include "host/chat_hub.h"
+
+#include "engine/core/text.h"
+#include "host/room.h"
+
+using namespace engine;
+using namespace QivServerCommon::ChatProtocol;
+
+namespace host {
+
+namespace {
+
+enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper };  // those above are the system's own
+
+constexpr std::size_t kLongestLine = 50;
+constexpr double kGap = 0.3;  // seconds between two lines
+
+}  // namespace
+
+ChatHub::ChatHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Chat, *this, &ChatHub::LogIn, &ChatHub::Say);
+}
+
+ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
+    const PlayerPtr player = realm_.players.WithKey(asked.UKey);
+    if (!player || !player->isInLobby || player->account.name != asked.NN)
+        throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    realm_.players.Bind(from, Hub::Chat, player);
+    return {};
+}
+
+// The sender's own screen has shown the line already.
+void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
+    const double now = realm_.timers.Now();
+    if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine ||
+        now - player.lastLine < kGap)
+        return;
+    player.lastLine = now;
+
+    SYNC_USER_CHAT said;
+    said.CT = line.CT;
+    said.NN = player.account.name;
+    said._msg = line._msg;
+    const Seat* seat = player.room ? player.room->SeatOf(player) : nullptr;
+    for (const PlayerPtr& other : realm_.players.All()) {
+        if (other.get() == &player) continue;
+        const bool sharesRoom = player.room && other->room == player.room;
+        const bool hears[] = {!other->room, sharesRoom,
+                              sharesRoom && player.room->SeatOf(*other)->team == seat->team, false,
+                              EqualIgnoringCase(other->account.name, line.UN)};
+        if (hears[line.CT]) other->Tell(Hub::Chat, said);
+    }
+}
+
+}  // namespace host

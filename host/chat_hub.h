@@ -1,0 +1,23 @@
+// Talk in the lobby and in waiting rooms.
+#pragma once
+
+#include "client/net/protocol/chat_protocol.h"
+#include "host/methods.h"
+#include "host/realm.h"
+
+namespace host {
+
+namespace chat = QivServerCommon::ChatProtocol;
+
+class ChatHub {
+public:
+    ChatHub(Realm& realm, Methods& methods);
+
+private:
+    chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& asked);
+    void Say(Player& player, const chat::UPDATE_USER_CHAT& line);
+
+    Realm& realm_;
+};
+
+}  // namespace host

@@ -1,0 +1,419 @@
+#include "host/game_hub.h"
+
+#include "engine/core/text.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+namespace {
+
+constexpr int kMostRooms = 32767;  // numbers travel as 16 bits
+constexpr int kRaidPlayers = 4;
+constexpr int kLongestTime = 3600, kHighestGoal = 1000;
+constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
+constexpr double kLongestCount = 15;
+
+enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
+
+constexpr int kRoomModes[] = {0, 2, 8, 13, kRaidMode};
+
+int FirstOr(const std::string& list, int usual) {
+    const auto numbers = Numbers(list);
+    return numbers.empty() ? usual : numbers.front();
+}
+
+}  // namespace
+
+GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
+                &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
+                &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount, &GameHub::LogIn,
+                &GameHub::Move, &GameHub::ChangePose, &GameHub::Animate, &GameHub::Zoom, &GameHub::Reload);
+    realm_.players.onGone = [this](Player& player) { Remove(player); };
+}
+
+// ---- finding, making and leaving rooms ----
+
+ANS_ROOM_LIST GameHub::List(Player&, const REQ_ROOM_LIST&) {
+    ANS_ROOM_LIST answer;
+    for (const auto& [number, room] : rooms_) {
+        const QivRoomInfo& info = room.info;
+        RoomSimpleInfo& shown = answer.RIL.emplace_back();
+        shown.RN = info.RN;
+        shown.RT = info.RT;
+        shown.Mode = info.eMI;
+        shown.ST = info.S;
+        shown.MC = info.MC;
+        shown.MMC = info.MMC;
+        shown.OC = info.OC;
+        shown.MOC = info.MOC;
+        shown.Map = info.MI;
+        shown.HasPW = info.HasPW;
+        shown.SPW = info.RO.SPW;
+        shown.SPWT = info.RO.SPWT;
+        shown.AO = info.AO;
+        shown.AI = info.AI;
+        shown.PV = info.PV;
+    }
+    answer.RC = static_cast<int>(answer.RIL.size());
+    return answer;
+}
+
+ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
+    if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+        throw Refusal{eRtn_Room_Password_Len_Error};
+    Remove(player);
+    int number = 1;
+    for (const auto& [taken, room] : rooms_) {
+        if (taken != number) break;
+        ++number;
+    }
+    if (number > kMostRooms) throw Refusal{eRtn_WaitingRoom_Create_Fail};
+
+    Room& room = rooms_[number];
+    QivRoomInfo& info = room.info;
+    info.RN = number;
+    info.RT = FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
+    info.S = 1;
+    info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
+    info.PW = asked.PW;
+    info.HasPW = !asked.PW.empty();
+    info.AO = asked.AO != 0;
+    info.AI = 1;
+    SetMode(info, 0);
+    room.master = &player;
+    room.Add(player, 0);
+
+    ANS_MAKE_ROOM answer;
+    answer.RI = info;
+    answer.RUI = room.UserFor(player, room.seats.front());
+    return answer;
+}
+
+void GameHub::SetMode(QivRoomInfo& info, int mode) const {
+    info.eMI = mode;
+    info.MMC = mode == kRaidMode ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+    const auto* row = realm_.facts.Mode(mode);
+    if (!row) return;
+    info.MI = FirstOr(row->MapList, 0);
+    info.RO.GK = FirstOr(row->DefaultOptionGoal, 0);
+    info.RO.GRW = static_cast<std::int16_t>(info.RO.GK);
+    info.RO.GT = FirstOr(row->DefaultOptionTime, 0);
+}
+
+ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
+    const auto found = rooms_.find(asked.RN);
+    if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    Room& room = found->second;
+    if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
+    if (room.phase != Room::Phase::Waiting) throw Refusal{eRtn_JoinRoom_Already_Started};
+    if (room.info.PW != asked.PW) throw Refusal{eRtn_JoinRoom_WrongPassword};
+    if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+    ANS_JOIN_ROOM answer;
+    answer.RI = Enter(player, room).info;
+    answer.UL = room.UsersFor(player);
+    return answer;
+}
+
+ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+    Room* best = nullptr;
+    for (auto& [number, room] : rooms_) {
+        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
+                            room.info.MC < room.info.MMC && &room != player.room;
+        if (isOpen && (!best || room.info.MC > best->info.MC)) best = &room;
+    }
+    if (!best) throw Refusal{eRtn_Room_User_Go_To_Training};
+    ANS_QUICK_JOIN answer;
+    answer.RI = Enter(player, *best).info;
+    answer.UL = best->UsersFor(player);
+    return answer;
+}
+
+Room& GameHub::Enter(Player& player, Room& room) {
+    Remove(player);
+    const int team = room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0;
+    const Seat seat = room.Add(player, team);
+    room.TellEach(
+        [&](const Player& viewer) {
+            SYNC_WATING_ROOM_USER_INFO news;
+            news.RN = room.info.RN;
+            news.RUI = {room.UserFor(viewer, seat)};
+            return news;
+        },
+        &player);
+    return room;
+}
+
+void GameHub::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
+    if (player.room && player.room->info.RN == notice.RN) Remove(player);
+}
+
+void GameHub::Remove(Player& player) {
+    if (!player.room) return;
+    Room& room = *player.room;
+    const Seat left = *room.SeatOf(player);
+    room.Remove(player);
+    if (room.seats.empty()) {
+        if (room.timer) realm_.timers.Cancel(*room.timer);
+        rooms_.erase(room.info.RN);
+        return;
+    }
+    if (room.phase == Room::Phase::Counting) StopCount(room, kSomebodyLeft);
+    if (room.phase == Room::Phase::Playing) {
+        game::SYNC_PLAYER_OUT out;
+        out.charIndex = static_cast<std::int16_t>(left.index);
+        room.Tell(out);
+    }
+    room.TellEach([&](const Player& viewer) {
+        SYNC_LEAVE_WAITING_ROOM news;
+        news.RN = room.info.RN;
+        news.UKey = player.KeyFor(viewer);
+        news.RMU = room.master->KeyFor(viewer);
+        return news;
+    });
+}
+
+// ---- the room's rules ----
+
+Room& GameHub::OwnRoom(const Player& player, int number) const {
+    if (!player.room || player.room->info.RN != number) throw Refusal{eRtn_Room_Not_Your_Room};
+    return *player.room;
+}
+
+Room& GameHub::Mastered(const Player& player, int number) const {
+    Room& room = OwnRoom(player, number);
+    if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
+    if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
+    if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_Room_Preparing_Start};
+    return room;
+}
+
+ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WAITING_ROOM_INFO& asked) {
+    Room& room = Mastered(player, asked.RN);
+    const auto* mode = realm_.facts.Mode(asked.eMI);
+    const auto isIn = [](const auto& list, int value) {
+        return std::ranges::find(list, value) != std::end(list);
+    };
+    const auto& rules = asked.RO;
+    if (!mode || !isIn(kRoomModes, asked.eMI) || !isIn(Numbers(mode->MapList), asked.MI) || rules.GK < 1 ||
+        rules.GK > kHighestGoal || rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
+        throw Refusal{eRtn_FailRuleDontfind};
+    if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
+    const bool toRaid = asked.eMI == kRaidMode && room.info.eMI != kRaidMode;
+    if (toRaid && room.info.MC > kRaidPlayers) throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
+
+    QivRoomInfo& info = room.info;
+    SetMode(info, asked.eMI);
+    info.MI = asked.MI;
+    info.RO = rules;
+    info.RO.TB = false;
+    if (!mode->CanObserver) info.AO = 0;
+    SYNC_CHANGE_WAITING_ROOM_INFO news;
+    news.RN = info.RN;
+    news.RT = info.RT;
+    news.eMI = info.eMI;
+    news.MI = info.MI;
+    news.RO = info.RO;
+    news.AO = info.AO;
+    room.Tell(news, &player);
+    for (Seat& seat : room.seats) {
+        if (!toRaid || seat.team != 1) continue;
+        seat.team = 0;
+        room.TellEach([&](const Player& viewer) {
+            SYNC_CHANGE_TEAM change;
+            change.RN = info.RN;
+            change.UKey = seat.player->KeyFor(viewer);
+            return change;
+        });
+    }
+    return {};
+}
+
+ANS_CHANGE_WAITING_ROOM_PASSWORD GameHub::Lock(Player& player,
+                                               const REQ_CHANGE_WAITING_ROOM_PASSWORD& asked) {
+    Room& room = Mastered(player, asked.RN);
+    if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+        throw Refusal{eRtn_Room_Password_Len_Error};
+    if (asked.PW == room.info.PW) throw Refusal{eRtn_Room_Password_Not_Changes};
+    room.info.PW = asked.PW;
+    room.info.HasPW = !asked.PW.empty();
+    SYNC_CHANGE_WAITING_ROOM_PASSWORD news;
+    news.PW = asked.PW;
+    room.Tell(news, &player);
+    ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
+    answer.PW = asked.PW;
+    return answer;
+}
+
+ANS_CHANGE_ROOM_ALLOW_TYPE GameHub::Allow(Player& player, const REQ_CHANGE_ROOM_ALLOW_TYPE& asked) {
+    Room& room = Mastered(player, asked.RN);
+    const auto* mode = realm_.facts.Mode(room.info.eMI);
+    const bool isOn = asked.AF != 0;
+    if (asked.RAT == Observer) {
+        if (!isOn && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
+        if (isOn && !(mode && mode->CanObserver)) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+        room.info.AO = isOn;
+    } else if (asked.RAT == Intrusion) {
+        if (isOn && !(mode && mode->CanInstrusion)) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
+        room.info.AI = isOn;
+    } else {
+        throw Refusal{eRtn_Req_Invalid_Message};
+    }
+    SYNC_CHANGE_ROOM_ALLOW_TYPE news;
+    news.RAT = asked.RAT;
+    news.AF = isOn;
+    room.Tell(news, &player);
+    ANS_CHANGE_ROOM_ALLOW_TYPE answer;
+    answer.RAT = news.RAT;
+    answer.AF = news.AF;
+    return answer;
+}
+
+void GameHub::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
+    Room& room = OwnRoom(player, notice.RN);
+    Seat& seat = *room.SeatOf(player);
+    if (room.phase != Room::Phase::Waiting || notice.TI > kObservers || notice.TI == seat.team ||
+        room.In(notice.TI) >= room.TeamHolds(notice.TI))
+        return;
+    room.Move(seat, notice.TI);
+    room.TellEach([&](const Player& viewer) {
+        SYNC_CHANGE_TEAM change;
+        change.RN = room.info.RN;
+        change.TI = notice.TI;
+        change.UKey = player.KeyFor(viewer);
+        return change;
+    });
+}
+
+// ---- the count before a match ----
+
+void GameHub::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
+    Room& room = OwnRoom(player, notice.RN);
+    const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == kRaidMode);
+    if (room.master != &player || room.phase != Room::Phase::Waiting || !isFull) {
+        SYNC_GAME_START_CANCEL cancel;
+        cancel.Reason = kTooFew;
+        return player.Tell(Hub::Game, cancel);
+    }
+    room.phase = Room::Phase::Counting;
+    for (Seat& seat : room.seats) seat.isReady = false;
+    room.timer = realm_.timers.After(kLongestCount, [this, &room] { StopCount(room, kCancelled); });
+    room.Tell(SYNC_GAME_START_GAME_COUNT());
+}
+
+void GameHub::CancelCount(Player& player, const UPDATE_GAME_START_CANCEL& notice) {
+    Room& room = OwnRoom(player, notice.RN);
+    if (room.master == &player && room.phase == Room::Phase::Counting) StopCount(room, kCancelled);
+}
+
+void GameHub::StopCount(Room& room, int reason) {
+    realm_.timers.Cancel(*room.timer);
+    room.timer.reset();
+    room.phase = Room::Phase::Waiting;
+    SYNC_GAME_START_CANCEL cancel;
+    cancel.Reason = reason;
+    room.Tell(cancel);
+}
+
+// Every client says when its count is over; a slow one isn't waited for long.
+void GameHub::EndCount(Player& player, const UPDATE_GAME_START& notice) {
+    Room& room = OwnRoom(player, notice.RN);
+    if (room.phase != Room::Phase::Counting) return;
+    const bool isFirst = std::ranges::none_of(room.seats, &Seat::isReady);
+    room.SeatOf(player)->isReady = true;
+    if (std::ranges::all_of(room.seats, &Seat::isReady)) return Start(room);
+    if (!isFirst) return;
+    realm_.timers.Cancel(*room.timer);
+    room.timer = realm_.timers.After(kStragglers, [this, &room] { Start(room); });
+}
+
+void GameHub::Start(Room& room) {
+    realm_.timers.Cancel(*room.timer);
+    room.timer.reset();
+    room.phase = Room::Phase::Playing;
+    room.info.S = 2;
+    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
+                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
+                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
+    int next[] = {kFirst[0], kFirst[1], kFirst[2]};
+    std::vector<UserEquipData> equipped;
+    for (Seat& seat : room.seats) {
+        seat.index = next[seat.team]++;
+        equipped.push_back(Equipped(*seat.player));
+    }
+    room.TellEach([&](const Player& viewer) {
+        SYNC_GAME_START start;
+        start.MI = room.info.MI;
+        start.eMI = room.info.eMI;
+        start.UED = equipped;
+        for (std::size_t i = 0; i < equipped.size(); ++i)
+            start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);
+        return start;
+    });
+}
+
+// What he takes into a match: the items of his current bag.
+UserEquipData GameHub::Equipped(const Player& player) {
+    const Account& account = player.account;
+    const auto bags = realm_.accounts.InBags(account.id);
+    UserEquipData equipped;
+    for (const Item& item : realm_.accounts.Items(account.id)) {
+        if (item.uid == account.character) equipped.CID = item.id;
+        for (int slot = 0; slot < kBagSlots; ++slot)
+            if (bags[account.bag].UID[slot] == item.uid) equipped.BID[slot] = item.id;
+    }
+    return equipped;
+}
+
+game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
+    game::ANS_LOGIN answer;
+    Room* room = player.room;
+    answer.loginResult = room && room->info.RN == asked.roomID && room->phase == Room::Phase::Playing;
+    if (!answer.loginResult) return answer;
+    answer.mapIndex = static_cast<std::int16_t>(room->info.MI);
+    answer.team = static_cast<std::int16_t>(room->SeatOf(player)->team);
+    answer.modeType = static_cast<std::int16_t>(room->info.eMI);
+    return answer;
+}
+
+// ---- what players do in a match ----
+
+// Who does it is known from the connection, whatever the notice says.
+template <class Push, class Notice, class... Fields>
+void GameHub::Relay(Player& player, const Notice& notice, Connection::Weight weight, Fields... fields) {
+    if (!player.room || player.room->phase != Room::Phase::Playing) return;
+    Push push;
+    push.charIndex = static_cast<std::int16_t>(player.room->SeatOf(player)->index);
+    ((push.*fields.first = notice.*fields.second), ...);
+    player.room->Tell(push, &player, weight);
+}
+
+void GameHub::Move(Player& player, const game::UPDATE_VELOCITY_ROTATION& notice) {
+    using From = game::UPDATE_VELOCITY_ROTATION;
+    using To = game::SYNC_VELOCITY_ROTATION;
+    Relay<To>(player, notice, Connection::Weight::Fleeting, std::pair(&To::vPos, &From::vPos),
+              std::pair(&To::vVel, &From::vVel), std::pair(&To::rot, &From::rot));
+}
+void GameHub::ChangePose(Player& player, const game::UPDATE_PLAYER_POS_STATE& notice) {
+    using To = game::SYNC_PLAYER_POS_STATE;
+    Relay<To>(player, notice, Connection::Weight::Kept,
+              std::pair(&To::state, &game::UPDATE_PLAYER_POS_STATE::state));
+}
+void GameHub::Animate(Player& player, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice) {
+    using To = game::SYNC_SYNC_GV_ANIM_TYPE;
+    Relay<To>(player, notice, Connection::Weight::Kept,
+              std::pair(&To::animType, &game::UPDATE_SYNC_GV_ANIM_TYPE::animType));
+}
+void GameHub::Zoom(Player& player, const game::UPDATE_USER_ZOOM_STEP& notice) {
+    using To = game::SYNC_USER_ZOOM_STEP;
+    Relay<To>(player, notice, Connection::Weight::Kept,
+              std::pair(&To::zoomStep, &game::UPDATE_USER_ZOOM_STEP::zoomStep));
+}
+void GameHub::Reload(Player& player, const game::UPDATE_RELOAD& notice) {
+    Relay<game::SYNC_RELOAD>(player, notice, Connection::Weight::Kept);
+}
+
+}  // namespace host

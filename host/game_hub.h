@@ -1,0 +1,65 @@
+// Rooms: who waits with whom, for which match, and the start of it. A match's messages pass through here.
+#pragma once
+
+#include <map>
+
+#include "client/net/protocol/game_define.h"
+#include "client/net/protocol/game_protocol.h"
+#include "host/methods.h"
+#include "host/realm.h"
+#include "host/room.h"
+
+namespace host {
+
+namespace lobby = QivServerCommon::LobbyProtocol;
+namespace game = QivServerCommon::GameProtocol;
+
+class GameHub {
+public:
+    GameHub(Realm& realm, Methods& methods);
+
+private:
+    // ---- finding, making and leaving rooms ----
+    lobby::ANS_ROOM_LIST List(Player& player, const lobby::REQ_ROOM_LIST& asked);
+    lobby::ANS_MAKE_ROOM Make(Player& player, const lobby::REQ_MAKE_ROOM& asked);
+    lobby::ANS_JOIN_ROOM Join(Player& player, const lobby::REQ_JOIN_ROOM& asked);
+    lobby::ANS_QUICK_JOIN QuickJoin(Player& player, const lobby::REQ_QUICK_JOIN& asked);
+    void Leave(Player& player, const lobby::UPDATE_LEAVE_WAITING_ROOM& notice);
+
+    // ---- the room's rules ----
+    lobby::ANS_CHANGE_WAITING_ROOM_INFO Change(Player& player,
+                                               const lobby::REQ_CHANGE_WAITING_ROOM_INFO& asked);
+    lobby::ANS_CHANGE_WAITING_ROOM_PASSWORD Lock(Player& player,
+                                                 const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& asked);
+    lobby::ANS_CHANGE_ROOM_ALLOW_TYPE Allow(Player& player, const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& asked);
+    void ChangeTeam(Player& player, const lobby::UPDATE_CHANGE_TEAM& notice);
+
+    // ---- the count before a match ----
+    void StartCount(Player& player, const lobby::UPDATE_GAME_START_COUNT& notice);
+    void CancelCount(Player& player, const lobby::UPDATE_GAME_START_CANCEL& notice);
+    void EndCount(Player& player, const lobby::UPDATE_GAME_START& notice);
+    game::ANS_LOGIN LogIn(Player& player, const game::REQ_LOGIN& asked);
+
+    // ---- what players do in a match ----
+    void Move(Player& player, const game::UPDATE_VELOCITY_ROTATION& notice);
+    void ChangePose(Player& player, const game::UPDATE_PLAYER_POS_STATE& notice);
+    void Animate(Player& player, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice);
+    void Zoom(Player& player, const game::UPDATE_USER_ZOOM_STEP& notice);
+    void Reload(Player& player, const game::UPDATE_RELOAD& notice);
+
+    Room& Enter(Player& player, Room& room);
+    void Remove(Player& player);
+    Room& OwnRoom(const Player& player, int number) const;
+    Room& Mastered(const Player& player, int number) const;
+    void StopCount(Room& room, int reason);
+    void Start(Room& room);
+    lobby::UserEquipData Equipped(const Player& player);
+    void SetMode(lobby::QivRoomInfo& info, int mode) const;
+    template <class Push, class Notice, class... Fields>
+    void Relay(Player& player, const Notice& notice, Connection::Weight weight, Fields... fields);
+
+    Realm& realm_;
+    std::map<int, Room> rooms_;  // by number
+};
+
+}  // namespace host

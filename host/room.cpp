@@ -1,0 +1,58 @@
+#include "host/room.h"
+
+using namespace QivServerCommon::LobbyProtocol;
+
+namespace host {
+
+int Room::TeamHolds(int team) const {
+    if (team == kObservers) return info.AO ? info.MOC : 0;
+    const bool isRaid = info.eMI == kRaidMode;
+    if (isRaid) return team == 0 ? info.MMC : 0;
+    return info.MMC / 2;
+}
+
+Seat& Room::Add(Player& player, int team) {
+    int number = 0;
+    while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
+    Seat& seat = *seats.insert(seats.begin() + number, {.player = &player, .number = number, .team = team});
+    player.room = this;
+    Count();
+    return seat;
+}
+
+void Room::Remove(Player& player) {
+    std::erase_if(seats, [&](const Seat& seat) { return seat.player == &player; });
+    player.room = nullptr;
+    if (master == &player) master = seats.empty() ? nullptr : seats.front().player;
+    Count();
+}
+
+void Room::Move(Seat& seat, int team) {
+    seat.team = team;
+    Count();
+}
+
+void Room::Count() {
+    info.OC = In(kObservers);
+    info.MC = static_cast<int>(seats.size()) - info.OC;
+}
+
+RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
+    RoomUserInfo user;
+    user.TI = static_cast<std::uint8_t>(seat.team);
+    user.UKey = seat.player->KeyFor(viewer);
+    user.SI = seat.number;
+    user.ST = info.S;
+    user.RM = seat.player == master;
+    user.NN = seat.player->account.name;
+    user.TE = seat.player->Experience();
+    return user;
+}
+
+std::vector<RoomUserInfo> Room::UsersFor(const Player& viewer) const {
+    std::vector<RoomUserInfo> users;
+    for (const Seat& seat : seats) users.push_back(UserFor(viewer, seat));
+    return users;
+}
+
+}  // namespace host

@@ -1,0 +1,67 @@
+// A room: its rules, and who is in it.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "client/net/protocol/lobby_protocol.h"
+#include "host/players.h"
+
+namespace host {
+
+inline constexpr int kObservers = 2;  // team 0 and team 1 play
+inline constexpr int kRaidMode = 14;  // everybody is in team 0
+
+struct Seat {
+    Player* player = nullptr;
+    int number = 0;  // unique in the room; the master's successor has the lowest
+    int team = 0;
+    bool isReady = false;  // his count is over
+    int index = -1;        // in a match
+};
+
+class Room {
+public:
+    enum class Phase { Waiting, Counting, Playing };
+
+    QivServerCommon::LobbyProtocol::QivRoomInfo info;
+    Phase phase = Phase::Waiting;
+    Player* master = nullptr;
+    std::vector<Seat> seats;  // by number
+    std::optional<Timers::Id> timer;
+
+    Seat* SeatOf(const Player& player) {
+        const auto seat = std::ranges::find(seats, &player, &Seat::player);
+        return seat == seats.end() ? nullptr : &*seat;
+    }
+    int In(int team) const { return static_cast<int>(std::ranges::count(seats, team, &Seat::team)); }
+    int TeamHolds(int team) const;
+
+    Seat& Add(Player& player, int team);
+    void Remove(Player& player);
+    void Move(Seat& seat, int team);
+
+    // As the client at that player's hands may see them.
+    QivServerCommon::LobbyProtocol::RoomUserInfo UserFor(const Player& viewer, const Seat& seat) const;
+    std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo> UsersFor(const Player& viewer) const;
+
+    // `sender` hears nothing of it; none: all hear.
+    template <engine::HasFields Push>
+    void Tell(const Push& push, const Player* sender = nullptr,
+              Connection::Weight weight = Connection::Weight::Kept) {
+        const std::string json = engine::ToJson(push);
+        for (const Seat& seat : seats)
+            if (seat.player != sender) seat.player->Tell(Hub::Game, Push::Fields().name, json, weight);
+    }
+    // For pushes that name players by their keys: `push(viewer)`.
+    template <class Make>
+    void TellEach(const Make& push, const Player* sender = nullptr) {
+        for (const Seat& seat : seats)
+            if (seat.player != sender) seat.player->Tell(Hub::Game, push(*seat.player));
+    }
+
+private:
+    void Count();
+};
+
+}  // namespace host

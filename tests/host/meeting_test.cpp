@@ -1,0 +1,205 @@
+// Two players meet in a room and log in to a match: every message, over real connections, to a host that
+// can't see whose client this is.
+#include "tests/host/small_host.h"
+
+namespace {
+
+// Whoever came in, with the connections that the lobby's screens open.
+struct Visitor : Guest {
+    Visitor(int port, const std::string& name)
+        : Guest(port, name),
+          game(std::make_unique<RawClient>(port, "GameHub", "&ukey=" + key + "&nick=" + name)),
+          chat(std::make_unique<RawClient>(port, "LobbyChatHub")) {
+        chat->Ask("ANS_LOBBY_CHAT_LOGIN", Said("\"NN\":\"" + name + "\""));
+    }
+    std::string Game(const std::string& method, const std::string& fields = "") {
+        return game->Ask(method, Said(fields));
+    }
+    void Tell(const std::string& method, const std::string& fields) { game->Tell(method, Said(fields)); }
+
+    std::unique_ptr<RawClient> game, chat;
+};
+
+struct Meeting : SmallHost {
+    static constexpr auto kRules =
+        R"("RO":{"GK":40,"GT":300,"GRW":40,"TB":false,"TC":false,"SPW":false,"SPWT":0,"D":0})";
+
+    std::vector<std::pair<std::string, std::string>> keys;
+
+    // With a1 for Anna's key and b2 for Bruno's.
+    std::string Plain(std::string text) const {
+        for (const auto& [key, name] : keys)
+            for (std::size_t at; !key.empty() && (at = text.find(key)) != text.npos;)
+                text.replace(at, key.size(), name);
+        return text;
+    }
+};
+
+TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
+    RawClient auth(port, "AuthHub"), lobby(port, "LobbyHub");
+    const std::string device = R"({"UKey":"","H":0,"Platform":1,"UDID":"dev-anna"})";
+    EXPECT_EQ(auth.Ask("ANS_CHECK_EXIST_GUEST", device), R"({"RS":106,"UKey":""})");
+    const std::string key = Field(auth.Ask("ANS_CREATE_GUEST", device), "UKey");
+    EXPECT_EQ(key.size(), 32u);
+    const std::string in = auth.Ask("ANS_GUEST_LOGIN", device), token = Field(in, "Token");
+    keys = {{key, "a1"}, {token, "t-a"}};
+    EXPECT_EQ(Plain(in), R"({"RS":0,"UKey":"a1","Token":"t-a"})");
+    const std::string me = "{\"UKey\":\"" + key + "\",\"H\":0";
+    const std::string entered = auth.Ask("ANS_XJ_AUTH_ENTER", me + "}"), hash = Field(entered, "HashKey");
+    keys.emplace_back(hash, "h-a");
+    EXPECT_EQ(Plain(entered), R"({"RS":2505,"NN":"","HashKey":"h-a","BT":"","DebugMsg":""})");
+    EXPECT_EQ(auth.Ask("ANS_XJ_SET_NICKNAME", me + R"(,"NN":"Anna"})"), R"({"RS":0,"DebugMsg":""})");
+    const std::string hubs = host->Address() + "hub";
+    EXPECT_EQ(auth.Ask("ANS_GAME_CHANNEL_LIST", me + "}"),
+              R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Local","LobbyURL":")" + hubs +
+                  R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs +
+                  R"(","MU":100,"CCU":0,"State":0}]})");
+    const std::string entry =
+        lobby.Ask("ANS_XJ_LOBBY_ENTER", me + ",\"XjToken\":\"" + token + "\",\"HashKey\":\"" + hash + "\"}");
+    EXPECT_EQ(
+        Plain(entry),
+        R"({"RS":0,"NN":"Anna","GI":{"LBP":0,"K":0,"D":0,"A":0,"CUID":1,"INM":1,"CU":""},"OD":{"GQ":0,"BM":255,"FE":0,"BT":0,"GBGM":0,"GS":0,"BMS":0,"AMS":0},"MD":[],"CSM":[],"BT":"","GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0],"IL":[)"
+        R"({"UID":1,"ID":1131000014,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":2,"ID":1131000015,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
+        R"({"UID":3,"ID":1110000005,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":4,"ID":1110000011,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
+        R"({"UID":5,"ID":1110000006,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":6,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
+        R"({"UID":7,"ID":1110000008,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":8,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
+        R"({"UID":9,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":10,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1}],)"
+        R"("BPL":[{"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]},{"Idx":1,"UID":[0,0,0,8,0,0,0,0,0]},{"Idx":2,"UID":[0,0,0,9,0,0,0,0,0]},{"Idx":3,"UID":[0,0,0,10,0,0,0,0,0]}],)"
+        R"("SvrDT":"","SPT":0,"ES":[],"VIP":0,"XjCode":0,"XjBalance":0,"XjTokenNew":"","DebugMsg":""})");
+    EXPECT_EQ(lobby.Ask("ANS_PACKAGE_INFO", me + "}"),
+              R"({"RS":0,"PC":[],"ICP":[],"LPT":621355968000000000})");
+    EXPECT_EQ(Field(lobby.Ask("ANS_SERVER_TIME", me + "}"), "dt").size(), 19u);
+    EXPECT_EQ(lobby.Ask("ANS_INVENTORY_NEW_ITEM", me + "}"), R"({"RS":0,"NewItemList":[]})");
+    EXPECT_EQ(lobby.Ask("ANS_USER_BLOB_DATA", me + "}"), R"({"RS":0,"BSB":[1],"BPB":[0]})");
+    EXPECT_EQ(lobby.Ask("ANS_LATENCY_CHECK", me + "}"), R"({"RS":0})");
+    EXPECT_EQ(TakeLog(), std::vector<std::string>());
+}
+
+TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
+    Visitor anna(port, "Anna"), bruno(port, "Bruno");
+    keys = {{anna.key, "a1"}, {bruno.key, "b2"}};
+    const std::string info = std::string(R"(,"PW":"","HasPW":0,"AO":0,"AI":1,"PV":0,)") + kRules + "}";
+    const auto room = [&](int players) {
+        return R"({"RN":1,"RT":"Anna","eMI":0,"S":1,"OC":0,"MOC":4,"MC":)" + std::to_string(players) +
+               R"(,"MMC":10,"MI":63)" + info;
+    };
+    const auto user = [](const char* key, int number, const char* name) {
+        const std::string n = std::to_string(number), master = number == 0 ? "true" : "false";
+        return "{\"TI\":" + n + ",\"UKey\":\"" + key + "\",\"SI\":" + n + ",\"ST\":1,\"RM\":" + master +
+               ",\"NN\":\"" + name + "\",\"TE\":0,\"VIP\":0}";
+    };
+
+    EXPECT_EQ(anna.Game("ANS_ROOM_LIST"), R"({"RS":0,"RC":0,"RIL":[]})");
+    EXPECT_EQ(Plain(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)")),
+              R"({"RS":0,"RI":)" + room(1) + ",\"RUI\":" + user("a1", 0, "Anna") + "}");
+    EXPECT_EQ(
+        bruno.Game("ANS_ROOM_LIST"),
+        R"({"RS":0,"RC":1,"RIL":[{"RN":1,"RT":"Anna","Mode":0,"ST":1,"MC":1,"MMC":10,"OC":0,"MOC":4,"Map":63,"HasPW":0,"SPW":false,"SPWT":0,"GST":0,"AO":0,"AI":1,"PV":0}]})");
+    EXPECT_EQ(Plain(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")),
+              R"({"RS":0,"RI":)" + room(2) + ",\"UL\":[" + user("p1", 0, "Anna") + "," +
+                  user("b2", 1, "Bruno") + "]}");
+    EXPECT_EQ(Plain(anna.game->Push()),
+              R"(SYNC_WATING_ROOM_USER_INFO {"RN":1,"RUI":[)" + user("p2", 1, "Bruno") + "]}");
+    bruno.chat->Tell("UPDATE_USER_CHAT", bruno.Said(R"("CT":1,"_msg":"hi","UN":"")"));
+    EXPECT_EQ(anna.chat->Push(), R"(SYNC_USER_CHAT {"CT":1,"NN":"Bruno","_msg":"hi"})");
+
+    const std::string shorter =
+        R"("RO":{"GK":40,"GT":180,"GRW":40,"TB":false,"TC":false,"SPW":false,"SPWT":0,"D":0})";
+    EXPECT_EQ(anna.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + shorter),
+              R"({"RS":0})");
+    EXPECT_EQ(bruno.game->Push(), R"(SYNC_CHANGE_WAITING_ROOM_INFO {"RN":1,"RT":"Anna","eMI":0,"MI":63,)" +
+                                      shorter + ",\"AO\":0}");
+
+    // A first count is called off, a second one runs out.
+    anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Visitor* each : {&anna, &bruno}) EXPECT_EQ(each->game->Push(), "SYNC_GAME_START_GAME_COUNT {}");
+    anna.Tell("UPDATE_GAME_START_CANCEL", "\"RN\":1");
+    for (Visitor* each : {&anna, &bruno})
+        EXPECT_EQ(each->game->Push(), R"(SYNC_GAME_START_CANCEL {"Reason":0})");
+    anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Visitor* each : {&anna, &bruno}) {
+        EXPECT_EQ(each->game->Push(), "SYNC_GAME_START_GAME_COUNT {}");
+        each->Tell("UPDATE_GAME_START", "\"RN\":1");
+    }
+    const std::string kit =
+        R"("BID":[1110000005,1110000011,1110000006,1110000007,1110000008,0,0,0,0],"CID":1131000014})";
+    const std::string start = R"(SYNC_GAME_START {"MI":63,"eMI":0,"T":0,"GI":0,"GCI":0,"UED":[{"UKey":")";
+    EXPECT_EQ(Plain(anna.game->Push()), start + "a1\"," + kit + ",{\"UKey\":\"p2\"," + kit + "]}");
+    EXPECT_EQ(Plain(bruno.game->Push()), start + "p1\"," + kit + ",{\"UKey\":\"b2\"," + kit + "]}");
+    const std::string match =
+        R"("roomID":1,"nickName":"x","team":0,"MT":0,"mapIndex":63,"characterID":1131000014,"CurRoomUserCount":0)";
+    EXPECT_EQ(anna.Game("ANS_LOGIN", match),
+              R"({"RS":0,"loginResult":true,"mapIndex":63,"team":0,"modeType":0,"loadEndUser":[]})");
+    EXPECT_EQ(bruno.Game("ANS_LOGIN", match),
+              R"({"RS":0,"loginResult":true,"mapIndex":63,"team":1,"modeType":0,"loadEndUser":[]})");
+
+    bruno.Tell("UPDATE_PLAYER_POS_STATE", "\"state\":3");
+    EXPECT_EQ(anna.game->Push(), R"(SYNC_PLAYER_POS_STATE {"charIndex":8,"state":3})");
+    EXPECT_TRUE(anna.game->HearsNothing() && bruno.game->HearsNothing());
+    EXPECT_EQ(TakeLog(), std::vector<std::string>());
+}
+
+TEST_F(Meeting, RoomsKeepTheirRules) {
+    Visitor anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
+    const auto code = [&](const std::string& answer) { return Field(answer, "RS"); };
+    EXPECT_EQ(code(anna.Game("ANS_QUICK_JOIN")), "2052");
+    EXPECT_EQ(code(anna.Game("ANS_MAKE_ROOM", R"("PW":"1234567","AO":0)")), "2036");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"123","AO":1)");
+    EXPECT_EQ(code(bruno.Game("ANS_JOIN_ROOM", R"("RN":2,"PW":"")")), "7");
+    EXPECT_EQ(code(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "4");
+    EXPECT_EQ(code(bruno.Game("ANS_QUICK_JOIN")), "2052") << "it is locked";
+    EXPECT_EQ(code(anna.Game("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":1,"PW":"123")")), "2039");
+    EXPECT_EQ(code(anna.Game("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":1,"PW":"")")), "0");
+    EXPECT_EQ(code(bruno.Game("ANS_QUICK_JOIN")), "0");
+    anna.game->Push();
+
+    const std::string rules = kRules;
+    EXPECT_EQ(code(bruno.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + rules)), "2032");
+    EXPECT_EQ(code(clara.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + rules)), "2040");
+    for (const char* odd :
+         {R"("RN":1,"eMI":0,"MI":64,)", R"("RN":1,"eMI":6,"MI":63,)", R"("RN":1,"eMI":-1,"MI":63,)"})
+        EXPECT_EQ(code(anna.Game("ANS_CHANGE_WAITING_ROOM_INFO", odd + rules)), "2006") << odd;
+
+    // With an observer there is nobody to play against, and no raid, which nobody can watch.
+    bruno.Tell("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");
+    EXPECT_EQ(bruno.game->Push(), "SYNC_CHANGE_TEAM {\"RN\":1,\"TI\":2,\"UKey\":\"" + bruno.key + "\"}");
+    EXPECT_EQ(anna.game->Push(), R"(SYNC_CHANGE_TEAM {"RN":1,"TI":2,"UKey":"p2"})");
+    anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    EXPECT_EQ(anna.game->Push(), R"(SYNC_GAME_START_CANCEL {"Reason":3})");
+    EXPECT_EQ(code(anna.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,)" + rules)), "2041");
+    EXPECT_EQ(code(anna.Game("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":0)")), "2041");
+    bruno.Tell("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":1)");
+    bruno.game->Push();
+    anna.game->Push();
+
+    // Who is lost in the middle of a count ends it; the next one becomes master.
+    anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    bruno.game->Push();
+    EXPECT_EQ(code(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "8");
+    anna.game.reset();
+    EXPECT_EQ(bruno.game->Push(), R"(SYNC_GAME_START_CANCEL {"Reason":1})");
+    EXPECT_EQ(bruno.game->Push(),
+              "SYNC_LEAVE_WAITING_ROOM {\"RN\":1,\"UKey\":\"p1\",\"RMU\":\"" + bruno.key + "\"}");
+    bruno.Tell("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(Field(bruno.Game("ANS_ROOM_LIST"), "RC"), "0");
+}
+
+TEST_F(Meeting, ChatReachesWhomItIsMeantFor) {
+    Visitor anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    const auto say = [&](Visitor& who, int kind, const std::string& line, const std::string& to = "") {
+        std::this_thread::sleep_for(std::chrono::milliseconds(350));
+        who.chat->Tell("UPDATE_USER_CHAT", who.Said("\"CT\":" + std::to_string(kind) + ",\"_msg\":\"" + line +
+                                                    "\",\"UN\":\"" + to + "\""));
+    };
+    say(bruno, 0, "lobby");
+    EXPECT_EQ(clara.chat->Push(), R"(SYNC_USER_CHAT {"CT":0,"NN":"Bruno","_msg":"lobby"})");
+    say(bruno, 4, "psst", "anna");
+    EXPECT_EQ(anna.chat->Push(), R"(SYNC_USER_CHAT {"CT":4,"NN":"Bruno","_msg":"psst"})");
+    say(bruno, 5, "I am the system");
+    say(bruno, 0, std::string(51, 'x'));
+    say(bruno, 1, "no room");
+    for (Visitor* each : {&anna, &bruno, &clara}) EXPECT_TRUE(each->chat->HearsNothing());
+}
+
+}  // namespace
