@@ -1,0 +1,193 @@
+// Clients that cheat, break off or flood, sign-ins from elsewhere, and a host that is killed.
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <thread>
+
+#include "tests/host/small_host.h"
+
+namespace {
+
+using Hardship = SmallHost;
+using Lines = std::vector<std::string>;
+
+TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
+    Guest anna(port, "Anna"), mallory(port, "Mallory");
+    const std::string asAnna = anna.Said();
+    struct {
+        const char* what;
+        std::function<void()> act;
+        const char* complaint;
+    } const cases[] = {
+        {"another one's key",
+         [&] {
+             for (int i = 0; i < 3; ++i)
+                 EXPECT_EQ(mallory.lobby->Ask("ANS_USER_PROFILE", asAnna), R"({"RS":2503})");
+             mallory.lobby->Tell("UPDATE_CHANGE_BAGPACK", anna.Said("\"Idx\":3"));
+         },
+         "FUNC_ANS_USER_PROFILE came with somebody else's key"},
+        {"another one's key at the game hub",
+         [&] {
+             EXPECT_THROW(RawClient(port, "GameHub", "&ukey=" + anna.key + "&nick=Mallory"), std::exception);
+         },
+         "somebody who isn't in the lobby asks for the game hub"},
+        {"a text that is no record",
+         [&] {
+             RawClient client(port, "LobbyHub");
+             for (const char* text : {"", "{", "[]", R"({"UKey":7})", R"({"UKey":"x","LUID":1e99})"})
+                 EXPECT_EQ(client.Ask("ANS_MAILBOX_LIST", text), R"({"RS":2506})") << text;
+         },
+         "FUNC_ANS_MAILBOX_LIST can't be read"},
+        {"a frame that is no call",
+         [&] {
+             RawClient client(port, "LobbyHub");
+             client.SendFrame("{\"H\":");
+             EXPECT_NE(client.ReadFrame().find("\"E\":"), std::string::npos);
+         },
+         "a client sent what is no call"},
+        {"a giant",
+         [&] {
+             RawClient client(port, "LobbyHub");
+             client.SendFrame(std::string(70'000, 'x'));
+             EXPECT_EQ(client.ReadFrame(), "");
+         },
+         "a client sent a message of more than 65536 bytes"},
+        {"a flood",
+         [&] {
+             RawClient client(port, "LobbyHub");
+             for (int i = 0; i < 1000; ++i) client.Tell("UPDATE_PONG", "{}");
+             EXPECT_THROW(client.Ask("ANS_SERVER_TIME", "{}"), std::exception);
+         },
+         "a client sends too many messages"},
+        {"no request at all",
+         [&] {
+             RawSocket socket(port);
+             socket.Send("\x16\x03\x01 hello?\r\n\r\n");
+             EXPECT_TRUE(socket.IsClosed());
+         },
+         "a client sent what is no request"},
+    };
+    for (const auto& [what, act, complaint] : cases) {
+        SCOPED_TRACE(what);
+        act();
+        EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+        const Lines log = TakeLog();
+        ASSERT_EQ(log.size(), 1u) << (log.empty() ? "" : log.back());
+        EXPECT_EQ(log[0].find(complaint), 0u) << log[0];
+    }
+    for (const char* path :
+         {"/../packed/host.json", "/%2e%2e/host.json", "/..%2fhost.json", "//etc/passwd", "/"})
+        EXPECT_EQ(RawClient::Get(port, path), "404") << path;
+    EXPECT_EQ(Field(anna.Lobby("ANS_USER_PROFILE"), "NN"), "Anna");
+}
+
+TEST_F(Hardship, TheNewestSignInWins) {
+    Guest first(port, "Anna");
+    Guest second(port, "Anna");
+    EXPECT_EQ(first.auth->Push(), "SYNC_DUPLICATE_AUTH {}");
+    EXPECT_EQ(first.lobby->Push(), "SYNC_DUPLICATE_LOGIN {}");
+    EXPECT_EQ(first.Lobby("ANS_SERVER_TIME"), R"({"RS":2013})");
+    EXPECT_EQ(Field(second.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+
+    // From the channel back to the list, over a new connection, once.
+    EXPECT_EQ(second.Lobby("ANS_CHANNEL_LEAVE"), R"({"RS":0})");
+    RawClient auth(port, "AuthHub");
+    const std::string back = auth.Ask("ANS_CHANNEL_MOVER_ENTRY", second.Said(R"("SKey":"","ChNum":0)"));
+    EXPECT_EQ(Field(back, "RS"), "0");
+    EXPECT_EQ(auth.Ask("ANS_CHANNEL_MOVER_ENTRY", second.Said(R"("SKey":"","ChNum":0)")), R"({"RS":2017})");
+    EXPECT_EQ(Field(auth.Ask("ANS_GAME_CHANNEL_LIST", second.Said()), "CCU"), "0");
+    RawClient lobby(port, "LobbyHub");
+    const auto enter = [&](const std::string& hash) {
+        return Field(lobby.Ask("ANS_XJ_LOBBY_ENTER", second.Said("\"XjToken\":\"" + second.token +
+                                                                 "\",\"HashKey\":\"" + hash + "\"")),
+                     "RS");
+    };
+    EXPECT_EQ(enter(second.lobbyKey), "2013");
+    EXPECT_EQ(enter(Field(back, "HashKey")), "0");
+}
+
+TEST_F(Hardship, AddressAndPasswordOpenAnAccount) {
+    RawClient auth(port, "AuthHub");
+    const auto answer = [&](const std::string& method, const std::string& mail, const std::string& password,
+                            const std::string& name = "") {
+        const std::string said =
+            auth.Ask(method, "{\"UKey\":\"\",\"Email\":\"" + mail + "\",\"PW\":\"" + password +
+                                 "\",\"NN\":\"" + name + "\",\"Platform\":1}");
+        return Field(said, "RS") + " " + Field(said, "XjCode");
+    };
+    EXPECT_EQ(answer("ANS_XJ_AUTH", "a@b.example", "secret"), "2511 5");
+    EXPECT_EQ(answer("ANS_XJ_REGISTER", "a@b.example", "secret", "Anna"), "0 0");
+    EXPECT_EQ(answer("ANS_XJ_REGISTER", "A@b.example", "secret", "Berta"), "112 ");
+    EXPECT_EQ(answer("ANS_XJ_REGISTER", "b@b.example", "secret", "anna"), "110 ");
+    EXPECT_EQ(answer("ANS_XJ_AUTH", "a@b.example", "Secret"), "2511 100");
+    EXPECT_EQ(answer("ANS_XJ_AUTH", "A@B.example", "secret"), "0 0");
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "data")) {
+        std::ifstream file(entry.path(), std::ios::binary);
+        const std::string bytes{std::istreambuf_iterator(file), {}};
+        EXPECT_EQ(bytes.find("secret"), bytes.npos) << entry.path();
+    }
+}
+
+// A host in a process of its own, that can be killed.
+struct Mortal {
+    explicit Mortal(const std::filesystem::path& folder) {
+        int ends[2];
+        if (pipe(ends) != 0) throw std::runtime_error("no pipe");
+        process = fork();
+        if (process == 0) {
+            host::Host host({.packed = folder / "packed", .data = folder / "data"});
+            const int port = std::stoi(host.Address().substr(17));
+            if (write(ends[1], &port, sizeof port) != sizeof port) _exit(1);
+            for (;;) pause();
+        }
+        if (read(ends[0], &port, sizeof port) != sizeof port) port = 0;
+        close(ends[0]);
+        close(ends[1]);
+    }
+    ~Mortal() {
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+    }
+    pid_t process = 0;
+    int port = 0;
+};
+
+TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
+    host.reset();
+    int known = 0;
+    for (int round = 0; round < 6; ++round) {
+        Mortal mortal(folder);
+        ASSERT_GT(mortal.port, 0);
+        Guest anna(mortal.port, "Anna"), bruno(mortal.port, "Bruno");
+        const std::string notes = anna.Lobby("ANS_NOTEBOX_LIST", "\"LUID\":0");
+        int count = 0;
+        for (std::size_t at = 0; (at = notes.find("\"DES\":\"", at)) != notes.npos; ++count, at += 7) {
+        }
+        // All that were acknowledged, and at most the one that was on its way.
+        EXPECT_TRUE(count == known || count == known + 1) << count << " of " << known;
+        for (int i = 1; i <= count; ++i)
+            EXPECT_NE(notes.find("\"DES\":\"note " + std::to_string(i) + "\""), notes.npos) << i;
+        known = count;
+
+        const std::string mails = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        const bool isTaken = mails.find("\"IT\":1") != mails.npos;
+        EXPECT_EQ(anna.entry.find("\"GD\":[0,6000,") != anna.entry.npos, isTaken) << anna.entry << mails;
+
+        std::thread killer([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(7 * round + 3));
+            kill(mortal.process, SIGKILL);
+        });
+        if (round == 3) anna.lobby->Tell("ANS_TAKE_MAILBOX", anna.Said(R"("UID":1,"MT":0)"));
+        try {
+            for (;;) {
+                bruno.Lobby("ANS_SEND_NOTE",
+                            R"("SN":"Anna","DES":"note )" + std::to_string(known + 1) + "\"");
+                ++known;
+            }
+        } catch (const std::exception&) {
+        }
+        killer.join();
+    }
+}
+
+}  // namespace
