@@ -8,17 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "client/core/layers.h"
-#include "client/login/service_manager.h"
-#include "engine/application/application.h"
-#include "engine/application/program.h"
-#include "engine/assets/bundle.h"
-#include "engine/assets/scene_load.h"
-#include "engine/assets/settings.h"
-#include "engine/assets/template.h"
-#include "engine/core/process_state.h"
-#include "engine/ui/atlas.h"
-#include "engine/ui/shared_font.h"
+#include "app/playing.h"
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
@@ -56,34 +46,6 @@ struct Choices {
         if (!Has(name)) throw std::runtime_error(kHelp);
         return fs::absolute(given.at(name));
     }
-};
-
-// The game with its window, from the first scene on.
-class Playing {
-public:
-    Playing(const fs::path& packed, const fs::path& profile, const std::string& servers, Window::Kind kind) {
-        fs::create_directories(profile);
-        Settings::Now().Load(profile / "settings.json");
-        Application::Now().programFolder = packed;
-        Application::Now().dataFolder = profile;
-        ServiceManager::ConfigHost() = servers;
-        program_.emplace(Program::Options{.title = "Qiv", .kind = kind});
-        NameLayers(program_->world.layers);
-        const Bundle& own = Bundle::BuiltIn();
-        if (const auto pictures = own.Find<Template>("atlas_ver2"))
-            Atlas::usual = pictures->root->Get<Atlas>();
-        if (const auto letters = own.Find<Template>("dynamicfonttype2"))
-            SharedFont::usual = letters->root->Get<SharedFont>();
-        if (!EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
-    }
-    ~Playing() {
-        program_.reset();
-        ProcessState::ResetAll();
-    }
-    Program& Now() { return *program_; }
-
-private:
-    std::optional<Program> program_;
 };
 
 std::unique_ptr<host::Host> OpenHost(const fs::path& packed, const fs::path& data, unsigned short port) {
