@@ -15,6 +15,7 @@ REGISTER_COMPONENT(UIButtonContainer)
 
 void UIButtonContainer::OnCreated() {
     if (!trigg) trigg = Owner().Get<TouchArea>();
+    if (trigg && !_enable) trigg->SetEnabled(false);
     if (trigg && &trigg->Owner() != &Owner()) {
         trigg->onHover.Add({this, [this] { OnHover(true); }});
         trigg->onHoverEnd.Add({this, [this] { OnHover(false); }});

@@ -57,10 +57,10 @@ void UiContents::Hide() {
 }
 
 void UiContents::InitAnchor() {
-    const auto lobby = LobbyScene::instance();
     for (const auto& anchor : uiAnchors) {
         if (!anchor) continue;
-        if (!anchor->camera && lobby) anchor->camera = lobby->uiCamera;
+        if (const auto lobby = LobbyScene::instance(); lobby && !anchor->camera)
+            anchor->camera = lobby->uiCamera;
         anchor->Owner().SetActive(true);
         anchor->Apply();
     }

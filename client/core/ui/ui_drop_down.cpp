@@ -74,7 +74,8 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
             line = pool.front();
             pool.erase(pool.begin());
         } else {
-            line = Copy(&CurrentHold->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
+            const auto& like = DropDowns.empty() ? CurrentHold : DropDowns.front();
+            line = Copy(&like->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
             if (line->Clickable) line->Clickable->SetEnabled(true);
             line->Owner().SetLocalPosition({0, 0, 0});
         }

@@ -1,0 +1,45 @@
+// Asks for a name and checks it. What is done with it is up to whoever asked.
+#pragma once
+
+#include <string>
+
+#include "client/core/ui/ui_contents.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "engine/ui/button.h"
+#include "engine/ui/input.h"
+
+class NickNamePopup : public UiContents {
+public:
+    enum eCurrState : int { Create, Change };  // Change asks again before it takes the name
+    using NextSequence = engine::Handler<const std::string&>;
+
+    eCurrState _currState = Create;
+    engine::Ref<engine::SceneObject> createNickNameParent, changeNickNameParent, failParent, recheckParent;
+    engine::Ref<engine::Input> createNickNameInput, changeNickNameInput;
+    engine::Ref<engine::Label> createNickNameLabel, changeNickNameLabel;
+    engine::Ref<engine::Button> createNickNameConfirmBtn, changeNickNameConfirmBtn, changeNickNameCancelBtn;
+    engine::Ref<UILabelEx> failLabel;
+    engine::Ref<engine::Button> failConfirmBtn, recheckConfirmBtn, recheckCancelBtn, closeBtn;
+    HAS_FIELDS(NickNamePopup)
+
+    void ShowCreatePopup(NextSequence action);
+    static void ShowChangePopup(NextSequence action);  // in the lobby
+
+    bool Show() override;
+    void ShowCurrView(const std::string& key);  // "create", "change", "fail", "recheck"; none for others
+    void SetFailLabel(int stringID) { failLabel->SetStringID(stringID); }
+    void SetInteractable(bool interactable);
+    void OnClose() { Hide(); }
+
+private:
+    static constexpr int MAX_STRING_LIMIT = 16;
+
+    const engine::Ref<engine::Input>& CurrentInput() const;
+    std::string NickName() const { return CurrentInput()->text; }
+    bool Check();  // shows what is wrong
+    void BackToInput();
+
+    void OnCreateConfirm();
+    void OnChangeConfirm();
+    void OnRecheckConfirm();
+};

@@ -1,0 +1,129 @@
+#include "client/login/terms_and_conditions_popup.h"
+
+#include "client/core/define.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/login/platform_dependency.h"
+#include "engine/assets/settings.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using PlatformDependency::Elements;
+
+FIELDS(TermsAndConditionsPopUp, void, _isCheckedTerms, _isCheckedPrivacy, _isCheckedPushAccept,
+       _isCheckedNightPushaccept, _uiRoot, _termsCheckIcon, _privacyCheckIcon, _pushCheckIcon,
+       _nightPushCheckIcon, _confirmBtn, _showTermsWebview, _showPrivacyWebview, _termsCheckBtn,
+       _privacyCheckBtn, _pushAcceptCheckBtn)
+METHODS(TermsAndConditionsPopUp, OnClickNightPushAcceptCheckBox)
+REGISTER_COMPONENT(TermsAndConditionsPopUp)
+
+namespace {
+
+constexpr const char* kAccepted[] = {Define::KEY_PRIVACY_POLICY, Define::KEY_TERMS_OF_SERVICE};
+
+bool IsWebViewRunning() { return Elements::webView() && Elements::webView()->IsRunning(); }
+
+}  // namespace
+
+bool TermsAndConditionsPopUp::IsAccepted() {
+    return std::ranges::all_of(kAccepted, [](auto* key) { return Settings::Now().Whole(key) != 0; });
+}
+
+void TermsAndConditionsPopUp::OnCreated() {
+    using Click = void (TermsAndConditionsPopUp::*)();
+    const std::pair<Ref<Button>, Click> buttons[] = {
+        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
+        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
+        {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
+        {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
+        {_pushAcceptCheckBtn, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
+    };
+    for (const auto& [button, click] : buttons) button->onClick.Set({this, click});
+    _confirmBtn->_OnClickEvent.Add({this, &TermsAndConditionsPopUp::Confirm});
+    _termsCheckIcon->SetActive(_isCheckedTerms);
+    _privacyCheckIcon->SetActive(_isCheckedPrivacy);
+    _pushCheckIcon->SetActive(_isCheckedPushAccept);
+    _confirmBtn->SetEnable(false, false);
+}
+
+void TermsAndConditionsPopUp::OnStart() {
+    if (auto* page = Elements::webView()) page->Init();
+}
+
+void TermsAndConditionsPopUp::OnFrame() {
+    const bool mayConfirm = _isCheckedTerms && _isCheckedPrivacy;
+    if (_confirmBtn->_enable != mayConfirm) _confirmBtn->SetEnable(mayConfirm, false);
+    if (!IsWebViewRunning()) return;
+    const auto& controls = Controls::Now();
+    const auto& fingers = controls.Fingers();
+    const bool tapped = !fingers.empty() && fingers[0].phase == Touch::Phase::Up;
+    if (controls.Released(keys::Escape) || tapped) Elements::webView()->CloseWebView();
+}
+
+void TermsAndConditionsPopUp::OnDestroyed() {
+    if (auto* page = Elements::webView()) page->OnDestroy();
+}
+
+void TermsAndConditionsPopUp::Show(Handler<> action) {
+    OnAuthHubConnected = std::move(action);
+    _uiRoot->SetActive(true);
+}
+
+void TermsAndConditionsPopUp::Confirm() {
+    if (IsWebViewRunning() || PopupManager::IsActiveIssueToken()) return;
+    for (const char* key : kAccepted) Settings::Now().Set(key, 1);
+    Settings::Now().Save();
+    if (auto* push = Elements::pushMessage()) {
+        push->SetAgreeToProvide(_isCheckedPushAccept);
+        push->SetNightAgreeToProvide(_isCheckedNightPushaccept);
+    }
+    Hide();
+    std::exchange(OnAuthHubConnected, {})();
+}
+
+// ---- ticks ----
+
+void TermsAndConditionsPopUp::OnClickTermsCheckBox() {
+    _isCheckedTerms = !_isCheckedTerms;
+    _termsCheckIcon->SetActive(_isCheckedTerms);
+}
+
+void TermsAndConditionsPopUp::OnClickPrivacyCheckBox() {
+    _isCheckedPrivacy = !_isCheckedPrivacy;
+    _privacyCheckIcon->SetActive(_isCheckedPrivacy);
+}
+
+void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
+    _isCheckedPushAccept = !_isCheckedPushAccept;
+    _pushCheckIcon->SetActive(_isCheckedPushAccept);
+    if (auto* push = Elements::pushMessage()) push->SetAgreeToProvide(_isCheckedPushAccept);
+}
+
+void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
+    _isCheckedNightPushaccept = !_isCheckedNightPushaccept;
+    _nightPushCheckIcon->SetActive(_isCheckedNightPushaccept);
+    if (auto* push = Elements::pushMessage()) push->SetNightAgreeToProvide(_isCheckedNightPushaccept);
+}
+
+// ---- the texts ----
+
+void TermsAndConditionsPopUp::OnClickShowTermsOfServices() { PopupManager::ShowTermsOfServicePopup(); }
+void TermsAndConditionsPopUp::OnClickShowPrivacyPolicy() { PopupManager::ShowPrivacyPolicyPopup(); }
+
+namespace {
+
+void OpenPage(void (PlatformDependency::IWebView::*open)()) {
+    auto* page = Elements::webView();
+    if (!page || page->IsRunning()) return;
+    (page->*open)();
+    page->SetMargins(100, 0, 100, 200);
+}
+
+}  // namespace
+
+void TermsAndConditionsPopUp::OpenTermsOfService() {
+    OpenPage(&PlatformDependency::IWebView::OpenTermsOfService);
+}
+void TermsAndConditionsPopUp::OpenPrivacyPolicy() {
+    OpenPage(&PlatformDependency::IWebView::OpenPrivacyPolicy);
+}

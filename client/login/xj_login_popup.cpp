@@ -1,0 +1,62 @@
+#include "client/login/xj_login_popup.h"
+
+#include "client/login/service_manager.h"
+#include "client/login/xj_login_scene.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
+
+using namespace engine;
+
+void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
+    _owner = owner;
+    _uiRoot = root;
+    _emailInput = root->Find("EmailInput")->Get<Input>();
+    _passwordInput = root->Find("PasswordInput")->Get<Input>();
+    _passwordInput->filter = &PasswordValidation;
+    _loginBtn = root->Find("LoginBtn")->Get<Button>();
+    _registerBtn = root->Find("RegisterBtn")->Get<Button>();
+    _focusController.Add(_emailInput);
+    _focusController.Add(_passwordInput);
+
+    _loginBtn->onClick.Set({this, &XJLoginPopupImpl::OnClickLogin});
+    _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::ShowRegisterPopup});
+    root->Find("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
+    if (ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios) return;
+    _registerBtn->Owner().SetActive(false);
+    root->Find("ButtonGrid")->Get<Grid>()->LayOutLater();
+}
+
+void XJLoginPopupImpl::SetActive(bool active) {
+    _uiRoot->SetActive(active);
+    if (!active) return;
+    SetInputValue("", "");
+    _emailInput->Focus();
+}
+
+void XJLoginPopupImpl::SetInteractable(bool interactable) {
+    _canInteract = interactable;
+    _focusController.SetEnableInputs(interactable);
+    _loginBtn->SetEnabled(interactable);
+    _registerBtn->SetEnabled(interactable);
+}
+
+void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string& password) {
+    _emailInput->text = email;
+    _passwordInput->text = password;
+}
+
+void XJLoginPopupImpl::Update() {
+    if (!_canInteract || !_uiRoot || !_uiRoot->Active()) return;
+    if (Controls::Now().Pressed(keys::Return)) OnClickLogin();
+    _focusController.UpdateInput();
+}
+
+void XJLoginPopupImpl::OnClickLogin() {
+    if (IsBlank(_emailInput->text) || IsBlank(_passwordInput->text)) return;
+    SetInteractable(false);
+    _owner->ReqXjAuth(Trim(_emailInput->text), _passwordInput->text);
+}
+
+char32_t XJLoginPopupImpl::PasswordValidation(const std::string&, std::size_t, char32_t ch) {
+    return ch > ' ' && ch < 0x7F ? ch : 0;
+}

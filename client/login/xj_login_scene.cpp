@@ -1,0 +1,295 @@
+#include "client/login/xj_login_scene.h"
+
+#include <array>
+#include <charconv>
+
+#include "client/core/blackboard.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/items/notification.h"
+#include "client/items/notification_manager.h"
+#include "client/login/my_info.h"
+#include "client/login/service_manager.h"
+#include "client/net/auth_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/application/application.h"
+#include "engine/core/cipher.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::AuthProtocol;
+
+FIELDS(XJLoginScene, void, _LoginUI, _xjLoginPopup, _xjRegisterPopup, _twLoading, _lbVersion, _lbPercent,
+       _notificationManager)
+REGISTER_COMPONENT(XJLoginScene)
+
+namespace {
+
+// Where the app's newer versions are.
+constexpr const char* kPlayStorePage = "https://play.google.com/store/apps/details?id=com.qiv.client";
+constexpr const char* kOneStorePage = "https://m.onestore.co.kr/mobilepoc/apps/appsDetail.omp?prodId=qiv";
+
+void Quit() {
+    if (const auto client = Define::QivClient()) client->QuitGame();
+}
+
+void OpenStoreAndQuit() {
+    const auto* device = PlatformDependency::Elements::nativeProxy();
+    const std::string store = device ? device->GetStoreName() : "";
+    Application::Now().OpenUrl(store == "playstore" ? kPlayStorePage : kOneStorePage);
+    Quit();
+}
+
+// Major, minor, patch; what is missing or no number counts as 0.
+std::array<int, 3> VersionOf(const std::string& text) {
+    std::array<int, 3> parts{};
+    const char* at = text.data();
+    const char* const end = at + text.size();
+    for (int& part : parts) {
+        at = std::from_chars(at, end, part).ptr;
+        if (at == end || *at++ != '.') break;
+    }
+    return parts;
+}
+
+QivSignalR::AuthHub* Hub() {
+    return static_cast<QivSignalR::AuthHub*>(QivSignalR::Manager::GetHub(QivSignalR::eHubType::auth));
+}
+
+template <class Request>
+Request ByDevice() {
+    Request request;
+    request.Platform = ANDROID;
+    request.UDID = Application::Now().DeviceId();
+    return request;
+}
+
+}  // namespace
+
+// ---- before signing in ----
+
+void XJLoginScene::OnStart() {
+    if (_notificationManager) ListenToNotices();
+    const auto& config = ServiceManager::Instance().platformConfig;
+    _lbVersion->text = "Ver : " + config.Version + "_" + config.BuildVersion;
+    _lbPercent->text = "";
+    _tweenLoading = _twLoading->Get<AlphaTween>();
+    if (!AsksForNewVersion()) CheckTerms();
+}
+
+void XJLoginScene::ListenToNotices() {
+    auto& notices = Notification::Now();
+    NotificationManager* const view = _notificationManager.Get();
+    notices.onNotificationLine = {view, [view](const std::string& text, int timing, int) {
+                                      view->ShowNotification_Line(text, static_cast<float>(timing));
+                                  }};
+    notices.onNotificationLineCancel = {view, &NotificationManager::HideLine};
+    notices.onChangeCloseTime = {view, &NotificationManager::SetCountDownText};
+    notices.onSetActiveCountDown = {view, &NotificationManager::SetCountDownActive};
+    view->CheckNotifications();
+}
+
+bool XJLoginScene::AsksForNewVersion() {
+    const auto mine = VersionOf(Application::Now().version);
+    const auto newest = VersionOf(ServiceManager::Instance().platformConfig.BuildVersion);
+    if (mine >= newest) return false;
+    if (mine[0] < newest[0])
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100918, 100939, &OpenStoreAndQuit, {});
+    else
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100918, 100919, &OpenStoreAndQuit,
+                                      {this, &XJLoginScene::ConnectAuthHub});
+    return true;
+}
+
+void XJLoginScene::CheckTerms() {
+    _termsAndConditionsPopUp = World::now->Find<TermsAndConditionsPopUp>();
+    if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp) return ConnectAuthHub();
+    _termsAndConditionsPopUp->Hide();
+    _termsAndConditionsPopUp->Show({this, &XJLoginScene::ConnectAuthHub});
+}
+
+void XJLoginScene::ConnectAuthHub() {
+    ShowLoadingUI(true, false);
+    if (QivSignalR::Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
+        QivSignalR::Manager::Close(QivSignalR::eConnectAddressType::auth);  // of another session
+    QivSignalR::AuthHub::Connecting({this, &XJLoginScene::OnAuthHubConnected});
+}
+
+void XJLoginScene::OnAuthHubConnected() {
+    ShowLoadingUI(false, false);
+    MyInfo::Instance().Initialize();
+    _loginUIImpl = Owned<LoginUIImpl>(new LoginUIImpl);
+    _loginUIImpl->Init(this, _LoginUI);
+    _xjLoginPopupUIImpl = Owned<XJLoginPopupImpl>(new XJLoginPopupImpl);
+    _xjLoginPopupUIImpl->Init(this, _xjLoginPopup);
+    _xjRegisterPopupUIImpl = Owned<XJRegisterPopupImpl>(new XJRegisterPopupImpl);
+    _xjRegisterPopupUIImpl->Init(this, _xjRegisterPopup);
+
+    SetLoginUIActivate(Blackboard::Instance().FromOption);
+    if (!Blackboard::Instance().FromOption) Run(CheckFacebookSignin({}));
+}
+
+void XJLoginScene::OnFrame() {
+    if (_xjLoginPopupUIImpl) _xjLoginPopupUIImpl->Update();
+    if (_xjRegisterPopupUIImpl) _xjRegisterPopupUIImpl->Update();
+}
+
+void XJLoginScene::ShowLoadingUI(bool show, bool isAutoClose) {
+    _twLoading->SetActive(show);
+    if (!show || !_tweenLoading) return;
+    _tweenLoading->finished.Clear();
+    if (isAutoClose) _tweenLoading->finished.Set({this, [this] { _twLoading->SetActive(false); }});
+    _tweenLoading->Restart();
+}
+
+void XJLoginScene::SetLoginUIActivate(bool activate) {
+    if (!_loginUIImpl) return QivLog::LogError("[ XJLoginScene::SetLoginUIActivate] login ui is null.");
+    if (!activate) return _loginUIImpl->Hide();
+    _loginUIImpl->Show();
+    _loginUIImpl->SetInteractable(true);
+}
+
+void XJLoginScene::GiveBackButtons(bool withMessage) {
+    SetLoginUIActivate(true);
+    if (withMessage) MessageManager::AddMessage(100459, 2);
+}
+
+void XJLoginScene::Run(Routine routine) {
+    _routine.Stop();
+    _routine = StartRoutine(std::move(routine));
+}
+
+// ---- guests ----
+
+void XJLoginScene::OnGuestLogin() {
+    _loginUIImpl->SetInteractable(false);
+    // Whoever logged out, or closed the popup that asks for a name, may have an account on this device.
+    const auto confirmed = [this] {
+        if (Blackboard::Instance().FromOption || !MyInfo::Instance().UKey.empty())
+            ReqHasGuestAcnt(true);
+        else
+            ReqCreateGuestAcnt();
+    };
+    const auto cancelled = [this] { _loginUIImpl->SetInteractable(true); };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100846, {this, confirmed}, {this, cancelled});
+}
+
+void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
+    const auto answered = [this, orCreate](const ANS_CHECK_EXIST_GUEST& answer) {
+        if (answer.RS == 0) {
+            MyInfo::Instance().UKey = answer.UKey;
+            ReqGuestLogin();
+        } else if (answer.RS == eRtn_DB_Failed_Not_Exist_UDID && orCreate) {
+            ReqCreateGuestAcnt();
+        } else {
+            GiveBackButtons(orCreate || answer.RS == QivSignalR::kNoAnswer);
+        }
+    };
+    Hub()->HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+}
+
+namespace {
+
+void AccountsOutOfReach() { PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, &Quit, {}); }
+
+}  // namespace
+
+void XJLoginScene::ReqCreateGuestAcnt() {
+    const auto answered = [this](const ANS_CREATE_GUEST& answer) {
+        if (answer.RS == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
+        if (answer.RS != 0) return AccountsOutOfReach();
+        MyInfo::Instance().UKey = answer.UKey;
+        ReqGuestLogin();
+    };
+    Hub()->CreateGuestAcnt(ByDevice<REQ_CREATE_GUEST>(), {this, answered});
+}
+
+void XJLoginScene::ReqGuestLogin() {
+    const auto answered = [this](const ANS_GUEST_LOGIN& answer) {
+        if (answer.RS != 0) return AccountsOutOfReach();
+        MyInfo::Instance().UKey = answer.UKey;
+        MyInfo::Instance().XjToken = answer.Token;
+        ReqEnterAuth(GUEST);
+    };
+    Hub()->ReqGuestLogin(ByDevice<REQ_GUEST_LOGIN>(), {this, answered});
+}
+
+// ---- signed in ----
+
+void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
+    Blackboard::Instance().LastLoginType = loginType;
+    Hub()->ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
+}
+
+void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
+    MyInfo::Instance().HashKey = answer.HashKey;
+    if (answer.RS == 0) {
+        _xjLoginPopupUIImpl->SetActive(false);
+        _xjRegisterPopupUIImpl->SetActive(false);
+        MyInfo::Instance().NickName = answer.NN;
+        ReqChannelList();
+    } else if (answer.RS == eRtn_Account_Has_No_Nick) {
+        _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
+    } else {
+        QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", answer.RS));
+        GiveBackButtons(true);
+    }
+}
+
+void XJLoginScene::ReqSetNickName(const std::string& nickname) {
+    REQ_XJ_SET_NICKNAME request;
+    request.NN = nickname;
+    const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
+        if (answer.RS != 0)
+            return _loginUIImpl->SetNicknameFail(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719,
+                                                 "fail");
+        MyInfo::Instance().NickName = nickname;
+        _loginUIImpl->HideNicknameUI();
+        ReqChannelList();
+    };
+    Hub()->ReqSetNick(request, {this, answered});
+}
+
+void XJLoginScene::ReqChannelList() { Hub()->ReqGameChannelList({this, &XJLoginScene::OnChannelList}); }
+
+void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
+    if (list.empty()) return GiveBackButtons(true);
+    const auto& service = ServiceManager::Instance();
+    service.localizing.SaveUserLocalizeInfomation();
+    service.SaveRegionData();
+    Blackboard::Instance().FromOption = false;
+    ChannelListManager::Instance().SetChannelList(list);
+    SetLoginUIActivate(false);
+    _lbPercent->text = UILabelEx::GetString(100428);
+    Run(WaitforDownload());
+}
+
+Routine XJLoginScene::WaitforDownload() {
+    _lbPercent->text = UILabelEx::GetString(1200);
+    while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
+    _lbPercent->text = UILabelEx::GetString(100438);
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
+}
+
+// ---- the cipher ----
+
+namespace {
+
+const std::string kStart(16, '\0');
+
+}  // namespace
+
+std::string XJLoginScene::AES256Enc(const std::string& Input, const std::string& key) {
+    return Encipher(Input, key, kStart);
+}
+std::string XJLoginScene::AES256Dec(const std::string& Input, const std::string& key) {
+    return Decipher(FromBase64(Input), key, kStart);
+}

@@ -1,0 +1,111 @@
+// The login scene: terms, signing in, a name for new players, the list of channels, then on to these.
+//
+// On a device that was signed in before the player has nothing to do. Whatever fails gives him the buttons or
+// the popup back.
+#pragma once
+
+#include <string>
+
+#include "client/login/login_ui.h"
+#include "client/login/platform_dependency.h"
+#include "client/login/terms_and_conditions_popup.h"
+#include "client/login/xj_login_popup.h"
+#include "client/login/xj_register_popup.h"
+#include "client/net/channel_list_manager.h"
+#include "engine/ui/tweens.h"
+
+class NotificationManager;
+
+class XJLoginScene : public engine::Component {
+public:
+    using eProviderType = QivServerCommon::AuthProtocol::eProviderType;
+
+    engine::Ref<engine::SceneObject> _LoginUI, _xjLoginPopup, _xjRegisterPopup, _twLoading;
+    engine::Ref<engine::Label> _lbVersion, _lbPercent;
+    engine::Ref<NotificationManager> _notificationManager;
+    HAS_FIELDS(XJLoginScene)
+
+    void SetLoginUIActivate(bool activate);
+
+    // ---- the buttons ----
+
+    void OnGuestLogin();
+    void OnClickXJLogin();
+    void OnClickFacebookLogin();
+    void OnClickAppleLogin();
+    void OnClickGoogleLogin() {}  // there is none
+
+    // ---- the publisher's accounts ----
+
+    void ReqXjAuth(const std::string& eMail, const std::string& password);
+    void ReqXjRegister(const std::string& eMail, const std::string& Password, const std::string& NickName,
+                       const std::string& Birthday, int Newsletter);
+    void ShowRegisterPopup();
+    void HideRegisterPopup();
+
+    // Only for what was enciphered so before: the start is always the same. They throw a CipherError.
+    static std::string AES256Enc(const std::string& Input, const std::string& key);  // bytes
+    static std::string AES256Dec(const std::string& Input, const std::string& key);  // from Base64
+
+private:
+    using eSignInAdapterEnum = PlatformDependency::eSignInAdapterEnum;
+
+    void OnStart() override;
+    void OnFrame() override;
+
+    // ---- before signing in ----
+
+    void ListenToNotices();
+    bool AsksForNewVersion();
+    void CheckTerms();
+    void ConnectAuthHub();
+    void OnAuthHubConnected();
+    void ShowLoadingUI(bool show, bool isAutoClose);
+
+    // ---- signing in ----
+
+    void Run(engine::Routine routine);  // in place of the one that runs
+    engine::Routine CheckFacebookSignin(engine::Handler<> next);
+    engine::Routine AppleSignin();
+    engine::Routine IninLoginAdap(eSignInAdapterEnum adapterType, bool isReNew);
+
+    void ReqHasGuestAcnt(bool orCreate);
+    void ReqCreateGuestAcnt();
+    void ReqGuestLogin();
+
+    void FacebookSignin();
+    void OnSignInRes(bool isSignin);
+    void RequestFacebookMe();
+    void ResponseFacebookMe(bool isDone);
+    void ReqSocialAuth(eProviderType type);
+    void OnSignInResApple(bool isSignin);
+    void ReqAppleVerify();
+    void ReqXjAppleAuth();
+    void ReqBindUserInfo(eProviderType loginType);
+
+    template <class Answer>
+    void TakeKeys(const Answer& answer);
+    template <class Answer>
+    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* asker);
+    void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
+    void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer);
+
+    void GiveBackButtons(bool withMessage);  // the player can choose again
+
+    // ---- signed in ----
+
+    void ReqEnterAuth(eProviderType loginType);
+    void ResEnterAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH_ENTER& answer);
+    void ReqSetNickName(const std::string& nickname);
+    void ReqChannelList();
+    void OnChannelList(const std::vector<ChannelListManager::ChannelInfo>& list);
+    engine::Routine WaitforDownload();
+
+    engine::Ref<TermsAndConditionsPopUp> _termsAndConditionsPopUp;
+    engine::Ref<engine::AlphaTween> _tweenLoading;
+    engine::Owned<LoginUIImpl> _loginUIImpl;
+    engine::Owned<XJLoginPopupImpl> _xjLoginPopupUIImpl;
+    engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
+    engine::RoutineHandle _routine;
+    eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way
+};

@@ -1,0 +1,49 @@
+// Makes a new account with the publisher.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/core/ui/ui_drop_down.h"
+#include "client/core/ui/ui_widgets.h"
+#include "engine/ui/button.h"
+
+class XJLoginScene;
+
+class XJRegisterPopupImpl : public engine::Object {
+public:
+    void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
+    void SetActive(bool active);  // forgets what was written when it closes
+    void SetInteractable(bool interactable);
+    void ResetValues();
+    void Update();  // in each frame
+
+    // ---- each shows beside its field what is wrong ----
+
+    bool IsEmailValid();
+    bool IsRetypeEmailValid();
+    bool IsPassworValid();
+    bool IsRetypePasswordValid();
+    bool IsNicknameValid();
+
+    std::string GetBirthDay() const;  // "12/31/1999"; "01/01/1970" until all three are chosen
+    bool IsBirthDayValid() const;
+
+private:
+    static constexpr int START_YEAR = 1930, END_YEAR = 2010;
+
+    void OnClickConfirm();
+    void OnClickNewsletter();
+
+    engine::Ref<engine::SceneObject> _uiRoot;
+    engine::Ref<XJLoginScene> _owner;
+    engine::Ref<UILabelEx> _emailErrorText, _emailRetypeErrorText, _passwordErrorText,
+        _passwordRetypeErrorText, _nickNameErrorText;
+    engine::Ref<engine::Input> _emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput,
+        _nickNameInput;
+    engine::Ref<UIDropDownScroll> _yearDropDown, _monthDropDown, _dayDropDown;
+    engine::Ref<engine::Sprite> _emailReciveSprite;
+    std::vector<engine::Ref<engine::Button>> _buttons;
+    UIInputFocusController _focusController;
+    bool _isAcceptEmail = true;
+};
