@@ -1,5 +1,6 @@
 #include "client/hud/nhud_manager.h"
 
+#include "client/items/notification_manager.h"
 #include "client/net/manager.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
