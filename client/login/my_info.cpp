@@ -15,12 +15,9 @@ using engine::Date;
 
 namespace {
 
-// Whoever has more experience than the table knows stays in its last level.
 const QivData::ExpInfoTable::Info* LevelOf(int exp) {
     const auto* table = QivData::GameData::getExpInfoTable();
-    if (!table || table->Infos.Info.empty()) return nullptr;
-    const auto* row = table->GetItem(exp);
-    return row ? row : &table->Infos.Info.back();
+    return table ? table->LevelOf(exp) : nullptr;
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
 #include "client/hud/nhud_chatting.h"
@@ -24,7 +26,8 @@ bool IsInRoom() {
 }
 
 engine::Ref<NHUDChatting> MatchChat() {
-    const auto hud = NHUDManager::instance();
+    const auto client = Define::QivClient();
+    auto* hud = client ? client->GetGameHUD() : nullptr;
     return hud ? hud->Owner().GetBelow<NHUDChatting>() : nullptr;
 }
 
@@ -84,17 +87,18 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (line.type == ChattingType::GroupMessage && !IsInRoom())
         return ShowSystemLine("Group Chatting send fail on Lobby");
 
-    if (target == Match)
-        OnGetChatting_Game(userName, line.type, line.Message);
-    else
-        OnGetChatting_Lobby(userName, line.type, line.Message);
+    const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
+    const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
+    if (!LobbyChatHub::SendChat(sentAs, line.Message, line.toUser))
+        return ShowSystemLine(UILabelEx::GetString(100914));
     ++ChattingCount;
     if (FirstChatTime == 0) FirstChatTime = now;
     SendChattingTime = now;
 
-    if (line.type == ChattingType::SystemMessage) return;
-    const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
-    LobbyChatHub::SendChat(toLobby ? ChattingType::LobbyMessage : line.type, line.Message, line.toUser);
+    if (target == Match)
+        OnGetChatting_Game(userName, line.type, line.Message);
+    else
+        OnGetChatting_Lobby(userName, line.type, line.Message);
 }
 
 // ---- lines to show ----

@@ -38,12 +38,12 @@ void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
 
 void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
 
-void LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
+bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
     UPDATE_USER_CHAT chat;
     chat.CT = static_cast<std::uint8_t>(type);
     chat._msg = msg;
     chat.UN = target;
-    Manager::Notify(eHubType::chatLobby, chat);
+    return Manager::Notify(eHubType::chatLobby, chat);
 }
 
 // Servers may tell each other such things over their players; there is nothing to show.

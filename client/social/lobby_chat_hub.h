@@ -9,7 +9,8 @@ enum class ChattingType : int;
 
 struct LobbyChatHub {
     static void Connect();  // and logs in
-    static void SendChat(ChattingType type, const std::string& msg, const std::string& target);
+    static bool SendChat(ChattingType type, const std::string& msg,
+                         const std::string& target);  // false: there is no connection
 
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
 };

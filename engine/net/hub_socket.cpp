@@ -87,7 +87,7 @@ private:
             }
             trouble = self->farewell_;
         } catch (const std::exception& error) {
-            trouble = Reason(error);
+            trouble = error.what();
         }
         self->over_ = true;
         self->Tell({{.news = News::Down, .text = trouble}});

@@ -29,8 +29,7 @@ void RankUI::Init() {
 
 void RankUI::UpdateUI(int exp) {
     const auto* table = GameData::getExpInfoTable();
-    const auto* row = table ? table->GetItem(exp) : nullptr;
-    if (!row && table && !table->Infos.Info.empty()) row = &table->Infos.Info.back();
+    const auto* row = table ? table->LevelOf(exp) : nullptr;
     if (!row) return;
     RankImage->name = row->Rank_Icon;
     RankStepImage->name = row->Step_Icon;

@@ -94,7 +94,11 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    const Info* GetItem(int exp) const;  // the level one has with that experience; none beyond the last
+    const Info* GetItem(int exp) const;   // the level one has with that experience; none beyond the last
+    const Info* LevelOf(int exp) const {  // the same, but one never leaves the last
+        const Info* level = GetItem(exp);
+        return level || Infos.Info.empty() ? level : &Infos.Info.back();
+    }
 };
 
 }  // namespace QivData::ExpInfoTable

@@ -20,14 +20,10 @@ void BGMPlayer::OnCreated() {
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
     bgmSource->SetEnabled(true);
-    PlayBgm();
+    if (!bgmSource->Playing()) bgmSource->Play();
 }
 
 void BGMPlayer::OnDestroyed() { SetFade(1); }
-
-void BGMPlayer::PlayBgm() {
-    if (bgmSource && !bgmSource->Playing()) bgmSource->Play();
-}
 
 void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();

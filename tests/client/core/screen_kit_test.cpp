@@ -1,4 +1,3 @@
-// Popups, messages and lists as players use them: their own layouts, touched where they stand.
 #include "client/core/page_controller.h"
 #include "client/core/ui/common_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
@@ -6,65 +5,13 @@
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/qiv_itween.h"
 #include "client/core/ui/ui_drop_down.h"
-#include "engine/application/application.h"
-#include "engine/core/files.h"
-#include "tests/stage.h"
-#include "tools/sources.h"
+#include "tests/client/screen_kit.h"
 
 using namespace engine;
 
 namespace {
 
-struct ScreenKit : testing::Test, Object {
-    Stage stage;
-    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
-    Ref<SceneObject> root = Create("UI Root");
-    std::vector<std::string> heard;
-
-    ScreenKit() { stage.world.layers[5] = "UI"; }
-
-    Ref<SceneObject> Add(const std::string& layout) {
-        const auto shown = Copy(tools::ReadSourceLayout("content", layout).get(), root);
-        stage.Frames(1);
-        return shown;
-    }
-    Handler<> Hears(const std::string& what) {
-        return {this, [this, what] { heard.push_back(what); }};
-    }
-    Ref<SceneObject> At(const std::string& path) {
-        Ref<SceneObject> object = root;
-        for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
-            slash = path.find('/', from);
-            object = object->Find(path.substr(from, slash - from));
-        }
-        return object;
-    }
-    void Tap(const std::string& name) {
-        const auto object = At(name);
-        ASSERT_TRUE(object && object->Active()) << name;
-        const auto area = stage.ui.At(Stage::PixelsOf(*object));
-        ASSERT_TRUE(area) << name << " can't be touched";
-        stage.Tap(area);
-        stage.Advance(0.3);
-    }
-    std::vector<std::string> Heard() { return std::exchange(heard, {}); }
-};
 using Lines = std::vector<std::string>;
-
-struct Popups : ScreenKit {
-    Popups() {
-        const auto stored = [](const std::string& name) {
-            return Bundle::Stored{name, "template", tools::WriteSourceLayout("content", "ui_core/" + name)};
-        };
-        Application::Now().programFolder = testing::TempDir() + "popups";
-        WriteFile(Application::Now().programFolder / "builtin.bundle",
-                  Bundle::Write({stored("commonpopup"), stored("textviewpopup")}));
-    }
-    void Ask(ePopupType type, const std::string& text) {
-        PopupManager::ShowCommonPopup(type, "Notice", text, Hears(text + " yes"), Hears(text + " no"));
-        stage.Advance(0.3);
-    }
-};
 
 TEST_F(Popups, TheNewestAsksAndIsGoneBeforeItsActionRuns) {
     Ask(ePopupType::TwoButton, "one");

@@ -1,0 +1,62 @@
+// The cell that shows one item in a list of the lobby. What it shows of it, and what a click does, is up to
+// its ItemUI. Layouts leave out the parts that a list doesn't need.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/core/ui/ui_texture_loader.h"
+#include "client/items/item_manager.h"
+
+class InventoryUiItem;
+
+namespace ItemUI {
+
+class Base : public engine::Object {
+public:
+    virtual void UpdateUi(InventoryUiItem& cell, const ItemBase& item);
+    virtual void UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid);
+    virtual void OnClick(std::int64_t /*uid*/) {}
+
+    static std::string GetEquipString(std::int64_t uid);  // where the player has it on, "" if he hasn't
+};
+
+class MailItem : public Base {  // something to take
+public:
+    engine::Handler<> _getItem;
+    void OnClick(std::int64_t) override { _getItem(); }
+};
+
+}  // namespace ItemUI
+
+class InventoryUiItem : public engine::Component {
+public:
+    enum class eItemLocate : int { none, bag, inven, attendance };
+
+    engine::Ref<UITextureLoader> uiTextureLoader;
+    engine::Ref<UILabelEx> _name, _remainText, countText, _newItemText, _unusedText, _equipValue;
+    engine::Ref<engine::SceneObject> _equip;  // shown while the player has it on
+    HAS_FIELDS(InventoryUiItem)
+
+    // An item of the player; none hides the cell.
+    virtual ItemManager::Item Init(std::int64_t uid, eItemLocate itemLocate);
+    virtual bool UpdateUi();  // answers whether the time it shows goes on running
+    void OnClick();
+
+    void SetItemUi(ItemUI::Base* itemUi) { _itemUi.reset(itemUi); }
+    void SetIcon(const std::string& iconName);
+    std::int64_t UID() const { return _uid; }
+    eItemLocate Locate() const { return itemlocate; }
+
+protected:
+    engine::Owned<ItemUI::Base> _itemUi;
+
+private:
+    void OnSwitchedOn() override;
+    engine::Routine KeepRemainTime();
+
+    std::int64_t _uid = -1;
+    eItemLocate itemlocate = eItemLocate::none;
+    engine::RoutineHandle _coRemainTime;
+};

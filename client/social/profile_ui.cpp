@@ -1,0 +1,93 @@
+#include "client/social/profile_ui.h"
+
+#include <algorithm>
+
+#include "client/core/ui/message_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/social/profile.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+
+FIELDS(ProfileRecordLabel, void, Subject, Record)
+FIELDS(ProfileRecordSub, void, SubTitle)
+FIELDS(ProfileUIRecord, void, NickName, ClanName, Level, Experience, ExperienceValueBar, Rank)
+FIELDS(ProfileUI, UiContents, ProfileRecord, TabBtn)
+METHODS(ProfileUI, OnClickClose)
+FIELDS(MyRankUI, RankUI)
+REGISTER_COMPONENT(ProfileRecordLabel)
+REGISTER_COMPONENT(ProfileRecordSub)
+REGISTER_COMPONENT(ProfileUIRecord)
+REGISTER_COMPONENT(ProfileUI)
+REGISTER_COMPONENT(MyRankUI)
+
+// ---- the page ----
+
+bool ProfileUI::Show() {
+    const bool begins = UiContents::Show();
+    ProfileRecord->Owner().SetActive(false);
+    QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
+                                                   {this, &ProfileUI::OnProfile}, true);
+    TabBtn[0]->SetText(120);
+    return begins;
+}
+
+void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
+    const auto& profile = answer.userlog;
+    if (profile.UKey.empty()) {
+        MessageManager::AddMessage(100459, 2);
+        return;
+    }
+    Profile::sData().Set(profile.UKey, profile);
+    SetTabBtn(0);
+    ProfileRecord->Init(MyInfo::Instance().UKey);
+}
+
+void ProfileUI::SetTabBtn(std::size_t num) {
+    for (std::size_t i = 0; i < TabBtn.size(); ++i) TabBtn[i]->SetSelect(i == num);
+}
+
+void ProfileUI::OnClickClose() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
+
+// ---- the record ----
+
+void ProfileUIRecord::Init(const std::string& ukey) {
+    Owner().SetActive(true);
+    const auto* profile = Profile::sData().Find(ukey);
+    if (!profile) return;
+
+    const int exp = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
+    int level, currentExp, nextExp;
+    float rate;
+    Profile::GetValues(exp, level, currentExp, nextExp, rate);
+    NickName->text = profile->NN;
+    ClanName->text = profile->CN;
+    Level->text = Format("Lv.{0}", level);
+    Experience->text = Format("{0} / {1} ({2}%)", currentExp, nextExp, rate);
+    ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
+    if (Rank) Rank->UpdateUI(exp);
+
+    const auto groups = ProfileSubInfo::ListOf(*profile);
+    const auto views = Owner().GetAllBelow<ProfileRecordSub>();
+    for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
+}
+
+void ProfileRecordSub::Set(const ProfileSubInfo& group) {
+    SubTitle->text = group._titleName;
+    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
+    for (std::size_t i = 0; i < std::min(group._recordList.size(), lines.size()); ++i)
+        lines[i]->SetLabel(group._recordList[i]._recordTitle, group._recordList[i]._recordValue);
+}
+
+void ProfileRecordLabel::SetLabel(const std::string& subject, const std::string& record) {
+    Subject->text = subject.substr(0, subject.find(','));
+    Record->text = record;
+}
+
+// ---- the player's badge ----
+
+void MyRankUI::OnCreated() { MyInfo::Instance().AddRankUI(this); }

@@ -1,0 +1,67 @@
+// The page with a player's level and record.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/core/ui/rank_ui.h"
+#include "client/core/ui/ui_button_container.h"
+#include "client/core/ui/ui_contents.h"
+#include "engine/ui/progress_bar.h"
+
+struct ProfileSubInfo;
+namespace QivServerCommon::LobbyProtocol {
+struct ANS_USER_PROFILE;
+}
+
+// One line of the record.
+class ProfileRecordLabel : public engine::Component {
+public:
+    engine::Ref<engine::Label> Subject, Record;
+    HAS_FIELDS(ProfileRecordLabel)
+
+    void SetLabel(const std::string& subject, const std::string& record);
+};
+
+// A group of them. The lines below it are filled in their order, as many as there are.
+class ProfileRecordSub : public engine::Component {
+public:
+    engine::Ref<engine::Label> SubTitle;
+    HAS_FIELDS(ProfileRecordSub)
+
+    void Set(const ProfileSubInfo& group);
+};
+
+// The groups below it are filled in their order, too.
+class ProfileUIRecord : public engine::Component {
+public:
+    engine::Ref<engine::Label> NickName, ClanName, Level, Experience;
+    engine::Ref<engine::ProgressBar> ExperienceValueBar;
+    engine::Ref<RankUI> Rank;
+    HAS_FIELDS(ProfileUIRecord)
+
+    void Init(const std::string& ukey);  // of whom Profile knows
+};
+
+class ProfileUI : public UiContents {
+public:
+    engine::Ref<ProfileUIRecord> ProfileRecord;
+    std::vector<engine::Ref<UIButtonContainer>> TabBtn;
+    HAS_FIELDS(ProfileUI)
+
+    bool Show() override;
+    void OnClickClose();
+
+private:
+    void OnProfile(const QivServerCommon::LobbyProtocol::ANS_USER_PROFILE& answer);
+    void SetTabBtn(std::size_t num);
+};
+
+// The player's own badge.
+class MyRankUI : public RankUI {
+public:
+    HAS_FIELDS(MyRankUI)
+
+private:
+    void OnCreated() override;
+};

@@ -1,0 +1,66 @@
+// Screens as players use them: their own layouts, touched where they stand.
+//
+//     Add("ui_lobby/mail_new");
+//     Tap("row1/trash");
+#pragma once
+
+#include "client/core/ui/popup_manager.h"
+#include "engine/application/application.h"
+#include "engine/assets/bundle.h"
+#include "engine/core/files.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+struct ScreenKit : testing::Test, engine::Object {
+    engine::HubStandIn servers;
+    engine::Stage stage;
+    std::shared_ptr<engine::Bundle> sources = tools::OpenSources("content");
+    engine::Ref<engine::SceneObject> root = engine::Create("UI Root");
+    std::vector<std::string> heard;
+
+    ScreenKit() { stage.world.layers[5] = "UI"; }
+
+    engine::Ref<engine::SceneObject> Add(const std::string& layout) {
+        const auto shown = Copy(tools::ReadSourceLayout("content", layout).get(), root);
+        stage.Frames(1);
+        return shown;
+    }
+    engine::Handler<> Hears(const std::string& what) {
+        return {this, [this, what] { heard.push_back(what); }};
+    }
+    engine::Ref<engine::SceneObject> At(const std::string& path) {
+        engine::Ref<engine::SceneObject> object = root;
+        for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
+            slash = path.find('/', from);
+            object = object->Find(path.substr(from, slash - from));
+        }
+        return object;
+    }
+    void Tap(const std::string& name) {
+        const auto object = At(name);
+        ASSERT_TRUE(object && object->Active()) << name;
+        const auto area = stage.ui.At(engine::Stage::PixelsOf(*object));
+        ASSERT_TRUE(area) << name << " can't be touched";
+        stage.Tap(area);
+        stage.Advance(0.3);
+    }
+    std::vector<std::string> Heard() { return std::exchange(heard, {}); }
+};
+
+// With the popups that come with the program.
+struct Popups : ScreenKit {
+    Popups() {
+        const auto stored = [](const std::string& name) {
+            return engine::Bundle::Stored{name, "template",
+                                          tools::WriteSourceLayout("content", "ui_core/" + name)};
+        };
+        engine::Application::Now().programFolder = testing::TempDir() + "popups";
+        engine::WriteFile(engine::Application::Now().programFolder / "builtin.bundle",
+                          engine::Bundle::Write({stored("commonpopup"), stored("textviewpopup")}));
+    }
+    void Ask(ePopupType type, const std::string& text) {
+        PopupManager::ShowCommonPopup(type, "Notice", text, Hears(text + " yes"), Hears(text + " no"));
+        stage.Advance(0.3);
+    }
+};

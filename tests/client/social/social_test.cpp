@@ -1,0 +1,305 @@
+// Chat, mail and profile on their own pages, with the servers' answers.
+#include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/social/chatting_manager.h"
+#include "client/social/lobby_chatting_ui.h"
+#include "client/social/mail_box_ui.h"
+#include "client/social/profile.h"
+#include "client/social/profile_ui.h"
+#include "engine/core/text.h"
+#include "engine/ui/markup.h"
+#include "tests/client/screen_kit.h"
+
+using namespace engine;
+using QivData::GameData;
+using QivSignalR::eConnectAddressType;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+struct Social : Popups {
+    Social() {
+        GameData::SetStringInfoTable(R"([
+            {"Index":153,"Value":"matches"},{"Index":154,"Value":"won"},{"Index":155,"Value":"lost"},
+            {"Index":157,"Value":"h"},{"Index":158,"Value":"min"},{"Index":300020,"Value":"Rifle"},
+            {"Index":200027,"Value":"gold"},{"Index":407,"Value":"You received {0} and {1} more."},
+            {"Index":2084,"Value":"You received {0}."},{"Index":110316,"Value":"Taken already"},
+            {"Index":100410,"Value":"System"},{"Index":100914,"Value":"Connection lost"},
+            {"Index":200172,"Value":"Again in {0} s"},{"Index":100367,"Value":"Sent"}])");
+        MyInfo::Instance().UKey = "me";
+        MyInfo::Instance().NickName = "Heron_7";
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+        Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server", "http://chat");
+        Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {});
+        stage.Frames(1);
+    }
+
+    template <class Page>
+    Ref<Page> Open(const std::string& layout) {
+        const auto page = Add(layout)->template Get<Page>();
+        page->Enter(&info, {});
+        stage.Advance(0.5);
+        return page;
+    }
+    std::string TextOf(const std::string& name) {
+        const auto object = At(name);
+        return object && object->Active() ? object->Get<Label>()->text : "";
+    }
+    Lines Sent(const std::string& method) const {
+        Lines texts;
+        for (const auto& sent : servers.sent)
+            if (sent.method == "FUNC_" + method) texts.push_back(sent.text);
+        return texts;
+    }
+
+    ContentsInfo info;
+};
+
+// ---- chat ----
+
+struct Chat : Social {
+    ChattingManager& chat = ChattingManager::Instance();
+    Lines shown;
+
+    Chat() {
+        servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";
+        chat.ConnectChat_Lobby();
+        stage.Frames(1);
+        chat._OnTextcallBackList.Add(
+            {this, [this](const std::string& line, ChattingType) { shown.push_back(line); }});
+        stage.Advance(1);
+        shown.clear();
+    }
+    void Say(const std::string& text) { chat.SendChatting("Heron_7", text, ChattingManager::Lobby); }
+};
+
+TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
+    struct Case {
+        int room;
+        ChattingType type;
+        const char *text, *sent;
+    };
+    const Case cases[] = {
+        {-1, ChattingType::NormalMessage, "hi", R"({"UKey":"me","CT":0,"_msg":"hi","UN":""})"},
+        {12, ChattingType::NormalMessage, "hi", R"({"UKey":"me","CT":1,"_msg":"hi","UN":""})"},
+        {12, ChattingType::GroupMessage, "go", R"({"UKey":"me","CT":2,"_msg":"go","UN":""})"},
+        {0, ChattingType::NormalMessage, "/w Kim hi you",
+         R"({"UKey":"me","CT":4,"_msg":"hi you","UN":"Kim"})"},
+        {0, ChattingType::WhisperMessage, "again", R"({"UKey":"me","CT":4,"_msg":"again","UN":"Kim"})"},
+        {0, ChattingType::GroupMessage, "go", nullptr},
+        {0, ChattingType::NormalMessage, "/w Kim", nullptr},
+    };
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.text);
+        servers.sent.clear();
+        GameRoom::currentRoomInfo().RN = now.room;
+        chat.ChangeChattingType_Command(now.type);
+        Say(now.text);
+        EXPECT_EQ(Sent("UPDATE_USER_CHAT"), now.sent ? Lines{now.sent} : Lines{});
+        stage.Advance(1);
+    }
+}
+
+TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
+    const auto sent = [this] {
+        const std::size_t count = Sent("UPDATE_USER_CHAT").size();
+        servers.sent.clear();
+        return count;
+    };
+    for (int i = 0; i < 60; ++i) stage.Advance(0.32), Say("line " + std::to_string(i));
+    EXPECT_EQ(sent(), 50u);
+    stage.Advance(16);
+
+    Say("one");
+    stage.Advance(0.2);
+    Say("too soon");
+    EXPECT_EQ(sent(), 1u);
+    for (int i = 0; i < 3; ++i) stage.Advance(0.4), Say("same");
+    EXPECT_EQ(sent(), 3u);
+    stage.Advance(0.4);
+    Say("other");  // the silence begins
+    stage.Advance(5);
+    shown.clear();
+    Say("other");
+    EXPECT_EQ(shown, Lines{"[F4B82D]System : Again in 10 s"});
+    stage.Advance(10.1);
+    EXPECT_EQ(sent(), 0u);
+    Say("other");
+    EXPECT_EQ(sent(), 1u);
+}
+
+TEST_F(Chat, NamesAndLinesShowAsTheyWereWritten) {
+    servers.Push("LobbyChatHub", "SYNC_USER_CHAT", R"({"CT":3,"NN":"[b]Kim","_msg":"[ff0000]red[-]"})");
+    stage.Frames(1);
+    EXPECT_EQ(shown, Lines{"[A0D79B]" + PlainText("[b]Kim") + " : " + PlainText("[ff0000]red[-]")});
+}
+
+TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
+    servers.Push("LobbyChatHub", "SYNC_USER_CHAT", R"({"CT":0,"NN":"Kim","_msg":"early"})");
+    stage.Frames(1);
+    const auto window = Open<LobbyChattingUI>("ui_lobby/chattingpopup_new");
+    const auto lines = [this] {
+        stage.Frames(2);
+        return TextOf("chattingLines/lines");
+    };
+    EXPECT_NE(lines().find("Kim : early"), std::string::npos);
+    Tap("input");
+    window->TextInput->Type("hello");
+    window->TextInput->Submit();
+    EXPECT_NE(lines().find("Heron_7 : hello"), std::string::npos);
+    EXPECT_EQ(window->TextInput->text, "");
+    Tap("usual");
+    EXPECT_EQ(lines().find("early"), std::string::npos);
+    Tap("usual");
+    EXPECT_NE(lines().find("early"), std::string::npos);
+
+    servers.Say("LobbyChatHub", HubLink::News::Down);
+    stage.Frames(2);
+    EXPECT_NE(lines().find("Connection lost"), std::string::npos);
+    Tap("reconnect");
+    EXPECT_TRUE(servers.Connected("LobbyChatHub"));
+    window->Exit();
+    stage.Advance(0.5);
+    stage.TakeLog();
+}
+
+// ---- mail ----
+
+struct Mail : Social {
+    Mail() {
+        GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005,"NameStringID":300020},
+                                       {"ID":1200000002,"LinkID":200000002,"NameStringID":200027}])");
+        servers.answers["FUNC_ANS_MAILBOX_LIST"] = Mails(4);
+        servers.answers["FUNC_ANS_TAKE_MAILBOX"] =
+            R"({"RS":0,"UID":1,"ERT":60,"II":{"UID":77,"ID":1110000005,"C":1,"EH":168}})";
+    }
+    static std::string Mails(int count) {
+        std::string list;
+        for (int uid = 1; uid <= count; ++uid)
+            list += Format(
+                R"({0}{{"UID":{1},"SN":"Crew","TT":"Gift {1}","ID":1110000005,"C":1,"IEH":168,"ERT":-1}})",
+                list.empty() ? "" : ",", uid);
+        return R"({"RS":0,"ML":[)" + list + "]}";
+    }
+    std::string Popup() { return TextOf("commonpopup/content"); }
+};
+
+TEST_F(Mail, PagesFollowTheirMails) {
+    Open<MailBoxUI>("ui_lobby/mail_new");
+    EXPECT_EQ(TextOf("itemRows/row3/title"), "Gift 3");
+    Tap("numbers/2 2");
+    EXPECT_EQ(TextOf("itemRows/row1/title"), "Gift 4");
+    EXPECT_EQ(TextOf("itemRows/row2/title"), "");
+
+    servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0,"DM":[4]})";
+    Tap("itemRows/row1/title");
+    Tap("detail/remove");
+    Tap("two/okay");
+    EXPECT_EQ(Sent("ANS_DELETE_MAILBOX"), Lines{R"({"UKey":"me","H":0,"UID":4,"MT":0,"RT":0})"});
+    EXPECT_EQ(TextOf("itemRows/row1/title"), "Gift 1") << "the second page is gone";
+}
+
+TEST_F(Mail, AnItemIsTakenOnce) {
+    Open<MailBoxUI>("ui_lobby/mail_new");
+    Tap("itemRows/row1/item");
+    EXPECT_EQ(Popup(), "You received Rifle.");
+    EXPECT_TRUE(ItemManager::Instance().GetItem(77));
+    EXPECT_TRUE(At("itemRows/row1/item/taken")->Active());
+    Tap("one/okay");
+    servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":2401})";
+    Tap("itemRows/row2/item");
+    EXPECT_EQ(Popup(), "Taken already");
+    EXPECT_FALSE(stage.ui.blocked);
+}
+
+// However it goes: one message at the end, and the screen takes touches again.
+TEST_F(Mail, TakingAllEnds) {
+    struct Case {
+        const char *answer, *message;
+        std::size_t asked;
+    };
+    const Case cases[] = {
+        {R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received Rifle and 3 more.", 4},
+        {R"({"RS":2401})", "Taken already", 4},
+        {"", "not found id 100459", 1}};
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.message);
+        servers.answers["FUNC_ANS_TAKE_MAILBOX"] = now.answer;
+        const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
+        servers.sent.clear();
+        Tap("getAll");
+        Tap("two/okay");
+        stage.Advance(1);
+        EXPECT_EQ(Sent("ANS_TAKE_MAILBOX").size(), now.asked);
+        EXPECT_EQ(Popup(), now.message);
+        EXPECT_FALSE(stage.ui.blocked);
+        Tap("one/okay");
+        DestroyNow(&page->Owner());
+        stage.TakeLog();
+    }
+}
+
+TEST_F(Mail, ANoteIsReadAndAnswered) {
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
+        R"({"RS":0,"ML":[{"UID":5,"SN":"[b]Kim","DES":"Join us tonight?","RD":"2026-02-14"}]})";
+    servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":2403})";
+    const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
+    Tap("head/notes");
+    Tap("noteRows/row1/words");
+    EXPECT_EQ(TextOf("letters/open/words"), "Join us tonight?");
+    EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
+    Tap("letters/open/reply");
+    page->_letterSystem->_sendLetter._msg->text = "Yes";
+    Tap("letters/letter/send");
+    EXPECT_EQ(Sent("ANS_SEND_NOTE"), Lines{R"({"UKey":"me","H":0,"SN":"[b]Kim","DES":"Yes"})"});
+    Tap("one/okay");
+    EXPECT_EQ(page->_letterSystem->_sendLetter._msg->text, "Yes") << "what was refused can be mended";
+    servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":0})";
+    Tap("letters/letter/send");
+    EXPECT_EQ(Popup(), "Sent");
+    EXPECT_FALSE(At("letters/letter")->Active());
+}
+
+// ---- profile ----
+
+TEST_F(Social, RatesAndLevelsStayInTheirBounds) {
+    EXPECT_FLOAT_EQ(Profile::CalculationRate(1, 3), 33.3f);
+    EXPECT_FLOAT_EQ(Profile::CalculationRate(2, 3), 66.7f);
+    EXPECT_EQ(Profile::CalculationRate(5, 0), 0);
+
+    GameData::SetExpInfoTable(
+        R"([{"Level":4,"Value":500,"Max_Value":1000},{"Level":5,"Value":500,"Max_Value":1500}])");
+    struct Case {
+        int exp, level, current;
+        float rate;
+    };
+    for (const Case& now : {Case{1250, 5, 250, 50}, Case{1000, 5, 0, 0}, Case{99'999, 5, 500, 100}}) {
+        int level, current, next;
+        float rate;
+        Profile::GetValues(now.exp, level, current, next, rate);
+        EXPECT_EQ(level, now.level);
+        EXPECT_EQ(current, now.current);
+        EXPECT_EQ(next, 500);
+        EXPECT_EQ(rate, now.rate);
+    }
+}
+
+TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
+    GameData::SetExpInfoTable(R"([{"Level":5,"Value":500,"Max_Value":1500}])");
+    servers.answers["FUNC_ANS_USER_PROFILE"] = R"({"RS":0,"userlog":{"UKey":"me","NN":"Heron_7",
+        "userbaselog":[1250,30,10,0,0,0,0,7,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,125],"userweaponlog":[1,3]}})";
+    Open<ProfileUI>("ui_lobby/profile_new");
+    EXPECT_EQ(TextOf("record/experience"), "250 / 500 (50%)");
+    EXPECT_EQ(TextOf("overall/value"), "40 matches / 30 won / 10 lost (75%)");
+    EXPECT_EQ(TextOf("time/value"), "2 h");
+    EXPECT_EQ(At("weapons")->GetAllBelow<ProfileRecordLabel>()[1]->Record->text, "1 / 3 (33.3%)");
+    stage.TakeLog();
+}
+
+}  // namespace
