@@ -1,6 +1,7 @@
 // Widgets that show downloaded pictures, and the notch.
 #include "client/core/define.h"
 #include "client/core/ui/anchor_safe_area.h"
+#include "client/core/ui/atlas_manager.h"
 #include "client/core/ui/rank_ui.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/game_data.h"
@@ -31,6 +32,8 @@ void RankUI::UpdateUI(int exp) {
     const auto* table = GameData::getExpInfoTable();
     const auto* row = table ? table->LevelOf(exp) : nullptr;
     if (!row) return;
+    if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
+        RankImage->atlas = RankStepImage->atlas = badges;
     RankImage->name = row->Rank_Icon;
     RankStepImage->name = row->Step_Icon;
 }
