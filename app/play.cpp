@@ -10,6 +10,7 @@
 
 #include "app/playing.h"
 #include "host/host.h"
+#include "tools/other_player.h"
 #include "tools/pack.h"
 #include "tools/tour.h"
 
@@ -52,24 +53,75 @@ std::unique_ptr<host::Host> OpenHost(const fs::path& packed, const fs::path& dat
         host::HostSettings{.packed = packed, .data = data / "host", .port = port});
 }
 
+// It becomes a folder's.
+std::string ProfileName(const Choices& choices) {
+    const std::string name = choices.Has("profile") ? choices["profile"] : "me";
+    if (name.empty() || !std::ranges::all_of(name, [](unsigned char letter) { return std::isalnum(letter); }))
+        throw std::runtime_error("A profile's name has only letters and digits.");
+    return name;
+}
+
+// ---- playing by itself ----
+
+class Touring {
+public:
+    Touring(fs::path packed, fs::path player, std::string servers, const fs::path& pictures)
+        : packed_(std::move(packed)),
+          player_(std::move(player)),
+          servers_(std::move(servers)),
+          tour(pictures) {
+        Restart();
+        tour.program = [this]() -> Program& { return playing_->Now(); };
+        tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
+        tour.deeds["restart"] = [this] { Restart(); };
+    }
+
+private:
+    void Restart() {
+        playing_.reset();
+        playing_.emplace(packed_, player_, servers_, Window::Hidden);
+    }
+
+    const fs::path packed_, player_;
+    const std::string servers_;
+    std::optional<Playing> playing_;
+
+public:
+    tools::Tour tour;
+};
+
+// A new player on new servers, and as many others as the steps name.
 int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
-    fs::remove_all(folder);  // a new player, on new servers
+    fs::remove_all(folder);
     auto host = OpenHost(packed, data, 0);
     const std::string servers = host->Address();
-    std::optional<Playing> playing;
-    const auto start = [&] {
-        playing.reset();
-        playing.emplace(packed, data / "player", servers, Window::Hidden);
-    };
-    start();
+    const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));
 
-    tools::Tour tour(folder);
-    tour.program = [&]() -> Program& { return playing->Now(); };
-    tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
-    tour.deeds["restart"] = start;
+    Touring touring(packed, data / "player", servers, folder);
+    tools::Tour& tour = touring.tour;
+    tour.deeds["stop the servers"] = [&] { host.reset(); };
+    tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port); };
+    std::map<std::string, std::unique_ptr<tools::OtherPlayer>> others;
+    tour.elsewhere = [&](const std::string& player, const std::string& step) {
+        auto& other = others[player];
+        if (!other)
+            other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
+                fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
+                choices["data"], "--profile", player, "--server", servers, "--follow", folder});
+        return other->Play(step, [&] { tour.program().Frame(); }, tour.print);
+    };
     if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
     return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
+}
+
+int Follow(const Choices& choices, const fs::path& packed) {
+    const fs::path pictures = choices.Folder("follow");
+    Touring touring(packed, pictures / "data" / ProfileName(choices), choices["server"], pictures);
+    tools::OtherPlayer::Follow(
+        [&](const std::string& step) { return touring.tour.Play(FromJson<tools::TourStep>(step)); },
+        [&] { touring.tour.program().Frame(); });
+    return 0;
 }
 
 int Run(const Choices& choices) {
@@ -78,6 +130,7 @@ int Run(const Choices& choices) {
     for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.mistakes.empty()) return 1;
 
+    if (choices.Has("follow")) return Follow(choices, packed);
     if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));
     sigset_t ending;  // asked to end, the servers do so in good order
     sigemptyset(&ending);
@@ -101,10 +154,7 @@ int Run(const Choices& choices) {
         int signal = 0;
         return sigwait(&ending, &signal), 0;
     }
-    const std::string name = choices.Has("profile") ? choices["profile"] : "me";
-    if (name.empty() || !std::ranges::all_of(name, [](unsigned char letter) { return std::isalnum(letter); }))
-        throw std::runtime_error("A profile's name has only letters and digits.");
-    const fs::path profile = data / "players" / name;
+    const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Playing> playing;
     try {
         playing.emplace(packed, profile, servers, Window::Shown);

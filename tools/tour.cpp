@@ -16,8 +16,8 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourStep, void, step, when, deed, into, clear, type, tap, drag, key, until, gone, says, within, rest,
-       picture)
+FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, until, gone, says,
+       within, rest, picture)
 
 namespace {
 
@@ -214,6 +214,12 @@ bool Tour::Act(const TourStep& step) {
 }
 
 bool Tour::Play(const TourStep& step) {
+    if (step.number) steps_ = step.number - 1;
+    if (!step.player.empty()) {
+        TourStep theirs = step;
+        theirs.number = ++steps_;
+        return elsewhere(std::exchange(theirs.player, ""), ToJson(theirs));
+    }
     if (!step.when.empty() && !Showing(step.when)) return true;
     const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;

@@ -19,6 +19,8 @@ namespace tools {
 
 struct TourStep {
     std::string step;      // one line about it
+    std::string player;    // another one on this machine does it; none is the first
+    int number = 0;        // none: the next one
     std::string when;      // left out unless this object shows
     std::string deed;      // one that the program offers: "restart"
     std::string into;      // an input that is touched first
@@ -42,6 +44,7 @@ public:
     std::map<std::string, std::function<void()>> deeds;
     std::function<engine::Program&()> program;  // a restart makes another one
     std::function<void(const std::string& line)> print;
+    std::function<bool(const std::string& player, const std::string& step)> elsewhere;
 
     explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for the pictures
 

@@ -258,6 +258,7 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
         OnRoomMasterSuccessChangeRoomInfo(State::Now().asked);
     else
         ShowRefusal(answer.RS, "Room is Already Playing");
+    if (answer.RS != 0) onChangeRoomInfo()();  // the screen shows what was asked for
     onRefreshUserList()();
 }
 
@@ -360,7 +361,7 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
 
 void GameRoom::OnLoginRefused() {
     onGameStartCancel()();
-    MessageManager::AddMessage(960, 2);
+    MessageManager::AddMessage(100459, 2);
 }
 
 namespace {
@@ -374,7 +375,7 @@ void LeaveForRoomList() {
     constexpr int kNotOpenYet = 107;
     GameRoom::ans_intrusion_start() = nullptr;
     MessageManager::AddMessage(kNotOpenYet, 3);
-    if (auto* hub = dynamic_cast<QivSignalR::GameHub*>(Manager::GetHub(eHubType::game)))
+    if (auto* hub = QivSignalR::GameHub::Now())
         hub->RequestRoomList(&ShowRoomList);
     else
         ShowRoomList(0);
@@ -454,9 +455,9 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     onGameStartCancel()();
     const int text = reason == 1 ? 100910 : reason == 3 || reason == 4 ? 100750 : 0;
     if (!text) return;
-    int& shown = State::Now().cancelMessages[text];
-    if (shown) MessageManager::ReleaseMessage(shown);
-    shown = MessageManager::AddMessage(text, 2);
+    const auto shown = State::Now().cancelMessages.try_emplace(text, -1).first;
+    MessageManager::ReleaseMessage(shown->second);
+    shown->second = MessageManager::AddMessage(text, 2);
 }
 
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {

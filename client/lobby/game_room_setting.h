@@ -43,8 +43,9 @@ protected:
     static const QivData::ModeInfoTable::Info* RoomMode();  // none unless it is offered
     static void ShowTimes(const DropDown& list);
     static void ShowGoals(const DropDown& list, bool inRounds);
-    static void ChooseTime(const DropDown& list, int index);
-    static void ChooseGoal(const DropDown& list, int index);
+    static void ListenToTimes(const DropDown& list);
+    static void ListenToGoals(const DropDown& list);
+    static void SetInteractable(std::initializer_list<DropDown> lists, bool usable);
 };
 
 class TDGameSetting : public GameSettingBase {
@@ -127,12 +128,11 @@ private:
     void OnMapDropDownChange(int index);
     void OnModeDropDownChange(int index);
     void SetupModeDropDown();
-    void SetupMapDropDown(int mode);
+    void SetupMapDropDown();
     void SetupSubSetting();
     void SetValue();
 
     bool _isRoomMaster = false;
     engine::Ref<GameSettingBase> _currentSetting;
-    int _lastSetMapListByMode = -1;  // whose maps are listed
     bool isShowMessageDone = false;  // what special warfare is has been said
 };

@@ -14,6 +14,8 @@ namespace QivSignalR {
 
 using namespace QivServerCommon::LobbyProtocol;
 
+GameHub* GameHub::Now() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
+
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
                          engine::Handler<> onLost) {
     const auto closed = [onLost](bool, SignalR::Reason) { onLost(); };

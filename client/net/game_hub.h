@@ -19,6 +19,7 @@ public:
     using OnResult = engine::Handler<int>;
 
     GameHub() : Hub(eHubType::game) {}
+    static GameHub* Now();  // none before the hubs are made
 
     // The query says who connects: "ukey" and "nick". Connecting drops all bindings. `onLost` is also called
     // if it never comes to a connection.

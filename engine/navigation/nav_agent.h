@@ -46,6 +46,7 @@ public:
 
 private:
     friend class Walkers;
+    void Follow();
     void Advance(float seconds);
 
     glm::vec3 position_{0, 0, 0};

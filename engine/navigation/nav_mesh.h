@@ -53,6 +53,7 @@ public:
 private:
     struct Inside;
     NavMesh();
+    bool BuildTile(int x, int y);
 
     Walker walker_;
     std::vector<glm::vec3> corners_;

@@ -62,7 +62,7 @@ private:
         try {
             done.answer = co_await self->Fetch(job.request, job.settings);
         } catch (const std::exception& error) {
-            done.answer.error = error.what();
+            done.answer.error = Reason(error);
         }
         {
             const std::lock_guard lock(self->mutex_);

@@ -87,7 +87,7 @@ private:
             }
             trouble = self->farewell_;
         } catch (const std::exception& error) {
-            trouble = error.what();
+            trouble = Reason(error);
         }
         self->over_ = true;
         self->Tell({{.news = News::Down, .text = trouble}});

@@ -112,6 +112,11 @@ NetThread::NetThread() {
     });
 }
 
+std::string Reason(const std::exception& error) {
+    const auto* known = dynamic_cast<const boost::system::system_error*>(&error);
+    return known ? known->code().message() : error.what();
+}
+
 NetThread::~NetThread() {
     work_.reset();
     if (!done_.try_acquire_for(kGoodbye)) io_.stop();

@@ -100,6 +100,9 @@ private:
 };
 
 // One request on a connection of its own.
+// What went wrong, without where in the libraries it did.
+std::string Reason(const std::exception& error);
+
 Task<HttpAnswer> AskOnce(http::verb verb, std::string url, std::size_t largest, NetSettings settings);
 
 // The thread on which all connections of this program live. It ends with the last who holds it, and

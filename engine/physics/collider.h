@@ -28,7 +28,7 @@ struct Form {
     glm::vec3 centre{0, 0, 0};
     glm::vec3 size{1, 1, 1};  // box: its edges; else x is the radius and y the capsule's height
     int along = 1;            // the capsule's axis: 0 is x, 1 is y, 2 is z
-    std::shared_ptr<const engine::Mesh> mesh;
+    std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
     bool operator==(const Form&) const = default;
 };

@@ -39,10 +39,10 @@ private:
 class UIDropDown : public engine::Component {
 public:
     struct DropDownValue {
-        std::string text;
+        std::string text = {};
         int TextID = -1;          // where there is no text
-        std::string TexturePath;  // a picture
-        std::string spriteName;
+        std::string TexturePath = {};  // a picture
+        std::string spriteName = {};
         int key = 0;
         HAS_FIELDS(DropDownValue)
     };

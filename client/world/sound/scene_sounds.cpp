@@ -20,10 +20,14 @@ void BGMPlayer::OnCreated() {
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
     bgmSource->SetEnabled(true);
-    if (!bgmSource->Playing()) bgmSource->Play();
+    PlayBgm();
 }
 
 void BGMPlayer::OnDestroyed() { SetFade(1); }
+
+void BGMPlayer::PlayBgm() {
+    if (bgmSource && !bgmSource->Playing()) bgmSource->Play();
+}
 
 void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();

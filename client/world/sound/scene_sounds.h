@@ -13,6 +13,7 @@ public:
 
     void OnCreated() override;
     void OnDestroyed() override;
+    void PlayBgm();  // unless it plays
     void StopBgm();
 
     // How much of the music is left while something else wants to be heard, 0 to 1. The player's own volume

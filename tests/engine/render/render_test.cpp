@@ -186,13 +186,13 @@ protected:
 TEST_F(DrawTest, CamerasLieOneOverTheOther) {
     Add(kRed, {0, 0, 5});
     Add(kGreen, {0, 0, 9}, {6, 1, 1});
-    const auto far = Add(kBlue, {0, 0, 20}, {3, 3, 1});
+    const auto far = Add(kBlue, {0, 0, 20}, {6, 6, 1});
     far->Owner().layer = 8;
     camera->layers = {"Default"};
     Draw();
     EXPECT_EQ(At({0, 0, 4.5f}), glm::ivec3(255, 0, 0)) << "what is near hides what is behind";
     EXPECT_EQ(At({2.5f, 0, 8.5f}), glm::ivec3(0, 255, 0));
-    EXPECT_EQ(At({0, 1.2f, 19.5f}), glm::ivec3(0)) << "on no layer of this camera";
+    EXPECT_EQ(At({0, 2.6f, 19.5f}), glm::ivec3(0)) << "on no layer of this camera";
 
     const auto second = AddCamera();
     second->layers = {"WorldModel"};
@@ -208,7 +208,7 @@ TEST_F(DrawTest, CamerasLieOneOverTheOther) {
     Draw();
     EXPECT_EQ(AtPixel({319, 179}), glm::ivec3(255, 255, 0));
     EXPECT_EQ(AtPixel({100, 179}), glm::ivec3(0));
-    EXPECT_EQ(At({0, 0, 4.5f}), glm::ivec3(255, 0, 0)) << "it fills only its own part of the screen";
+    EXPECT_EQ(At({-0.3f, -0.3f, 4.5f}), glm::ivec3(255, 0, 0)) << "it fills only its own part of the screen";
 }
 
 TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
@@ -217,7 +217,7 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     const auto light = Create("sun")->Add<Light>();
     light->Owner().SetRotation(FromAngles({60, 0, 0}));  // from behind the camera
     const glm::vec3 shaded(0, -1.5f, 8.85f), open(2.5f, -1.5f, 8.85f);
-    camera->Owner().SetPosition({0, 4, 3});
+    camera->Owner().SetPosition({4, 4, 3});  // the box hides nothing of its shadow
     camera->LookAt({0, -1, 9});
     Draw();
     const int bright = At(open).r;

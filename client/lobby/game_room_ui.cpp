@@ -1,0 +1,345 @@
+#include "client/lobby/game_room_ui.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/popup_ui.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/notification.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/net/game_hub.h"
+#include "client/net/protocol/return_type.h"
+#include "client/world/sound/scene_sounds.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/ui.h"
+
+using namespace engine;
+using QivData::GameData;
+using QivServerCommon::LobbyProtocol::eRoomAllowType;
+using QivSignalR::GameHub;
+
+FIELDS(GameRoomUi, UiContents, _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton,
+       _toggleLockState, _allowIntrusionUiToggle, password, TitleName, passwordRoot, _allowIntrusionUiRoot,
+       _userViewerRoot, StartButtonFill, StartButtonFillBox, _startText, setting, _gameProgressInfo)
+METHODS(GameRoomUi, UiBtn_ClickStartBtn, UiBtn_ClickCancleBtn, OnClickUiBtn_Bag)
+REGISTER_COMPONENT(GameRoomUi)
+
+namespace {
+
+constexpr int kWaiting = 1, kPlaying = 2;  // what a room does
+
+GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
+bool IsMaster() { return GameRoom::me() && GameRoom::me()->RM; }
+
+const QivData::ModeInfoTable::Info* RoomMode() {
+    const auto* modes = GameData::getModeInfoTable();
+    return modes ? modes->GetItemByModeType(Room().eMI) : nullptr;
+}
+
+void LeaveRoom() {
+    Room().RN = 0;
+    GameRoom::sData().Clear();
+    GameRoom::onExitRoom() = {};
+}
+
+}  // namespace
+
+// ---- coming and going ----
+
+void GameRoomUi::OnCreated() {
+    StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
+    _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::OnClickIntrusionAllow});
+    _btnLockChange->onClick.Set({this, &GameRoomUi::OnClickLockChange});
+    _userViewers = _userViewerRoot->GetAllBelow<GameRoomUserViewerBase>();
+    for (const auto& viewer : _userViewers) {
+        viewer->SetupUiElements();
+        viewer->SetActive(false);
+    }
+    _bgmPlayer = World::now->Find<BGMPlayer>();
+}
+
+void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    if (contentsInfo->openEvent == eLoadContents::training) GameRoom::CreateTrainingRoom();
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+    if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
+    OnReceiveSyncPacket_JoinRoom();
+}
+
+void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
+    GameRoom::onExitRoom() = {};  // whatever was left of another room
+    GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
+    GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
+    GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
+    GameRoom::onChangeRoomInfo() = {this, &GameRoomUi::UpdateRoomInfo};
+    GameRoom::onGameStartCount() = {this, &GameRoomUi::OnGameStartCount};
+    GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};
+    GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};
+    GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
+    GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
+    if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
+    _isGameCountDownStarted = false;
+    _messageID_731 = _messageID_1210 = -1;
+    UpdateRoomInfo();
+    SetupUiInteractable();
+}
+
+void GameRoomUi::ClearCallBack() {
+    for (GameRoom::Hook* hook :
+         {&GameRoom::onRefreshUserList(), &GameRoom::onChangeTeam(), &GameRoom::onChangeMode(),
+          &GameRoom::onChangeRoomInfo(), &GameRoom::onGameStartCount(), &GameRoom::onGameStartCancel(),
+          &GameRoom::onChangeRoomMaster()})
+        *hook = {};
+    GameRoom::onChangeAllowObserver() = {};
+    GameRoom::onChangeAllowIntrusion() = {};
+    if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {};
+}
+
+void GameRoomUi::Exit() {
+    if (_isGameCountDownStarted) CountDown(false);
+    _coroutineBgmControl.Stop();
+    BGMPlayer::SetFade(1);
+    if (_bgmPlayer) _bgmPlayer->PlayBgm();
+    ClearCallBack();
+    UiContents::Exit();
+    if (GameRoom::onExitRoom().Alive()) return;  // somebody else sees to it
+    GameRoom::onExitRoom() = &LeaveRoom;
+    if (Room().RN == GameRoom::sAIRoomNo)
+        GameRoom::onExitRoom()();
+    else
+        GameRoom::update_leave_waiting_room();
+}
+
+void GameRoomUi::OnDestroyed() {
+    ClearCallBack();
+    BGMPlayer::SetFade(1);
+}
+
+// ---- what it shows ----
+
+void GameRoomUi::UpdateRoomInfo() {
+    UpdateTitle();
+    setting->Show();
+    if (_isGameCountDownStarted) setting->SetDropDownsInteract(false);
+    SetupUserView();
+    UpdateIntrusionAllow();
+    UpdateGamePvInfo();
+}
+
+void GameRoomUi::UpdateTitle() { TitleName->text = Format("{0}, {1}", Room().RN, Room().RT); }
+
+void GameRoomUi::SetupUserView() {
+    const bool isRaid = Room().eMI == ModeIndex_AIRaid;
+    _currentUserViewer = nullptr;
+    for (const auto& viewer : _userViewers) {
+        const bool fits = viewer->ShowsRaid() == isRaid;
+        viewer->SetActive(fits);
+        if (fits) _currentUserViewer = viewer;
+    }
+    if (!_currentUserViewer)
+        return QivLog::LogError(
+            Format(" *** [ GameRoomUi.SetupUserView ] typeof {0} is Not included in _userViewer List",
+                   isRaid ? "PVEUserViewer" : "TDUserviewer"));
+    _currentUserViewer->IsCountDownStarted = _isGameCountDownStarted;
+    _currentUserViewer->OnUpdateRoomInfo(Room());
+    UpdateUserList();
+}
+
+void GameRoomUi::UpdateUserList() {
+    if (!_currentUserViewer)
+        return QivLog::LogError(" *** [ GameRoomUi.UpdateUserList ] CurretUserViewer is null");
+    _currentUserViewer->OnUpdatePlayerList(GameRoom::sData().ToArrayValue());
+}
+
+void GameRoomUi::UpdateIntrusionAllow() {
+    const auto* mode = RoomMode();
+    if (!mode) return;
+    _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
+    _allowIntrusionUiToggle->on = Room().AI == 1;
+    _allowIntrusionUiBtn->SetEnabled(IsMaster());
+}
+
+void GameRoomUi::UpdateGamePvInfo() {
+    if (Room().S == kPlaying)
+        _gameProgressInfo->SetProgressInfo(Room().eMI, Room().PV);
+    else
+        _gameProgressInfo->SetActive(false);
+}
+
+void GameRoomUi::UpdateUiLockState() {
+    const bool locked = Room().HasPW == 1;
+    _toggleLockState->on = locked;
+    password->text = !locked ? "------" : IsMaster() ? Room().PW : std::string(CountLetters(Room().PW), '*');
+}
+
+void GameRoomUi::SetupUiInteractable() {
+    SetStartButtonInteractable();
+    UpdateUiLockState();
+    UpdateIntrusionAllow();
+}
+
+void GameRoomUi::SetStartButtonInteractable() {
+    if (Room().S == kPlaying) SetStartButtonState(true);
+    if (Room().S == kWaiting) {
+        if (IsMaster()) {
+            SetStartButtonState(!_isGameCountDownStarted);
+        } else {
+            StartButton->Owner().SetActive(false);
+            CancleButton->Owner().SetActive(false);
+        }
+        const int mode = Room().eMI;
+        passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
+    }
+    setting->SetDropDownsInteract(IsMaster() && !_isGameCountDownStarted);
+}
+
+void GameRoomUi::SetStartButtonState(bool shown) {
+    StartButton->Owner().SetActive(shown);
+    CancleButton->Owner().SetActive(!shown);
+    if (!shown) return;
+    if (_startText) _startText->SetStringID(Room().S == kPlaying ? 300407 : 300421);
+    StartButtonFillBox->SetActive(true);
+    StartButtonFill->Restart();
+}
+
+void GameRoomUi::OnChangeMode() { MessageManager::AddMessage(100973, 1); }
+
+void GameRoomUi::OnChangeAllowObserver(bool allowed) {
+    MessageManager::AddMessage(allowed ? 100971 : 100972, 1);
+    if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
+}
+
+void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
+    MessageManager::AddMessage(allowed ? 101152 : 101153, 1);
+    UpdateRoomInfo();
+}
+
+// ---- the buttons ----
+
+void GameRoomUi::UiBtn_ClickStartBtn() {
+    if (_messageID_1210 != -1) return;
+    const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
+    if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) {
+        _messageID_1210 = MessageManager::AddMessage(MessageManager::Normal, 1210, 2,
+                                                     {this, [this] { _messageID_1210 = -1; }});
+        return;
+    }
+    if (IsMaster()) {
+        if (std::exchange(_isGameCountDownStarted, true)) return;
+        // The server may think otherwise, and says nothing then.
+        constexpr double kCountBegins = 3;
+        const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.Running(); };
+        _giveUp = CallLater(kCountBegins, {this, ask});
+        GameRoom::update_game_start_count();
+    } else if (Room().S == kPlaying) {
+        GameRoom::req_intrusion_start();
+    } else if (_messageID_731 == -1) {
+        _messageID_731 = MessageManager::AddMessage(MessageManager::Normal, 731, 2,
+                                                    {this, [this] { _messageID_731 = -1; }});
+    }
+}
+
+void GameRoomUi::UiBtn_ClickCancleBtn() {
+    if (IsMaster()) GameRoom::update_game_start_cancel();
+}
+
+void GameRoomUi::OnClickUiBtn_Bag() { LobbyScene::instance()->LoadContents_addon(eLoadContents::bagpreset); }
+
+void GameRoomUi::OnClickLockChange() {
+    if (!IsMaster()) {
+        MessageManager::AddMessage(100912, 2);
+    } else if (_isGameCountDownStarted) {
+        return;
+    } else if (Room().HasPW != 1) {
+        LobbyScene::instance()->LoadContents_popup(eLoadContents::roomLockPopup, std::to_string(Room().RN));
+    } else {
+        PopupUI::SetButtonCallback({this, &GameRoomUi::ExecuteUnlockRoomState}, {this, [] {}});
+        LobbyScene::instance()->LoadContents_popup(eLoadContents::popup, "620,100902");
+    }
+}
+
+void GameRoomUi::ExecuteUnlockRoomState() {
+    const auto answered = [](int code) {
+        if (code == eRtn_Success) MessageManager::AddMessage(100903, 2);
+    };
+    if (auto* hub = GameHub::Now()) hub->RequestLockRoom(Room().RN, "", {this, answered});
+}
+
+void GameRoomUi::OnClickIntrusionAllow() {
+    const auto* mode = RoomMode();
+    if (IsMaster() && mode && mode->CanInstrusion)
+        GameRoom::req_change_room_allow_type(Room().AI != 1, eRoomAllowType::Intrusion);
+}
+
+// ---- the count ----
+
+void GameRoomUi::CountDown(bool start) {
+    _isGameCountDownStarted = start;
+    if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = start;
+    _coroutineCountDown.Stop();
+    _coroutineBgmControl.Stop();
+    _giveUp.Stop();
+    SetStartButtonInteractable();
+    SetUiInteract(!start);
+    if (start)
+        _coroutineCountDown = StartRoutine(CountDowner());
+    else
+        _coroutineBgmControl = StartRoutine(FadeInBgm());
+}
+
+// Only the cancel button takes touches until the count has ended.
+void GameRoomUi::SetUiInteract(bool on) {
+    if (const auto lobby = LobbyScene::instance()) {
+        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+        lobby->CloseContentsByContentsKey(eLoadContents::chatting);
+    }
+    if (on) {
+        _gameStartIssueToken.Release();
+        if (Ui::now) Ui::now->only.clear();
+    } else {
+        _gameStartIssueToken.Take();
+        setting->OnGameStart();
+        if (Ui::now) Ui::now->only = {&CancleButton->Owner()};
+    }
+}
+
+Routine GameRoomUi::CountDowner() {
+    constexpr int kSeconds = 5;
+    for (int i = kSeconds; i > 0; --i) {
+        if (Notification::Now().isServerClose) {  // nobody could end that match
+            GameRoom::update_game_start_cancel();
+            CountDown(false);
+            co_return;
+        }
+        BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(i - 1) / kSeconds);
+        Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
+        MessageManager::AddMessage({.Message = std::to_string(i),
+                                    .HoldTime = 0.2f,
+                                    .fontSize = 100,
+                                    .fontColor = {0.96f, 0.525f, 0.011f, 1}});
+        co_await Seconds(1);
+    }
+    CancleButton->Owner().SetActive(false);
+    if (_bgmPlayer) _bgmPlayer->StopBgm();
+    BGMPlayer::SetFade(1);
+    constexpr double kMatchComes = 35;  // a login that fails has ended by then
+    _giveUp = CallLater(kMatchComes, {this, &GameRoomUi::OnMatchMissing});
+    GameRoom::update_game_start();
+}
+
+void GameRoomUi::OnMatchMissing() {
+    CountDown(false);
+    MessageManager::AddMessage(100459, 2);
+}
+
+Routine GameRoomUi::FadeInBgm() {
+    constexpr int kSteps = 5;
+    if (_bgmPlayer) _bgmPlayer->PlayBgm();
+    const float step = (1 - BGMPlayer::Fade()) / kSteps;
+    for (int i = 0; i < kSteps; ++i) {
+        BGMPlayer::SetFade(std::min(BGMPlayer::Fade() + step, 1.0f));
+        co_await Seconds(0.2);
+    }
+}

@@ -1,0 +1,195 @@
+#include "engine/navigation/navigation.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/core/maths.h"
+#include "engine/core/process_state.h"
+#include "engine/navigation/nav_agent.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+// Everybody who walks, what they walk on, and what stands in their way.
+class Walkers : public Object {
+public:
+    static Walkers& Now() { return ProcessState::Of<Walkers>(); }
+
+    std::vector<Ref<NavGround>> grounds;
+    std::vector<Ref<NavObstacle>> obstacles;
+    std::vector<Ref<NavAgent>> agents;
+
+    NavMesh* Mesh() const {
+        for (auto ground = grounds.rbegin(); ground != grounds.rend(); ++ground)
+            if (*ground && (*ground)->mesh) return (*ground)->mesh.get();
+        return nullptr;
+    }
+
+    template <class T>
+    void Add(std::vector<Ref<T>>& list, T* one) {
+        World::now->onNavigate.Add({this, &Walkers::Step});
+        list.push_back(one);
+    }
+
+private:
+    void Step() {
+        if (NavMesh* const mesh = Mesh()) PlaceObstacles(*mesh);
+        const float seconds = static_cast<float>(World::now->clock.delta);
+        for (const auto& agent : std::vector(agents))
+            if (agent && agent->Running()) agent->Advance(seconds);
+    }
+
+    void PlaceObstacles(NavMesh& mesh) {
+        if (std::exchange(placed_, &mesh) == &mesh && seen_ == Transform::AllMoves() &&
+            count_ == obstacles.size())
+            return;
+        seen_ = Transform::AllMoves();
+        count_ = obstacles.size();
+        std::vector<Box> boxes;
+        for (const auto& obstacle : obstacles) {
+            if (!obstacle) continue;
+            const Pose& pose = obstacle->Owner().Global();
+            Box box;
+            box.low = box.high = pose.Outside(obstacle->centre);
+            for (int corner = 0; corner < 8; ++corner)
+                box.Include(
+                    pose.Outside(obstacle->centre + obstacle->size / 2.0f *
+                                                        glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1,
+                                                                  corner & 4 ? 1 : -1)));
+            boxes.push_back(box);
+        }
+        mesh.SetObstacles(boxes);
+    }
+
+    const NavMesh* placed_ = nullptr;
+    unsigned seen_ = 0;
+    std::size_t count_ = 0;
+};
+
+// ---- the ground ----
+
+void NavGround::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().grounds, this); }
+void NavGround::OnSwitchedOff() {
+    std::erase(Walkers::Now().grounds, this);
+    if (mesh) mesh->SetObstacles({});  // they are this map's, and the mesh may serve again
+}
+
+void NavObstacle::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().obstacles, this); }
+void NavObstacle::OnSwitchedOff() { std::erase(Walkers::Now().obstacles, this); }
+
+NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    return mesh ? mesh->FindPath(from, to) : NavPath{};
+}
+
+std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    return mesh ? mesh->Nearest(point, radius) : std::nullopt;
+}
+
+// ---- agents ----
+
+void NavAgent::OnSwitchedOn() {
+    Walkers::Now().Add(Walkers::Now().agents, this);
+    position_ = goal_ = put_ = Owner().Global().position;
+    path_ = {};
+}
+
+void NavAgent::OnSwitchedOff() {
+    std::erase(Walkers::Now().agents, this);
+    velocity = {0, 0, 0};
+}
+
+bool NavAgent::SetDestination(const glm::vec3& goal) {
+    Follow();
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    path_ = PathTo(goal);
+    next_ = 1;
+    pathOf_ = mesh ? mesh->Changes() : 0;
+    goal_ = HasPath() ? goal : position_;
+    return HasPath();
+}
+
+void NavAgent::ResetPath() {
+    path_ = {};
+    goal_ = position_;
+}
+
+float NavAgent::RemainingDistance() const {
+    if (next_ >= path_.corners.size()) return 0;
+    float distance = glm::distance(position_, path_.corners[next_]);
+    for (std::size_t i = next_ + 1; i < path_.corners.size(); ++i)
+        distance += glm::distance(path_.corners[i - 1], path_.corners[i]);
+    return distance;
+}
+
+bool NavAgent::Warp(const glm::vec3& position) {
+    const auto ground = NearestGround(position, std::max(height, 2 * radius));
+    if (!ground) return false;
+    position_ = goal_ = put_ = *ground;
+    path_ = {};
+    velocity = {0, 0, 0};
+    if (moves) Owner().SetPosition(position_), put_ = Owner().Global().position;
+    return true;
+}
+
+NavPath NavAgent::PathTo(const glm::vec3& goal) const { return FindPath(position_, goal); }
+
+// Where somebody else put its object, there it is.
+void NavAgent::Follow() {
+    const glm::vec3& position = Owner().Global().position;
+    if (moves && position != put_) position_ = put_ = position;
+}
+
+void NavAgent::Advance(float seconds) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    Follow();
+    if (!mesh || seconds <= 0) return;
+    if (HasPath() && pathOf_ != mesh->Changes()) SetDestination(goal_);
+
+    const float rest = RemainingDistance() - stoppingDistance;
+    const bool walks = HasPath() && !stopped && rest > 1e-3f;
+    const glm::vec3 before = position_;
+    float way = 0;
+    if (walks) {
+        const float pace = glm::length(glm::vec3(velocity.x, 0, velocity.z));
+        const float wanted = std::min(speed, std::sqrt(2 * acceleration * rest) + 0.01f);  // brakes in time
+        const float change = acceleration * seconds;
+        way = std::min((pace + std::clamp(wanted - pace, -change, change)) * seconds, rest);
+    }
+    while (way > 1e-5f && next_ < path_.corners.size()) {
+        glm::vec3 ahead = path_.corners[next_] - position_;
+        ahead.y = 0;
+        const float distance = glm::length(ahead);
+        const glm::vec3 start = position_;
+        const float stride = std::min(way, distance);
+        if (distance > 1e-4f) position_ = mesh->Walk(position_, position_ + ahead * (stride / distance));
+        way -= stride;
+        if (distance - stride > 0.01f && glm::distance(start, position_) > stride / 4) break;
+        ++next_;  // reached, or as near as one gets
+    }
+    glm::vec3 gone = position_ - before;
+    velocity = gone / seconds;
+    gone.y = 0;
+
+    SceneObject& object = Owner();
+    if (turns && glm::length(gone) > 1e-4f) {
+        const float now = ToAngles(object.Global().rotation).y;
+        const float turn = TurnTo(now, glm::degrees(std::atan2(gone.x, gone.z)));
+        object.SetRotation(FromAngles({0, now + std::clamp(turn, -turning * seconds, turning * seconds), 0}));
+    }
+    if (moves && position_ != put_) {
+        object.SetPosition(position_);
+        put_ = object.Global().position;
+    }
+}
+
+FIELDS(NavGround, void, mesh)
+FIELDS(NavObstacle, void, centre, size)
+FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, stopped, moves, turns)
+REGISTER_COMPONENT(NavGround)
+REGISTER_COMPONENT(NavObstacle)
+REGISTER_COMPONENT(NavAgent)
+
+}  // namespace engine

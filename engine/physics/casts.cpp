@@ -1,0 +1,180 @@
+#include "engine/physics/casts.h"
+
+#include <algorithm>
+
+#include "engine/core/maths.h"
+#include "engine/physics/simulation.h"
+
+namespace engine {
+
+namespace {
+
+bool IsIn(const Hits& hits, const Part& part) {
+    const int layer = part.collider.Owner().layer;
+    return layer >= 0 && layer < Layers::kCount && (hits.layers >> layer & 1) != 0 &&
+           (hits.triggers == Triggers::Hit || !part.collider.trigger);
+}
+
+// Where a cast goes, in Bullet's numbers.
+struct Way {
+    btVector3 from, to;
+    float length;
+
+    Way(const glm::vec3& start, const glm::vec3& direction, float longest)
+        : from(ToBullet(start)), to(from), length(0) {
+        Simulation& simulation = Simulation::Now();
+        const float size = glm::length(direction);
+        if (!std::isfinite(size + start.x + start.y + start.z) || size == 0 || !(longest > 0)) return;
+        length = std::min(longest, static_cast<float>(simulation.Reach(from)));
+        to = from + ToBullet(direction * (length / size));
+    }
+};
+
+// What Bullet calls with each hit of a ray or shape. Keeps the nearest one, or one a collider.
+template <class Callback>
+struct Catch : Callback {
+    const std::function<bool(const Part&)> accepts;  // none: by `hits`
+    const Hits hits;
+    const bool all, touching;
+    const float length;
+    std::vector<Hit> found;
+
+    Catch(Hits hits, bool all, float length) : hits(hits), all(all), touching(false), length(length) {}
+    Catch(std::function<bool(const Part&)> accepts, bool touching, float length)
+        : accepts(std::move(accepts)), all(false), touching(touching), length(length) {}
+
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        if (!Simulation::IsPart(*proxy)) return false;
+        const Part& part = Simulation::PartOf(*static_cast<btCollisionObject*>(proxy->m_clientObject));
+        return accepts ? accepts(part) : IsIn(hits, part);
+    }
+
+    btScalar Take(const btCollisionObject& body, btScalar fraction, const btVector3& point,
+                  const btVector3& normal, bool isOutside) {
+        if (fraction <= 0 && !touching) return this->m_closestHitFraction;
+        Part& part = Simulation::PartOf(body);
+        const btVector3 out = isOutside ? normal : body.getWorldTransform().getBasis() * normal;
+        const Hit hit{&part.collider, FromBullet(point), FromBullet(out), fraction * length};
+        if (!all) {
+            found.assign(1, hit);
+            return this->m_closestHitFraction = fraction;
+        }
+        const auto known = std::find_if(found.begin(), found.end(),
+                                        [&](const Hit& other) { return other.collider == hit.collider; });
+        if (known == found.end())
+            found.push_back(hit);
+        else if (hit.distance < known->distance)
+            *known = hit;
+        return this->m_closestHitFraction;
+    }
+};
+
+struct RayCatch : Catch<btCollisionWorld::RayResultCallback> {
+    using Catch::Catch;
+    btVector3 from, to;
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& ray, bool isOutside) override {
+        return Take(*ray.m_collisionObject, ray.m_hitFraction, lerp(from, to, ray.m_hitFraction),
+                    ray.m_hitNormalLocal, isOutside);
+    }
+};
+
+struct ShapeCatch : Catch<btCollisionWorld::ConvexResultCallback> {
+    using Catch::Catch;
+    btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isOutside) override {
+        return Take(*hit.m_hitCollisionObject, hit.m_hitFraction, hit.m_hitPointLocal, hit.m_hitNormalLocal,
+                    isOutside);
+    }
+};
+
+std::vector<Hit> Sorted(std::vector<Hit> hits) {
+    std::sort(hits.begin(), hits.end(), [](auto& a, auto& b) { return a.distance < b.distance; });
+    return hits;
+}
+
+std::vector<Hit> RayHits(const glm::vec3& start, const glm::vec3& direction, float length, Hits hits,
+                         bool all) {
+    Simulation::Now().Follow(hits.layers);
+    const Way way(start, direction, length);
+    if (way.length == 0) return {};
+    RayCatch caught(hits, all, way.length);
+    caught.from = way.from, caught.to = way.to;
+    Simulation::Now().Bullet().rayTest(way.from, way.to, caught);
+    return Sorted(std::move(caught.found));
+}
+
+std::vector<Hit> ShapeHits(const btConvexShape& shape, const glm::vec3& start, const glm::quat& rotation,
+                           const glm::vec3& direction, float length, Hits hits, bool all) {
+    Simulation::Now().Follow(hits.layers);
+    const Way way(start, direction, length);
+    if (way.length == 0) return {};
+    ShapeCatch caught(hits, all, way.length);
+    const btQuaternion turned = ToBullet(rotation);
+    Simulation::Now().Bullet().convexSweepTest(&shape, btTransform(turned, way.from),
+                                               btTransform(turned, way.to), caught);
+    return Sorted(std::move(caught.found));
+}
+
+std::vector<Hit> SphereHits(const glm::vec3& middle, float radius, const glm::vec3& direction, float length,
+                            Hits hits, bool all) {
+    return ShapeHits(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits, all);
+}
+
+std::vector<Hit> BoxHits(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
+                         const glm::vec3& direction, float length, Hits hits, bool all) {
+    return ShapeHits(btBoxShape(ToBullet(halfSize)), middle, rotation, direction, length, hits, all);
+}
+
+std::vector<Hit> CapsuleHits(const glm::vec3& one, const glm::vec3& other, float radius,
+                             const glm::vec3& direction, float length, Hits hits, bool all) {
+    const glm::vec3 axis = other - one;
+    return ShapeHits(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f, FromTo({0, 1, 0}, axis),
+                     direction, length, hits, all);
+}
+
+Hit First(const std::vector<Hit>& hits) { return hits.empty() ? Hit{} : hits.front(); }
+
+}  // namespace
+
+Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, Hits hits) {
+    return First(RayHits(from, direction, length, hits, false));
+}
+Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length, Hits hits) {
+    return First(SphereHits(middle, radius, direction, length, hits, false));
+}
+Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
+            const glm::vec3& direction, float length, Hits hits) {
+    return First(BoxHits(middle, halfSize, rotation, direction, length, hits, false));
+}
+Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
+                float length, Hits hits) {
+    return First(CapsuleHits(one, other, radius, direction, length, hits, false));
+}
+
+std::vector<Hit> CastRayAll(const glm::vec3& from, const glm::vec3& direction, float length, Hits hits) {
+    return RayHits(from, direction, length, hits, true);
+}
+std::vector<Hit> CastSphereAll(const glm::vec3& middle, float radius, const glm::vec3& direction,
+                               float length, Hits hits) {
+    return SphereHits(middle, radius, direction, length, hits, true);
+}
+std::vector<Hit> CastBoxAll(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
+                            const glm::vec3& direction, float length, Hits hits) {
+    return BoxHits(middle, halfSize, rotation, direction, length, hits, true);
+}
+std::vector<Hit> CastCapsuleAll(const glm::vec3& one, const glm::vec3& other, float radius,
+                                const glm::vec3& direction, float length, Hits hits) {
+    return CapsuleHits(one, other, radius, direction, length, hits, true);
+}
+
+Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
+          const std::function<bool(const Part& part)>& accepts) {
+    const float length = glm::length(way);
+    if (!(length > 0) || !std::isfinite(length)) return {};
+    ShapeCatch caught(accepts, touching, length);
+    btTransform to = from;
+    to.getOrigin() += ToBullet(way);
+    Simulation::Now().Bullet().convexSweepTest(&shape, from, to, caught);
+    return First(caught.found);
+}
+
+}  // namespace engine

@@ -1,0 +1,209 @@
+#include "client/lobby/game_room.h"
+
+#include "client/data/tables/game_data.h"
+#include "client/lobby/game_room_setting.h"
+#include "client/login/my_info.h"
+#include "client/login/service_manager.h"
+#include "client/match/game_mode.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+
+using namespace QivSignalR;
+using QivData::GameData;
+using Lines = std::vector<std::string>;
+using Setting = RoomSettingCategory;
+
+namespace {
+
+// In room 5 with its master; "me" is one of the two.
+struct Rooms : testing::Test, engine::Object {
+    engine::HubStandIn servers;
+    engine::Stage stage;
+    Lines heard;
+
+    Rooms() {
+        GameData::SetModeInfoTable(R"([
+            {"ID":0,"ModeType":0,"UseMode":true,"MapList":"63,64","DefaultOptionGoal":"40","DefaultOptionTime":"300"},
+            {"ID":2,"ModeType":2,"UseMode":true,"MapList":"64","DefaultOptionGoal":"20","DefaultOptionTime":"180"},
+            {"ID":6,"ModeType":6,"UseMode":true,"MapList":"63","DefaultOptionGoal":"20","DefaultOptionTime":"300"},
+            {"ID":8,"ModeType":8,"UseMode":true,"MapList":"65","DefaultOptionGoal":"3,4","DefaultOptionTime":"120"}])");
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
+        GameHub::Connecting({}, {});
+        stage.Frames(1);
+        GameHub::SetSyncLobby();
+        MyInfo::Instance().UKey = "me";
+        auto& room = GameRoom::currentRoomInfo();
+        room.RN = 5;
+        room.MI = 63;
+        AddUser("me", 0, true);
+        AddUser("other", 1, false);
+        for (const auto& [hook, name] : {std::pair(&GameRoom::onRefreshUserList, "users"),
+                                         {&GameRoom::onChangeRoomMaster, "master"},
+                                         {&GameRoom::onGameStartCount, "count"},
+                                         {&GameRoom::onGameStartCancel, "cancel"},
+                                         {&GameRoom::onChangeTeam, "team"},
+                                         {&GameRoom::onChangeRoomInfo, "room"},
+                                         {&GameRoom::onChangeMode, "mode"},
+                                         {&GameRoom::onExitRoom, "exit"}})
+            hook() = {this, [this, name] { heard.push_back(name); }};
+        GameRoom::onChangeAllowObserver() = {
+            this, [this](bool yes) { heard.push_back(yes ? "watch" : "no watch"); }};
+        GameRoom::onChangeAllowIntrusion() = {
+            this, [this](bool yes) { heard.push_back(yes ? "late" : "no late"); }};
+    }
+    void AddUser(const std::string& key, int team, bool master) {
+        GameRoom::User user;
+        user.UKey = user.NN = key;
+        user.TI = static_cast<std::uint8_t>(team);
+        user.RM = master;
+        GameRoom::sData().Set(key, user);
+    }
+    Lines Push(const std::string& push, const std::string& json) {
+        servers.Push("GameHub", push, json);
+        stage.Frames(1);
+        return std::exchange(heard, {});
+    }
+    Lines Sent() {
+        Lines methods;
+        for (const auto& sent : std::exchange(servers.sent, {})) methods.push_back(sent.method);
+        return methods;
+    }
+};
+
+std::string Rules(const GameRoom::RoomInfo& room) {
+    const auto& rules = room.RO;
+    return "mode " + std::to_string(room.eMI) + " map " + std::to_string(room.MI) + " time " +
+           std::to_string(rules.GT) + " kills " + std::to_string(rules.GK) + " rounds " +
+           std::to_string(rules.GRW) + (rules.TC ? " sides" : "") +
+           (rules.SPW ? " only " + std::to_string(rules.SPWT) : "");
+}
+
+// Each change follows on the one before.
+TEST_F(Rooms, TheMasterChangesTheRules) {
+    GameRoom::currentRoomInfo().RN = GameRoom::sAIRoomNo;  // no server has to agree
+    const struct {
+        Setting what;
+        int value;
+        const char* rules;
+    } changes[] = {
+        {Setting::Mode, 8, "mode 8 map 65 time 120 kills 3 rounds 3"},
+        {Setting::ChangeRule, 0, "mode 8 map 65 time 120 kills 4 rounds 4 sides"},
+        {Setting::ChangeRule, 1, "mode 8 map 65 time 120 kills 3 rounds 3"},
+        {Setting::Mode, 12, "mode 0 map 63 time 300 kills 40 rounds 40 only 4"},
+        {Setting::CustomWeapon, 2, "mode 0 map 63 time 300 kills 40 rounds 40 only 7"},
+        {Setting::CustomWeapon, 3, "mode 0 map 63 time 300 kills 40 rounds 40 only 7"},
+        {Setting::SpecialWarfereMode, 2, "mode 2 map 64 time 180 kills 20 rounds 40 only 7"},
+        {Setting::Mode, 0, "mode 0 map 64 time 300 kills 40 rounds 40"},  // that mode has the map, too
+        {Setting::Map, 63, "mode 0 map 63 time 300 kills 40 rounds 40"},
+        {Setting::Time, 180, "mode 0 map 63 time 180 kills 40 rounds 40"},
+        {Setting::GoalKill, 60, "mode 0 map 63 time 180 kills 60 rounds 60"},
+        {Setting::Mode, 99, "mode 99 map 63 time 180 kills 60 rounds 60"},
+    };
+    for (const auto& change : changes) {
+        GameRoom::ChangeRoomInfo(change.value, change.what);
+        EXPECT_EQ(Rules(GameRoom::currentRoomInfo()), change.rules);
+    }
+    EXPECT_EQ(Sent(), Lines());
+}
+
+TEST_F(Rooms, ChangesHoldOnceTheServerAgrees) {
+    for (const auto& [answer, mode, told] : {std::tuple(R"({"RS":2033})", 0, Lines{"room", "users"}),
+                                             {"", 0, Lines{"room", "users"}},
+                                             {R"({"RS":0})", 8, Lines{"room", "mode", "users"}}}) {
+        servers.answers["FUNC_ANS_CHANGE_WAITING_ROOM_INFO"] = answer;
+        GameRoom::ChangeRoomInfo(8, Setting::Mode);
+        EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 0);
+        stage.Frames(1);
+        EXPECT_EQ(GameRoom::currentRoomInfo().eMI, mode);
+        EXPECT_EQ(std::exchange(heard, {}), told) << answer;
+    }
+    GameRoom::me()->RM = false;
+    Sent();
+    GameRoom::ChangeRoomInfo(0, Setting::Mode);
+    EXPECT_EQ(Sent(), Lines()) << "only the master asks";
+    stage.TakeLog();
+}
+
+TEST_F(Rooms, PushesChangeOnlyTheirRoomAndItsUsers) {
+    const struct {
+        const char *push, *json;
+        Lines told;
+    } pushes[] = {
+        {"SYNC_WATING_ROOM_USER_INFO", R"({"RN":6,"RUI":[{"UKey":"x"}]})", {}},
+        {"SYNC_WATING_ROOM_USER_INFO", R"({"RN":5,"RUI":[{"UKey":"new","TI":1}]})", {"users"}},
+        {"SYNC_CHANGE_TEAM", R"({"RN":6,"UKey":"new","TI":2})", {}},
+        {"SYNC_CHANGE_TEAM", R"({"RN":5,"UKey":"new","TI":2})", {"team"}},
+        {"SYNC_CHANGE_TEAM", R"({"RN":5,"UKey":"nobody","TI":2})", {"team"}},
+        {"SYNC_LEAVE_WAITING_ROOM", R"({"RN":5,"UKey":"me","RMU":"other"})", {}},
+        {"SYNC_LEAVE_WAITING_ROOM", R"({"RN":5,"UKey":"other","RMU":"me"})", {"master", "users"}},
+        {"SYNC_INTRUSION_START", R"({"RN":5,"UKey":"new"})", {"users"}},
+        {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":0,"AF":1})", {"watch"}},
+        {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":1,"AF":0})", {"no late"}},
+        {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":2,"AF":1})", {}},
+        {"SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"RT":"a","eMI":0,"MI":64,"RO":{"GT":60}})", {"room"}},
+        {"SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"RT":"a","eMI":8,"MI":64,"RO":{}})", {"room", "mode"}},
+        {"SYNC_GAME_START_GAME_COUNT", "{}", {"count"}},
+        {"SYNC_GAME_START_CANCEL", R"({"Reason":1})", {"cancel"}},
+    };
+    for (const auto& [push, json, told] : pushes) EXPECT_EQ(Push(push, json), told) << push << json;
+    EXPECT_EQ(GameRoom::sData().ToArrayKey(), (Lines{"me", "new"}));
+    EXPECT_EQ(GameRoom::sData().Find("new")->TI, 2);
+    EXPECT_EQ(GameRoom::sData().Find("new")->ST, 2);
+
+    GameRoom::sData().Clear();  // outside a room
+    Push("SYNC_GAME_START", R"({"UED":[]})");
+    EXPECT_EQ(Sent(), Lines());
+}
+
+TEST_F(Rooms, WhoCannotEnterTheMatchStaysInTheRoom) {
+    for (const auto& [answer, told, next] :
+         {std::tuple(R"({"loginResult":false})", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}),
+          {"", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}},
+          {R"({"loginResult":true})", Lines{}, Lines{"FUNC_ANS_LOGIN", "FUNC_ANS_ROOM_LIST"}}}) {
+        servers.answers["FUNC_ANS_LOGIN"] = answer;
+        Push("SYNC_GAME_START", R"({"UED":[{"UKey":"me"},{"UKey":"other"}]})");
+        stage.Frames(1);
+        EXPECT_EQ(std::exchange(heard, {}), told) << answer;
+        EXPECT_EQ(Sent(), next) << "without the loading scene it is back to the list";
+    }
+    EXPECT_EQ(GameRoom::GetUEDList().size(), 2u);
+    stage.TakeLog();
+}
+
+TEST_F(Rooms, BotsFillTheTrainingRoom) {
+    ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
+    GameRoom::CreateTrainingRoom();
+    std::string places;
+    for (const int team : {0, 1, 2})
+        for (const auto& user : GameRoom::GetTeamToList(team))
+            places += user.UKey + " " + std::to_string(user.SI) + ", ";
+    EXPECT_EQ(places,
+              "me 0, botUkey_red_1 6, botUkey_red_2 7, botUkey_red_3 8, botUkey_red_4 9, botUkey_blue_0 1, "
+              "botUkey_blue_1 2, botUkey_blue_2 3, botUkey_blue_3 4, botUkey_blue_4 5, ");
+    EXPECT_EQ(Rules(GameRoom::currentRoomInfo()), "mode 6 map 63 time 300 kills 20 rounds 5");
+
+    GameRoom::update_game_start_count();
+    EXPECT_EQ(std::exchange(heard, {}), Lines{"count"});
+    EXPECT_EQ(Sent(), Lines());
+    GameRoom::update_game_start();
+    const auto equipped = GameRoom::GetUEDList();
+    ASSERT_EQ(equipped.size(), 10u);
+    EXPECT_EQ(equipped[0].BID.size(), 5u);
+    EXPECT_NE(equipped[0].BID[0], equipped[1].BID[0]);
+    EXPECT_EQ(GameMode::playerDatas().at("botUkey_blue_0")._characterID, equipped[0].CID);
+    GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
+    EXPECT_EQ(heard, Lines{"exit"});
+}
+
+TEST(GameSetting, TimesAreWrittenInMinutes) {
+    for (const auto& [seconds, text] : {std::pair(300, "5:00"), {95, "1:35"}, {45, "45"}, {5, "05"}}) {
+        EXPECT_EQ(GameSettingBase::GetTimeStirng(seconds), text);
+        EXPECT_EQ(GameSettingBase::GetTimeSeconds(text), seconds);
+    }
+    EXPECT_EQ(GameSettingBase::GetTimeSeconds("soon"), 0);
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+#include "engine/navigation/navigation.h"
+
+#include "engine/core/maths.h"
+#include "engine/navigation/nav_agent.h"
+#include "tests/stage.h"
+
+using namespace engine;
+
+namespace {
+
+// Ground for people of the game's size, out of boxes.
+struct Ground {
+    std::vector<glm::vec3> corners;
+    std::vector<std::uint32_t> triangles;
+
+    void Add(const glm::vec3& low, const glm::vec3& high, float pitch = 0) {
+        static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
+                                             {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
+        const glm::vec3 middle = (low + high) / 2.0f, half = (high - low) / 2.0f;
+        const auto first = static_cast<std::uint32_t>(corners.size());
+        for (int corner = 0; corner < 8; ++corner)
+            corners.push_back(middle + FromAngles({pitch, 0, 0}) *
+                                           (half * glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1,
+                                                             corner & 4 ? 1 : -1)));
+        for (const auto& side : kSides)
+            for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + side[at]);
+    }
+    std::shared_ptr<NavMesh> Build() const {
+        return NavMesh::Build(corners, triangles, {.radius = 1, .height = 4, .climbs = 0.8f, .slope = 45});
+    }
+};
+
+// Two halls, with a wall between them that has one door, and a ledge that nobody can get up to.
+std::shared_ptr<NavMesh> Halls() {
+    Ground ground;
+    ground.Add({-30, -1, -30}, {30, 0, 30});
+    ground.Add({-30, 0, -1}, {10, 6, 1});
+    ground.Add({16, 0, -1}, {30, 6, 1});
+    ground.Add({-30, 0, 20}, {-15, 5, 30});
+    return ground.Build();
+}
+
+bool Near(const glm::vec3& a, const glm::vec3& b, float distance) {
+    return glm::distance(glm::vec3(a.x, 0, a.z), glm::vec3(b.x, 0, b.z)) < distance;
+}
+
+struct Navigation : testing::Test {
+    Stage stage;
+    Ref<NavGround> ground;
+    Ref<NavAgent> agent;
+
+    Navigation() {
+        ground = Create("ground")->Add<NavGround>();
+        ground->mesh = Halls();
+        const auto walker = Create("walker");
+        walker->SetPosition({-20, 0, -10});
+        agent = walker->Add<NavAgent>();
+        agent->speed = 10;
+        agent->acceleration = 100;
+    }
+    glm::vec3 At() const { return agent->Owner().Global().position; }
+};
+
+}  // namespace
+
+TEST(NavMesh, PathsLeadThroughDoorsAndEndWhereTheGroundDoes) {
+    const auto mesh = Halls();
+    const NavPath path = mesh->FindPath({-20, 0, -10}, {-20, 0, 10});
+    EXPECT_EQ(path.reach, NavPath::Complete);
+    ASSERT_GE(path.corners.size(), 4u);
+    EXPECT_TRUE(Near(path.corners.front(), {-20, 0, -10}, 0.1f));
+    EXPECT_TRUE(Near(path.corners.back(), {-20, 0, 10}, 0.1f));
+    EXPECT_GT(path.Length(), 60);
+    for (const auto& corner : path.corners) EXPECT_NEAR(corner.y, 0, 0.15f);
+
+    const NavPath ledge = mesh->FindPath({0, 0, 10}, {-25, 5, 25});
+    EXPECT_EQ(ledge.reach, NavPath::Partial);
+    EXPECT_TRUE(Near(ledge.corners.back(), {-25, 0, 18}, 8));
+    EXPECT_EQ(mesh->FindPath({0, 0, 10}, {500, 0, 0}).reach, NavPath::None);
+    EXPECT_EQ(mesh->FindPath({std::nanf(""), 0, 0}, {0, 0, 10}).reach, NavPath::None);
+}
+
+TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
+    Ground ground;
+    ground.Add({-10, -1, -10}, {10, 0, 10});
+    for (int step = 0; step < 8; ++step) ground.Add({-10, 0, 10 + step * 1.5f}, {0, (step + 1) * 0.7f, 40});
+    ground.Add({2, 1.7f, 9.3f}, {10, 2.5f, 19.3f}, -30);
+    const auto mesh = ground.Build();
+    const NavPath stairs = mesh->FindPath({-5, 0, 0}, {-5, 5.6f, 30});
+    EXPECT_EQ(stairs.reach, NavPath::Complete);
+    const auto slope = mesh->Nearest({6, 2, 14}, 4);
+    ASSERT_TRUE(slope);
+    EXPECT_GT(slope->y, 1);
+    EXPECT_EQ(mesh->FindPath({5, 0, 0}, *slope).reach, NavPath::Complete);
+
+    EXPECT_TRUE(Near(mesh->Nearest({0, 1, -12}, 5).value(), {0, 0, -9}, 0.6f));
+    EXPECT_FALSE(mesh->Nearest({0, 1, -20}, 5));
+    EXPECT_TRUE(mesh->Nearest({0, 1, -300}, 500));
+    const glm::vec3 edge = mesh->Walk({0, 0, 0}, {3, 0, -100});
+    EXPECT_NEAR(edge.z, -9, 0.6f);
+}
+
+TEST(NavMesh, ReadsWhatItWroteAndNothingElse) {
+    const std::string bytes = Halls()->Write();
+    const NavPath path = NavMesh::Read(bytes)->FindPath({-20, 0, -10}, {-20, 0, 10});
+    EXPECT_EQ(path.reach, NavPath::Complete);
+    for (std::size_t size : {std::size_t{0}, std::size_t{7}, bytes.size() / 2, bytes.size() - 1})
+        EXPECT_THROW(NavMesh::Read(bytes.substr(0, size)), std::runtime_error);
+
+    const NavMesh::Walker walker;
+    const float none = std::nanf("");
+    EXPECT_THROW(NavMesh::Build({}, {}, walker), std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, none, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, {.radius = none}),
+                 std::runtime_error);
+    EXPECT_THROW(NavMesh::Build({{0, 0, 0}, {0, 9, 0}, {9, 0, 0}}, {0, 1, 2}, walker), std::runtime_error);
+    // A map as large as numbers go gets coarse, not slow.
+    NavMesh::Build({{-5e5f, 0, -5e5f}, {-5e5f, 0, 5e5f}, {5e5f, 0, 5e5f}}, {0, 1, 2}, walker);
+}
+
+TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
+    agent->stoppingDistance = 3;
+    EXPECT_FALSE(agent->HasPath());
+    EXPECT_TRUE(agent->SetDestination({-20, 0, 10}));
+    EXPECT_TRUE(agent->HasPath());
+    const float whole = agent->RemainingDistance();
+    EXPECT_GT(whole, 60);
+    stage.Advance(1);
+    EXPECT_NEAR(agent->RemainingDistance(), whole - 10, 1);
+    EXPECT_NEAR(glm::length(agent->velocity), 10, 0.5f);
+    EXPECT_LT(glm::distance(agent->Owner().Global().Forward(), Normalised(agent->velocity)), 0.1f);
+
+    agent->stopped = true;
+    const glm::vec3 here = At();
+    stage.Advance(1);
+    EXPECT_EQ(At(), here);
+    agent->stopped = false;
+    stage.Advance(8);
+    EXPECT_NEAR(agent->RemainingDistance(), 3, 0.1f);
+    EXPECT_TRUE(Near(At(), {-20, 0, 10}, 3.2f));
+
+    EXPECT_TRUE(agent->Warp({20, 1, -20}));
+    EXPECT_TRUE(Near(At(), {20, 0, -20}, 0.1f));
+    EXPECT_FALSE(agent->HasPath());
+    EXPECT_FALSE(agent->Warp({500, 0, 0}));
+    EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
+}
+
+TEST_F(Navigation, AgentsThatDontMoveTheirObjectGoOnWithoutIt) {
+    agent->moves = agent->turns = false;
+    agent->SetDestination({0, 0, -10});
+    stage.Advance(3);
+    EXPECT_TRUE(Near(At(), {-20, 0, -10}, 0.01f));
+    EXPECT_TRUE(Near(agent->NextPosition(), {0, 0, -10}, 0.1f));
+}
+
+TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
+    const auto door = Create("door");
+    door->SetPosition({13, 3, 0});
+    const auto obstacle = door->Add<NavObstacle>();
+    obstacle->size = {8, 6, 4};
+    agent->SetDestination({-20, 0, 10});
+    stage.Frames(1);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::Partial);
+    EXPECT_EQ(agent->Path().reach, NavPath::Partial);  // it noticed
+    door->SetActive(false);
+    stage.Frames(1);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::Complete);
+    EXPECT_EQ(agent->Path().reach, NavPath::Complete);
+
+    ground->SetEnabled(false);
+    EXPECT_EQ(FindPath({0, 0, -10}, {0, 0, 10}).reach, NavPath::None);
+    EXPECT_FALSE(NearestGround({0, 0, 0}, 500));
+    EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
+    stage.Frames(2);
+}
