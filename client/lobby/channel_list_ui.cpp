@@ -116,8 +116,14 @@ void ChannelListUi::ShowPage(int page) {
 }
 
 void ChannelListUi::ShowWaiting(bool waiting) {
-    if (waiting) goRoot->SetActive(false);
-    tweenWaitforConnectRoot->Owner().SetActive(true);
+    SceneObject& veil = tweenWaitforConnectRoot->Owner();
+    tweenWaitforConnectRoot->finished.Clear();
+    if (waiting) {
+        goRoot->SetActive(false);
+        veil.SetActive(true);
+    } else if (veil.SwitchedOn()) {
+        tweenWaitforConnectRoot->finished.Set({this, [&veil] { veil.SetActive(false); }});
+    }
     tweenWaitforConnectRoot->Restart(!waiting);  // it plays from the veil to nothing
 }
 

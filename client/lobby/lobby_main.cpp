@@ -18,7 +18,7 @@ using namespace engine;
 using QivSignalR::GameHub;
 
 FIELDS(LobbyMain, UiContents, rankUI, nickName, levelText, expText, clanName, levelProgressBar, storeBtn,
-       specialBtn, clanRoot, guidObject, guidLabel)
+       specialBtn, clanRoot, trainingHint, quickPlayHint)
 METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
         OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop)
 REGISTER_COMPONENT(LobbyMain)
@@ -88,15 +88,8 @@ void LobbyMain::UpdateUI_Clan() {
 }
 
 void LobbyMain::ShowGuidButton() {
-    guidObject->SetActive(false);
-    const auto target = levelValue < 4    ? Owner().Find("BtnTr")
-                        : levelValue <= 5 ? Owner().Find("BtnQp")
-                                          : nullptr;
-    if (!target) return;
-    guidObject->SetParent(target, false);
-    guidObject->SetLocalPosition({0, 0, 0});
-    guidObject->SetActive(true);
-    guidLabel->SetStringID(levelValue < 4 ? 101137 : 101138);
+    trainingHint->SetActive(levelValue < 4);
+    quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
 }
 
 // ---- into a match ----

@@ -12,8 +12,7 @@ public:
     engine::Ref<engine::Label> nickName, levelText, expText, clanName;
     engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
-    engine::Ref<engine::SceneObject> guidObject;  // tells a beginner which button to press
-    engine::Ref<UILabelEx> guidLabel;
+    engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners where to begin
     HAS_FIELDS(LobbyMain)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;

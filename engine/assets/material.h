@@ -10,7 +10,8 @@ namespace engine {
 
 class Material : public Asset {
 public:
-    std::string shader = "lit";  // "lit", "unlit", "add" for what glows; an unknown one draws as "lit"
+    std::string shader =
+        "lit";  // "lit", "unlit", "add" for what glows, "shade" for shadows alone; others are "lit"
     std::shared_ptr<Texture> texture;
     Colour colour{1, 1, 1, 1};  // less than opaque is drawn after all that is opaque, from far to near
     int queue = 0;              // a higher one is drawn later

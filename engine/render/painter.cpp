@@ -89,6 +89,10 @@ void main() {
     vec3 colour = base.rgb;
     if (kind.x > 0.5) {
         vec3 n = normalize(upright);
+        if (kind.x > 1.5) {  // glass that shows shadows only
+            pixel = vec4(base.rgb, base.a) * (1.0 - Sunlit(n));
+            return;
+        }
         float facing = max(dot(n, sunWay), 0.0);
         float sun = facing > 0.0 ? facing * mix(0.25, 1.0, Sunlit(n)) : 0.0;
         vec3 light = vec3(0.5 + 0.14 * n.y) + sunColour * sun * vec3(0.66, 0.62, 0.57) + vec3(0.0, 0.0, 0.03);

@@ -34,7 +34,7 @@ float Number(const Material& material, const char* name) {
 
 void SetStyle(const Material& material, Scenery::Instance& instance) {
     instance.colour = Pack(material.colour);
-    instance.lit = material.shader != "unlit" && material.shader != "add";
+    instance.lit = material.shader == "shade" ? 2 : material.shader != "unlit" && material.shader != "add";
     instance.adds = material.shader == "add";
     if (Number(material, "_HighlightedOn") <= 0) return;
     const auto colour = material.colours.find("_HighlightColor");

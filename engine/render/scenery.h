@@ -29,7 +29,7 @@ public:
         std::array<glm::vec4, 3> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
         std::uint32_t colour = 0xffffffff;                                          // 0xaabbggrr
         std::uint32_t shine = 0;  // laid over it, as opaque as it says
-        float lit = 1;            // 0 keeps its own colours
+        float lit = 1;            // 0 keeps its own colours, 2 shows only shadows
         float adds = 0;           // 1 brightens what is behind instead of hiding it
     };
     struct Draw {

@@ -1,0 +1,122 @@
+#include "client/items/shop.h"
+
+#include "client/core/etc.h"
+#include "client/items/item_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
+
+using namespace QivServerCommon::LobbyProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+struct Asked : engine::Object {
+    Shop::OnBuyResult bought;
+    Shop::OnPeriodExtentionResult extended;
+    Shop::OnGetPackageReward rewarded;
+    engine::Handler<> timeKnown, stacksKnown;
+    engine::Date serverTime;
+
+    static Asked& Now() { return engine::ProcessState::Of<Asked>(); }
+};
+
+void TellAnalytics(const std::string& event, const InventoryItem& item, const char* what, int number) {
+    if (auto* analytics = PlatformDependency::Elements::analytics())
+        analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
+                                            {"ID", std::to_string(item.ID)},
+                                            {what, std::to_string(number)}});
+}
+
+}  // namespace
+
+Shop::Page& Shop::Open() { return engine::ProcessState::Of<Page>(); }
+engine::Date& Shop::currentServerTime() { return Asked::Now().serverTime; }
+
+bool Shop::IsMeSelected(const Row& row) {
+    bool answer = false;
+    Open()._SelectedCheck(row, answer);
+    return answer;
+}
+
+bool Shop::ServerTimeCheck(const Row& row) {
+    bool answer = false;
+    Open()._ServerTiemCheck(row, answer);
+    return answer;
+}
+
+void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
+    Asked::Now().bought = std::move(callback);
+    REQ_BUY_ITEM request;
+    request.ID = shopItemID;
+    const auto answered = [](const ANS_BUY_ITEM& answer) {
+        if (answer.RS == 0) {
+            if (answer.ii.UID != 0) {
+                ItemManager::CreateItem(answer.ii);
+                ItemManager::Add_Inven_NewItem(answer.ii.UID);
+                if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+            }
+            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+            if (answer.PGI != -1) MyInfo::Instance().SetFixedItemByIdx(answer.PGI, answer.PC);
+            TellAnalytics("ItemBuySuccess", answer.ii, "Count", answer.ii.C);
+        }
+        std::exchange(Asked::Now().bought, {})(answer.RS);
+    };
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
+                                OnPeriodExtentionResult callback) {
+    Asked::Now().extended = std::move(callback);
+    REQ_ITEM_PERIOD_EXTENTION request;
+    request.IUID = itemUID;
+    request.SIID = shopItemID;
+    const auto answered = [beforePeriod](const ANS_ITEM_PERIOD_EXTENTION& answer) {
+        int after = 0;
+        if (answer.RS == 0) {
+            const auto item = ItemManager::CreateItem(answer.ii);
+            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+            if (item)
+                after = item->isActive ? answer.ii.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
+            TellAnalytics("ItemPeriodSuccess", answer.ii, "RemainTime", answer.ii.RemainTime);
+        }
+        std::exchange(Asked::Now().extended, {})(beforePeriod, after, answer.RS);
+    };
+    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_server_time(Handler<> callback) {
+    Asked::Now().timeKnown = std::move(callback);
+    const auto answered = [](const ANS_SERVER_TIME& answer) {
+        const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+        if (answer.RS != 0 || !time) return;
+        currentServerTime() = *time;
+        std::exchange(Asked::Now().timeKnown, {})();
+    };
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_package_reward(int group, int level, OnGetPackageReward callback) {
+    Asked::Now().rewarded = std::move(callback);
+    REQ_PACKAGE_REWARD request;
+    request.GID = group;
+    request.LV = level;
+    const auto answered = [](const ANS_PACKAGE_REWARD& answer) {
+        MyInfo::Instance().UpdatePackage(answer.PI);  // a refusal, too, says how things stand
+        if (answer.RS == 0) std::exchange(Asked::Now().rewarded, {})(answer.PI);
+    };
+    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_user_shop_info(Handler<> callback) {
+    Asked::Now().stacksKnown = std::move(callback);
+    const auto answered = [](const ANS_USER_SHOP_INFO& answer) {
+        if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
+        Asked::Now().stacksKnown();
+    };
+    Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(), {&Asked::Now(), answered},
+                                         true);
+}

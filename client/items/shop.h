@@ -1,0 +1,49 @@
+// Buying, and what cells, viewers and popups ask of the shop page that is open, without knowing it.
+//
+//     Shop::req_buy_item(row.ID, {this, &ShopBuyPopup::OnBought});
+#pragma once
+
+#include "client/data/tables/shop_tables.h"
+#include "engine/core/date.h"
+#include "engine/core/signal.h"
+
+namespace QivServerCommon::LobbyProtocol {
+struct PackageInfo;
+}
+class ShopItem;
+
+class Shop {
+public:
+    template <class... Args>
+    using Handler = engine::Handler<Args...>;
+    using Row = QivData::ShopItemInfo::Info;
+
+    // What the open page does; a page takes them over when it is entered and clears them when it is left.
+    struct Page : engine::Object {
+        Handler<int /*row*/> onRequestShowBuyPopup;
+        Handler<ShopItem&> _SetSelect;
+        Handler<const Row&, bool& /*answer*/> _SelectedCheck;
+        Handler<ShopItem* /*none: it left*/> _OnItemOver;
+        Handler<const Row&, bool& /*answer*/> _ServerTiemCheck;  // is it on sale now?
+        Handler<const Row&> _ChangeHold;                         // another price of what is being bought
+        Handler<bool /*can buy again*/, const Handler<>& /*yes*/> _notifiOwned;
+        Handler<int /*price type*/> onLinkToBilling;
+        Handler<> onRefreshViewer;
+    };
+    static Page& Open();
+    static bool IsMeSelected(const Row& row);
+    static bool ServerTimeCheck(const Row& row);
+
+    // One callback is kept for each kind of request: a second request takes the first one's answer too.
+    using OnBuyResult = Handler<int>;
+    using OnPeriodExtentionResult = Handler<int /*seconds before*/, int /*after*/, int /*result*/>;
+    using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;
+    static void req_buy_item(int shopItemID, OnBuyResult callback);
+    static void req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
+                                     OnPeriodExtentionResult callback);
+    static void req_server_time(Handler<> callback);  // not called if the server refuses, like the next one
+    static void req_package_reward(int group, int level, OnGetPackageReward callback);
+    static void req_user_shop_info(Handler<> callback);
+
+    static engine::Date& currentServerTime();  // when it was asked for last
+};
