@@ -289,27 +289,34 @@ void ItemManager::SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx, 
         if (bag->GetSlotItemUID(slot) == uid) return;
         if (bag->GetSlotItemUID(WEAPONSLOT_MAIN_2) == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    UnEquipWeapon(uid, true, eventLog);
-    UnEquipWeapon(bag->GetSlotItemUID(slot), false, eventLog);
+    Refill(TakeOut(uid, eventLog), uid, eventLog);
+    TakeOut(bag->GetSlotItemUID(slot), eventLog);
     bag->Equip(slot, uid);
     Record(eventLog, *this, bagIdx, slot, uid, true);
 }
 
 void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* eventLog) {
+    const Place left = TakeOut(uid, eventLog);
+    if (autoEquip) Refill(left, 0, eventLog);
+}
+
+ItemManager::Place ItemManager::TakeOut(std::int64_t uid, EventLog* eventLog) {
+    const Place place{GetEquipBagIdx(uid), GetEquipSlot(uid)};
+    if (place.bag == -1) return place;
+    _bags[place.bag].UnEquip(uid);
+    Record(eventLog, *this, place.bag, place.slot, uid, false);
+    return place;
+}
+
+void ItemManager::Refill(const Place& place, std::int64_t except, EventLog* eventLog) {
     using enum eEquipSlot;
-    const int bagIdx = GetEquipBagIdx(uid);
-    if (bagIdx == -1) return;
-    BagInfo& bag = _bags[bagIdx];
-    const eEquipSlot slot = bag.GetEquipSlot(uid);
-    bag.UnEquip(uid);
-    Record(eventLog, *this, bagIdx, slot, uid, false);
-    if (!autoEquip) return;
-    if (slot == WEAPONSLOT_MELEE) {
+    if (place.slot == WEAPONSLOT_MELEE) {
         for (const Item& knife : GetAllItemByID(kDefaultKnife))
-            if (GetEquipBagIdx(knife->UID) == -1)
-                return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, bagIdx, eventLog);
-    } else if (slot == WEAPONSLOT_MAIN_1) {
-        SetEquipWeapon(bag.GetSlotItemUID(WEAPONSLOT_MAIN_2), WEAPONSLOT_MAIN_1, bagIdx, eventLog);
+            if (knife->UID != except && GetEquipBagIdx(knife->UID) == -1)
+                return SetEquipWeapon(knife->UID, WEAPONSLOT_MELEE, place.bag, eventLog);
+    } else if (place.slot == WEAPONSLOT_MAIN_1) {
+        SetEquipWeapon(_bags[place.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2), WEAPONSLOT_MAIN_1, place.bag,
+                       eventLog);
     }
 }
 

@@ -130,7 +130,14 @@ public:
     int currentBagIndex = 0;
 
 private:
+    struct Place {
+        int bag = -1;
+        eEquipSlot slot = eEquipSlot::None;
+    };
+
     void Remove(std::int64_t uid);
+    Place TakeOut(std::int64_t uid, EventLog* eventLog);
+    void Refill(const Place& place, std::int64_t except, EventLog* eventLog);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

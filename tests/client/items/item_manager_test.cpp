@@ -58,7 +58,7 @@ TEST_F(Items, AnItemSitsInOneBagAndWhatIsLeftMovesUp) {
     mine.UnEquipWeapon(21, true, &log);
     EXPECT_EQ(Events(), "21 out of 0/3, 21 into 0/3") << "it is the first free knife itself";
     mine.SetEquipWeapon(21, WEAPONSLOT_MELEE, 2, &log);
-    EXPECT_EQ(Events(), "21 out of 0/3, 21 into 0/3, 21 out of 0/3, 21 into 2/3");
+    EXPECT_EQ(Events(), "21 out of 0/3, 22 into 0/3, 21 into 2/3");
     EXPECT_EQ(mine.GetEquipFirstWeapon()->UID, 11);
     EXPECT_EQ(mine.GetBagItemIDs()[0], kRifle);
     EXPECT_EQ(mine.GetBagItemIDs()[1], -1);
