@@ -21,7 +21,7 @@ namespace engine {
 namespace {
 
 constexpr int kTileCells = 64;    // a change rebuilds the tiles that it touches
-constexpr int kTilesAcross = 64;  // a greater map gets coarser cells
+constexpr int kTilesAcross = 32;  // a greater map gets coarser cells
 constexpr int kTallest = 8000;    // cells, a little below Recast's limit
 constexpr int kLongest = 2048;    // of a path, in pieces of the mesh
 constexpr int kCorners = 6;       // of a piece at most
