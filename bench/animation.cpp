@@ -25,7 +25,7 @@ void PlainCalls(benchmark::State& state) {
     for (auto _ : state)
         for (const auto& component : list) component->OnFrame();
 }
-BENCHMARK(PlainCalls)->Unit(benchmark::kMicrosecond);
+BENCHMARK(PlainCalls)->Name("1000 idle animators/baseline")->Unit(benchmark::kMicrosecond);
 
 struct Crowd {
     World world{[](const std::string&) {}};
@@ -52,13 +52,13 @@ void IdleAnimators(benchmark::State& state) {
     Crowd crowd(kIdle, false);
     for (auto _ : state) crowd.Step();
 }
-BENCHMARK(IdleAnimators)->Unit(benchmark::kMicrosecond);
+BENCHMARK(IdleAnimators)->Name("1000 idle animators")->Unit(benchmark::kMicrosecond);
 
 void RunningFigures(benchmark::State& state) {
     Crowd crowd(kFigures, true);
     for (const auto& animator : crowd.animators) animator->SetFloat("Move_Z", 1);
     for (auto _ : state) crowd.Step();
 }
-BENCHMARK(RunningFigures)->Unit(benchmark::kMicrosecond);
+BENCHMARK(RunningFigures)->Name("16 running figures")->Unit(benchmark::kMicrosecond);
 
 }  // namespace
