@@ -2,9 +2,8 @@
 
 #include "client/core/define.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/login/platform_dependency.h"
+#include "client/login/web_pages.h"
 #include "engine/assets/settings.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -20,8 +19,6 @@ REGISTER_COMPONENT(TermsAndConditionsPopUp)
 namespace {
 
 constexpr const char* kAccepted[] = {Define::KEY_PRIVACY_POLICY, Define::KEY_TERMS_OF_SERVICE};
-
-bool IsWebViewRunning() { return Elements::webView() && Elements::webView()->IsRunning(); }
 
 }  // namespace
 
@@ -53,11 +50,7 @@ void TermsAndConditionsPopUp::OnStart() {
 void TermsAndConditionsPopUp::OnFrame() {
     const bool mayConfirm = _isCheckedTerms && _isCheckedPrivacy;
     if (_confirmBtn->_enable != mayConfirm) _confirmBtn->SetEnable(mayConfirm, false);
-    if (!IsWebViewRunning()) return;
-    const auto& controls = Controls::Now();
-    const auto& fingers = controls.Fingers();
-    const bool tapped = !fingers.empty() && fingers[0].phase == Touch::Phase::Up;
-    if (controls.Released(keys::Escape) || tapped) Elements::webView()->CloseWebView();
+    WebPages::CloseOnTouch();
 }
 
 void TermsAndConditionsPopUp::OnDestroyed() {
@@ -70,7 +63,7 @@ void TermsAndConditionsPopUp::Show(Handler<> action) {
 }
 
 void TermsAndConditionsPopUp::Confirm() {
-    if (IsWebViewRunning() || PopupManager::IsActiveIssueToken()) return;
+    if (WebPages::IsRunning() || PopupManager::IsActiveIssueToken()) return;
     for (const char* key : kAccepted) Settings::Now().Set(key, 1);
     Settings::Now().Save();
     if (auto* push = Elements::pushMessage()) {
@@ -110,20 +103,9 @@ void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
 void TermsAndConditionsPopUp::OnClickShowTermsOfServices() { PopupManager::ShowTermsOfServicePopup(); }
 void TermsAndConditionsPopUp::OnClickShowPrivacyPolicy() { PopupManager::ShowPrivacyPolicyPopup(); }
 
-namespace {
-
-void OpenPage(void (PlatformDependency::IWebView::*open)()) {
-    auto* page = Elements::webView();
-    if (!page || page->IsRunning()) return;
-    (page->*open)();
-    page->SetMargins(100, 0, 100, 200);
-}
-
-}  // namespace
-
 void TermsAndConditionsPopUp::OpenTermsOfService() {
-    OpenPage(&PlatformDependency::IWebView::OpenTermsOfService);
+    WebPages::Open(&PlatformDependency::IWebView::OpenTermsOfService);
 }
 void TermsAndConditionsPopUp::OpenPrivacyPolicy() {
-    OpenPage(&PlatformDependency::IWebView::OpenPrivacyPolicy);
+    WebPages::Open(&PlatformDependency::IWebView::OpenPrivacyPolicy);
 }

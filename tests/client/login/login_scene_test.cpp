@@ -145,4 +145,152 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
     EXPECT_EQ(MyInfo::Instance().NickName, "Anna7");
 }
 
+// Whoever closes the popup can sign in otherwise, or go on with the same account.
+TEST_F(Login, AnAccountWithoutANameIsFoundAgain) {
+    Answer("CHECK_EXIST_GUEST", R"({"RS":0,"UKey":"a1"})");
+    Answer("XJ_AUTH_ENTER", R"({"RS":2505})");
+    Enter();
+    Asked();
+    Click("nickNamePopup/root/dialog/close");
+    EXPECT_FALSE(Shows("nickNamePopup/root"));
+    Click("login/GuestloginBTN");
+    Confirm();
+    EXPECT_EQ(Asked(), (Texts{"CHECK_EXIST_GUEST", "GUEST_LOGIN", "XJ_AUTH_ENTER"}));
+    EXPECT_TRUE(Shows("nickNamePopup/root"));
+}
+
+TEST_F(Login, AfterLoggingOutThePlayerChooses) {
+    Blackboard::Instance().FromOption = true;
+    Enter();
+    EXPECT_EQ(Asked(), Texts());
+    Click("login/GuestloginBTN");
+    Confirm();  // there is no guest on this device any more
+    EXPECT_EQ(Asked(), (Texts{"CHECK_EXIST_GUEST", "CREATE_GUEST", "GUEST_LOGIN", "XJ_AUTH_ENTER",
+                              "GAME_CHANNEL_LIST"}));
+    EXPECT_FALSE(Blackboard::Instance().FromOption);
+}
+
+// Wherever it fails, the buttons are there again, or a popup says that the game ends.
+TEST_F(Login, EveryFailureLeavesAWayOn) {
+    Answer("CHECK_EXIST_GUEST", R"({"RS":0,"UKey":"a1"})");
+    const struct {
+        const char* request;
+        const char* answer;
+        bool popup;
+    } cases[] = {
+        {"CHECK_EXIST_GUEST", R"({"RS":7})", false}, {"CHECK_EXIST_GUEST", "<html>", false},
+        {"GUEST_LOGIN", R"({"RS":7})", true},        {"XJ_AUTH_ENTER", R"({"RS":7})", false},
+        {"GAME_CHANNEL_LIST", R"({"RS":7})", false}, {"GAME_CHANNEL_LIST", R"({"RS":0})", false},
+    };
+    for (const auto& each : cases) {
+        const std::string method = std::string("FUNC_ANS_") + each.request;
+        const std::string before = std::exchange(servers.answers[method], each.answer);
+        QivSignalR::Manager::Close(eConnectAddressType::auth);
+        Enter();
+        EXPECT_EQ(PopupManager::IsShowingPopup(), each.popup) << each.request;
+        EXPECT_EQ(Shows("login"), !each.popup) << each.request;
+        EXPECT_TRUE(each.popup || At("login/GuestloginBTN")->Get<Button>()->Enabled()) << each.request;
+        EXPECT_FALSE(WentToChannels()) << each.request;
+        DestroyNow(root);
+        servers.answers[method] = before;
+    }
+}
+
+TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
+    const struct {
+        const char *app, *build;
+        ePopupType popup;
+    } cases[] = {
+        {"1.2.0", "2.0.0", ePopupType::OneButton},  {"1.2.0", "1.3.0", ePopupType::TwoButton},
+        {"1.2.0", "1.2.1", ePopupType::TwoButton},  {"1.3.0", "1.2.5", ePopupType::NoneButton},
+        {"2.0.0", "1.9.9", ePopupType::NoneButton}, {"1.2.10", "1.2.9", ePopupType::NoneButton},
+    };
+    for (const auto& each : cases) {
+        Application::Now().version = each.app;
+        ServiceManager::Instance().platformConfig.BuildVersion = each.build;
+        Enter();
+        const auto popup = stage.world.Find<CommonPopup>();
+        EXPECT_EQ(popup && popup->_oneBtnSet._gameObject->Active(), each.popup == ePopupType::OneButton);
+        EXPECT_EQ(popup && popup->_twoBtnSet._gameObject->Active(), each.popup == ePopupType::TwoButton);
+        EXPECT_EQ(Asked().empty(), each.popup != ePopupType::NoneButton) << each.app << " " << each.build;
+        DestroyNow(root);
+    }
+}
+
+// ---- accounts by e-mail ----
+
+TEST_F(Login, ThePublishersAnswersLeadOn) {
+    Enter();
+    const struct {
+        const char* answer;
+        int text;      // of the popup
+        bool cleared;  // the fields
+        const char* next;
+    } cases[] = {
+        {R"({"RS":2511,"XjCode":100})", 101146, false, ""},
+        {R"({"RS":2511,"XjCode":5})", 101145, false, ""},
+        {R"({"RS":0,"XjCode":100})", 0, true, ""},
+        {R"({"RS":0,"XjCode":7,"UKey":"b2","XjToken":"x"})", 0, false, "XJ_BIND_USER_INFO"},
+        {R"({"RS":0,"XjCode":0,"UKey":"b2","XjToken":"x"})", 0, false, "XJ_AUTH_ENTER"},
+    };
+    Answer("XJ_BIND_USER_INFO", R"({"RS":0,"XjCode":4})");
+    for (const auto& each : cases) {
+        Answer("XJ_AUTH", each.answer);
+        Click("login/XJLoginBTN");
+        Write("emailLogin/dialog/EmailInput", " anna@yard.io ");
+        Write("emailLogin/dialog/PasswordInput", "se cret");
+        Asked();
+        stage.Key(keys::Return, true);
+        stage.Frames(1);
+        stage.Key(keys::Return, false);
+        ASSERT_FALSE(servers.sent.empty());
+        EXPECT_NE(servers.sent[0].text.find(R"("Email":"anna@yard.io","PW":"secret")"), std::string::npos);
+        stage.Frames(20);
+        EXPECT_EQ(PopupManager::IsShowingPopup(), each.text != 0) << each.answer;
+        if (each.text != 0) {
+            EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(each.text));
+            Confirm();
+        }
+        EXPECT_EQ(At("emailLogin/dialog/PasswordInput")->Get<Input>()->text.empty(), each.cleared);
+        const Texts asked = Asked();
+        EXPECT_EQ(asked.size() > 1 ? asked[1] : "", each.next) << each.answer;
+    }
+    EXPECT_EQ(MyInfo::Instance().UKey, "b2");
+}
+
+TEST_F(Login, ANewAccountIsCheckedFieldByField) {
+    Enter();
+    Click("login/XJLoginBTN");
+    Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
+    const std::string form = "register/dialog/";
+    const auto fault = [&](const char* label) { return At(form + label)->Get<UILabelEx>()->text; };
+    const struct {
+        const char *field, *text, *label, *fault;
+    } steps[] = {
+        {"EmailInput", "", "EmailError", "Please enter email"},
+        {"EmailInput", "anna@yard", "EmailError", "Please enter a valid email address"},
+        {"EmailInput", "anna@yard.", "EmailError", "Please enter a valid email address"},
+        {"EmailInput", "anna@ya@rd.io", "EmailError", "Please enter a valid email address"},
+        {"EmailInput", "anna@yard.io ", "RetypeEmailError", "Email does not match"},
+        {"RetypeEmailInput", "anna@yard.io", "PasswordError", "Password is too short"},
+        {"PasswordInput", "12345", "PasswordError", "Password is too short"},
+        {"PasswordInput", "123456", "RetypePasswordError", "Password does not match"},
+        {"RetypePasswordInput", "123456", "NicknameError", "NickName is too short"},
+        {"NicknameInput", "Ann", "NicknameError", "NickName is too short"},
+        {"NicknameInput", "Anna", "NicknameError", ""},
+    };
+    Answer("XJ_REGISTER", R"({"RS":112})");
+    Asked();
+    for (const auto& step : steps) {
+        Write(form + step.field, step.text);
+        Click(form + "ButtonOK");
+        EXPECT_EQ(fault(step.label), step.fault) << step.text;
+        EXPECT_EQ(servers.sent.empty(), *step.fault != 0) << step.text;
+    }
+    EXPECT_NE(servers.sent[0].text.find(R"("NN":"Anna","Birthday":"19700101","Newsletter":1)"),
+              std::string::npos);
+    EXPECT_TRUE(Shows("emailLogin"));  // the address has an account
+    EXPECT_FALSE(Shows("register"));
+}
+
 }  // namespace
