@@ -3,7 +3,9 @@
 #include "engine/assets/font.h"
 #include "engine/assets/template.h"
 #include "engine/core/bytes.h"
+#include "engine/core/cipher.h"
 #include "tools/atlas.h"
+#include "tools/photographer.h"
 #include "tools/shapes.h"
 #include "tools/tokens.h"
 #include "tools/workshop.h"
@@ -34,8 +36,7 @@ public:
                 const std::string name =
                     fs::path(file.name).lexically_relative("layouts").replace_extension("");
                 Source layout = ParseSource(file.name, ReplaceTokens(ReadFile(file.path), tokens));
-                int meshes = 0;
-                AddMeshes(file.name, name, layout, meshes);
+                AddMeshes(file.name, layout);
                 texts_[name] = layout.Json();
                 CollectTexts(layout, names_[name]);
             });
@@ -47,31 +48,104 @@ public:
         if (folder == "parts" || folder == "look" || !texts_.contains(name)) return;
         const bool builtIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
-        const std::string bytes =
-            Template::Write(name, [&](const std::string& layout) -> std::optional<std::string> {
-                const auto text = texts_.find(layout);
-                return text == texts_.end() ? std::nullopt : std::optional(text->second);
-            });
+        const std::string bytes = WriteTemplate(name);
         Workshop::Piece piece{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
         CollectNames(name, piece.names);
         shop_.Add(builtIn ? "builtin" : isScene ? file.stem : folder, std::move(piece));
     }
 
+    // { "usual": settings, "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, settings }
+    // } }
+    void TakePhotos(const Workshop::File& file) {
+        const Source source = ParseSource(file.name, ReadFile(file.path));
+        const Source* pictures = source.Find("pictures");
+        if (!pictures) throw SourceError(file.name, 1, "no \"pictures\"");
+        for (const auto& [name, picture] : pictures->members)
+            shop_.Try(file.name, [&, &name = name, &picture = picture] {
+                Source photo = picture;
+                if (picture.kind != Source::Kind::Object) {
+                    photo = {};
+                    photo["show"] = picture;
+                }
+                if (const Source* usual = source.Find("usual"))
+                    for (const auto& [key, value] : usual->members)
+                        if (!photo.Find(key)) photo[key] = value;
+                shop_.Add("textures", {{name, "texture", TakePhoto(file.name, photo)}, file.name});
+            });
+    }
+
 private:
+    std::string TakePhoto(const std::string& file, Source& photo) {
+        const Shot shot = Shot::Read(file, photo);
+        Source& show = photo["show"];
+        if (show.kind == Source::Kind::Text) {
+            Source model;
+            model["include"] = Source::OfText("models/" + show.text, show.line);
+            show = std::move(model);
+        }
+        AddMeshes(file, show);
+        Source scene;
+        scene["children"] = Source::OfList({show});
+        texts_["photo"] = scene.Json();
+        names_["photo"].clear();
+        CollectTexts(scene, names_["photo"]);
+        std::set<std::string> names;
+        CollectNames("photo", names);
+        std::vector<Bundle::Stored> assets;
+        for (const auto& piece : shop_.With(std::move(names))) assets.push_back(piece.asset);
+        const std::string made = WriteTemplate("photo"), needed = Bundle::Write(assets);
+        return shop_.Once(photo.Json() + made + Bundle::HashIn(needed), [&] {
+            const auto open = Bundle::Open("photo", needed);
+            if (!photographer_) photographer_ = std::make_unique<Photographer>();
+            return photographer_->Take(shot, made)->ToPng();
+        });
+    }
+
+    std::string WriteTemplate(const std::string& name) const {
+        return Template::Write(name, [&](const std::string& layout) -> std::optional<std::string> {
+            const auto text = texts_.find(layout);
+            return text == texts_.end() ? std::nullopt : std::optional(text->second);
+        });
+    }
+
     // Puts surfaces in place of "shapes", on this object and on those below.
-    void AddMeshes(const std::string& file, const std::string& layout, Source& object, int& count) {
+    void AddMeshes(const std::string& file, Source& object) {
         if (const Source* shapes = object.Find("shapes")) {
-            const std::string name = layout + "#" + std::to_string(++count);
-            const std::string mesh = MakeMesh(groups_.Expand(file, *shapes)).Write();
-            shop_.Add("models", {{name, "mesh", mesh}, file, {}, false});
+            Source mesh = SharedMesh(file, *shapes, nullptr);
             Source& renderer = object["MeshRenderer"];
-            renderer["mesh"] = Source::OfText(name);
-            if (!renderer.Find("materials"))
-                renderer["materials"] = Source::OfList({Source::OfText("paint")});
+            renderer["mesh"] = std::move(mesh);
+            Paint(renderer);
             object.Remove("shapes");
         }
+        if (Source* skin = object.Find("SkinnedRenderer") ? &object["SkinnedRenderer"] : nullptr)
+            if (const Source* figure = skin->Find("figure")) {
+                std::vector<Source> parts;
+                for (const auto& [bone, shapes] : groups_.Bones(file, *figure)) {
+                    Source& part = parts.emplace_back();
+                    part["bone"] = Source::OfText(bone);
+                    part["mesh"] = SharedMesh(file, shapes, skin->Find("colours"));
+                }
+                skin->Remove("figure");
+                skin->Remove("colours");
+                (*skin)["parts"] = Source::OfList(std::move(parts));
+                Paint(*skin);
+            }
         if (Source* children = object.Find("children") ? &object["children"] : nullptr)
-            for (Source& child : children->items) AddMeshes(file, layout, child, count);
+            for (Source& child : children->items) AddMeshes(file, child);
+        if (Source* changes = object.Find("change") ? &object["change"] : nullptr)
+            for (auto& [path, change] : changes->members) AddMeshes(file, change);
+    }
+
+    // Equal ones are one, so that they are drawn in one go.
+    Source SharedMesh(const std::string& file, const Source& shapes, const Source* colours) {
+        const std::string bytes = MakeMesh(groups_.Expand(file, shapes, colours)).Write();
+        const std::string name = "mesh " + HashOf(bytes);
+        if (!shop_.HasAsset(name)) shop_.Add("models", {{name, "mesh", bytes}, file, {}, false});
+        return Source::OfText(name);
+    }
+
+    static void Paint(Source& renderer) {
+        if (!renderer.Find("materials")) renderer["materials"] = Source::OfList({Source::OfText("paint")});
     }
 
     void CollectNames(const std::string& layout, std::set<std::string>& names) const {
@@ -85,6 +159,7 @@ private:
     ShapeGroups groups_;
     std::map<std::string, std::string> texts_;
     std::map<std::string, std::set<std::string>> names_;
+    std::unique_ptr<Photographer> photographer_;  // once there is something to take
 };
 
 }  // namespace
@@ -92,6 +167,8 @@ private:
 void PackLayouts(Workshop& shop) {
     Layouts layouts(shop);
     for (const auto& file : shop.Files("layouts", ".json")) shop.Try(file.name, [&] { layouts.Pack(file); });
+    for (const auto& file : shop.Files("photos", ".json"))
+        shop.Try(file.name, [&] { layouts.TakePhotos(file); });
 }
 
 // ---- the others ----

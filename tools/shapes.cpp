@@ -27,6 +27,7 @@ constexpr int kDeepest = 20;
 struct ShapeGroups::Around {
     Pose pose;
     Colour colour{0.6f, 0.6f, 0.6f, 1};
+    const Source* colours = nullptr;  // by name
     int depth = 0;
 };
 
@@ -39,15 +40,19 @@ void ShapeGroups::Add(const std::string& file, Source groups) {
     }
 }
 
-std::string ShapeGroups::Json() const {
-    std::string all;
-    for (const auto& [name, group] : groups_) all += name + group.source.Json();
-    return all;
+const std::vector<Source::Member>& ShapeGroups::Bones(const std::string& file, const Source& figure) const {
+    const auto found = groups_.find(figure.text);
+    const Source* bones = found == groups_.end() ? nullptr : found->second.source.Find("bones");
+    if (!bones) throw SourceError(file, figure.line, "no such figure: " + figure.text);
+    return bones->members;
 }
 
-std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& shapes, bool solid) const {
+std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& shapes, const Source* colours,
+                                       bool solid) const {
     std::vector<Shape> all;
-    Expand(file, shapes, {}, solid, all);
+    Around around;
+    around.colours = colours;
+    Expand(file, shapes, around, solid, all);
     return all;
 }
 
@@ -61,7 +66,14 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
     if (around.depth > kDeepest) fail("shapes within shapes without end");
     Around inner = around;
     ++inner.depth;
-    if (const std::string colour = shapes.Text("colour"); !colour.empty()) {
+    if (const Source* colours = shapes.Find("colours")) inner.colours = colours;
+    std::string colour = shapes.Text("colour");
+    if (!colour.empty() && colour[0] != '#' && around.colours) {
+        const Source* meant = around.colours->Find(colour);
+        if (meant && meant->kind == Source::Kind::Null) return;
+        if (meant) colour = meant->text;
+    }
+    if (!colour.empty()) {
         const auto read =
             colour.starts_with('#') ? ColourOf(std::string_view(colour).substr(1)) : std::nullopt;
         if (!read) fail("no colour: " + colour);

@@ -1,14 +1,22 @@
 // Models out of a few simple shapes, as sources write them:
 //
-//     { "box": [0.3, 0.1, 0.05], "bevel": 0.12, "taper": 0.9 }     with cut edges; taper narrows its lower
-//     end { "tube": [0.1, 0.1, 0.5], "sides": 10 }                      radius below, radius above, height {
-//     "ball": [0.1, 0.2, 0.1] }                                   half its size each way { "limb": [[0, 0,
-//     0], [0, 1, 0], 0.2, 0.2] }                  a box from here to there, so wide and deep { "shape":
-//     "crate" }                                          what content/shapes calls so
+//     { "box": [0.3, 0.1, 0.05], "bevel": 0.12, "taper": 0.9 }
+//         with cut edges; taper narrows its lower end
+//     { "tube": [0.1, 0.1, 0.5], "sides": 10 }
+//         radius below, radius above, height
+//     { "ball": [0.1, 0.2, 0.1] }
+//         half its size each way
+//     { "limb": [0, 0, 0, 0, 1, 0, 0.2, 0.2] }
+//         a box from here to there, so wide and deep
+//     { "shape": "crate" }
+//         what content/shapes calls so
 //
 // Each may say "at", "turn" (degrees), "size" (times), "colour", and "times" with "step" for a row of them.
-// Shapes without a colour take that of the group around them. A group lists its shapes, and may say with
-// "solids" what things bump into instead of them.
+// Shapes without a colour take that of the group around them. A colour without # is a name, which "colours"
+// around it explains; where that says null the shape is left out.
+//
+// A group lists its shapes, and may say with "solids" what things bump into instead of them. A figure lists
+// them under "bones", each around its bone.
 #pragma once
 
 #include <map>
@@ -38,8 +46,10 @@ public:
     void Add(const std::string& file, Source groups);  // refuses a name with two meanings
 
     // Throws a SourceError. `solid`: what things bump into.
-    std::vector<Shape> Expand(const std::string& file, const Source& shapes, bool solid = false) const;
-    std::string Json() const;  // all groups
+    std::vector<Shape> Expand(const std::string& file, const Source& shapes, const Source* colours = nullptr,
+                              bool solid = false) const;
+    // The shapes on each bone. Throws if there is no such figure.
+    const std::vector<Source::Member>& Bones(const std::string& file, const Source& figure) const;
 
 private:
     struct Group {

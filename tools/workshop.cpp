@@ -76,6 +76,22 @@ void Workshop::Add(const std::string& bundle, Piece piece) {
 
 bool Workshop::HasAsset(const std::string& name) const { return bundleOf_.contains(ToLower(name)); }
 
+std::vector<Workshop::Piece> Workshop::With(std::set<std::string> names) const {
+    std::vector<Piece> all;
+    std::set<std::string> known;
+    while (!names.empty()) {
+        const std::string name = ToLower(names.extract(names.begin()).value());
+        const auto bundle = bundleOf_.find(name);
+        if (bundle == bundleOf_.end() || !known.insert(name).second) continue;
+        const auto& pieces = bundles_.at(bundle->second);
+        const auto piece = std::ranges::find_if(
+            pieces, [&](const Piece& other) { return ToLower(other.asset.name) == name; });
+        names.insert(piece->names.begin(), piece->names.end());
+        all.push_back(*piece);
+    }
+    return all;
+}
+
 // Screens that come with the program show before anything is downloaded, so what they name comes with them.
 void Workshop::CompleteBuiltIn() {
     std::vector<Piece>& all = bundles_[kBuiltIn];
@@ -84,16 +100,8 @@ void Workshop::CompleteBuiltIn() {
         here.insert(ToLower(piece.asset.name));
         asked.insert(piece.names.begin(), piece.names.end());
     }
-    while (!asked.empty()) {
-        const std::string name = ToLower(asked.extract(asked.begin()).value());
-        const auto bundle = bundleOf_.find(name);
-        if (bundle == bundleOf_.end() || !here.insert(name).second) continue;
-        for (const Piece& piece : std::vector(bundles_[bundle->second]))
-            if (ToLower(piece.asset.name) == name) {
-                asked.insert(piece.names.begin(), piece.names.end());
-                all.push_back(piece);
-            }
-    }
+    for (Piece& piece : With(std::move(asked)))
+        if (here.insert(ToLower(piece.asset.name)).second) all.push_back(std::move(piece));
 }
 
 void Workshop::WriteBundles() {

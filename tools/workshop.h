@@ -51,6 +51,7 @@ public:
     };
     void Add(const std::string& bundle, Piece piece);
     bool HasAsset(const std::string& name) const;
+    std::vector<Piece> With(std::set<std::string> names) const;  // these assets, and all that they name
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
     // ---- files ----

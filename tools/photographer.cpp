@@ -1,0 +1,151 @@
+#include "tools/photographer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/core/maths.h"
+#include "engine/render/camera.h"
+#include "engine/render/light.h"
+#include "engine/render/renderer.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+// All corners of all surfaces that are seen, in the world.
+std::vector<glm::vec3> CornersOf(SceneObject& scene) {
+    std::vector<glm::vec3> corners;
+    const auto add = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
+        if (!mesh) return;
+        const Pose& pose = object.Global();
+        for (const auto& corner : mesh->corners) corners.push_back(pose.Outside(corner.position));
+    };
+    scene.Walk([&](SceneObject& object) {
+        if (!object.Active()) return false;
+        if (const auto renderer = object.Get<MeshRenderer>()) add(renderer->mesh, object);
+        if (const auto renderer = object.Get<SkinnedRenderer>())
+            for (const auto& part : renderer->parts) add(part.mesh, part.bone ? *part.bone : object);
+        return false;
+    });
+    return corners;
+}
+
+// Steps back from the middle of what it sees until all of it is in the picture.
+Pose FindPlace(const Shot& shot, const glm::quat& rotation, const std::vector<glm::vec3>& corners) {
+    const float high = std::tan(glm::radians(shot.lens) / 2) * shot.fill;
+    const float wide = high * static_cast<float>(shot.size.x) / static_cast<float>(shot.size.y);
+    Pose place;
+    place.rotation = rotation;
+    if (corners.empty()) return place;
+    Box box{corners[0], corners[0]};
+    for (const glm::vec3& corner : corners) box.Include(corner);
+    place.position = box.Middle() - place.Forward() * glm::length(box.Size()) * 4.0f;
+    for (int i = 0; i < 8; ++i) {
+        glm::vec2 least(1e9f), most(-1e9f);
+        float near = 1e9f;
+        for (const glm::vec3& corner : corners) {
+            const glm::vec3 seen = place.Inside(corner);
+            const glm::vec2 at = glm::vec2(seen) / std::max(seen.z, 1e-3f);
+            least = glm::min(least, at), most = glm::max(most, at);
+            near = std::min(near, seen.z);
+        }
+        const glm::vec2 middle = (least + most) / 2.0f, half = (most - least) / 2.0f;
+        const float times = std::max(half.x / wide, half.y / high);
+        const float depth = place.Inside(box.Middle()).z;
+        place.position += rotation * glm::vec3(middle * depth, std::min(depth * (1 - times), near * 0.9f));
+    }
+    return place;
+}
+
+// From several pixels to one, so that fine things stay fine.
+std::shared_ptr<Texture> Shrink(const Texture& picture, const glm::ivec2& size, int times,
+                                const std::optional<Colour>& tint) {
+    const auto& from = picture.Pixels();
+    std::vector<std::uint8_t> pixels;
+    pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
+    for (int y = 0; y < size.y; ++y)
+        for (int x = 0; x < size.x; ++x) {
+            glm::vec4 sum(0);
+            for (int j = 0; j < times; ++j)
+                for (int i = 0; i < times; ++i) {
+                    const std::uint8_t* pixel =
+                        &from[static_cast<std::size_t>((y * times + j) * picture.Size().x + x * times + i) *
+                              4];
+                    sum += glm::vec4(glm::vec3(pixel[0], pixel[1], pixel[2]) * (pixel[3] / 255.0f), pixel[3]);
+                }
+            glm::vec3 colour = sum.a > 0 ? glm::vec3(sum) * (255 / sum.a) : glm::vec3(0);
+            if (tint) colour = glm::vec3(tint->r, tint->g, tint->b) * 255.0f;
+            for (const float part : {colour.r, colour.g, colour.b, sum.a / static_cast<float>(times * times)})
+                pixels.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(part), 0l, 255l)));
+        }
+    auto small = std::make_shared<Texture>(size);
+    small->Write({0, 0}, size, pixels);
+    return small;
+}
+
+}  // namespace
+
+Shot Shot::Read(const std::string& file, const Source& source) {
+    Shot shot;
+    const auto numbers = [&](const char* key, std::size_t count) {
+        const Source* value = source.Find(key);
+        const auto all = value ? value->Numbers() : std::vector<double>();
+        if (value && all.size() != count)
+            throw SourceError(file, value->line, std::string(key) + " takes " + std::to_string(count));
+        return all;
+    };
+    if (const auto size = numbers("size", 2); !size.empty()) shot.size = {size[0], size[1]};
+    if (const auto turn = numbers("turn", 2); !turn.empty()) shot.turn = {turn[0], turn[1]};
+    if (const auto eye = numbers("eye", 3); !eye.empty()) shot.eye = {eye[0], eye[1], eye[2]};
+    shot.lens = static_cast<float>(std::clamp(source.Number("lens", shot.lens), 1.0, 150.0));
+    shot.fill = static_cast<float>(std::clamp(source.Number("fill", shot.fill), 0.05, 10.0));
+    shot.seconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
+    if (const std::string tint = source.Text("tint"); !tint.empty()) {
+        shot.tint = tint.starts_with('#') ? ColourOf(std::string_view(tint).substr(1)) : std::nullopt;
+        if (!shot.tint) throw SourceError(file, source.line, "no colour: " + tint);
+    }
+    if (shot.size.x < 1 || shot.size.y < 1 || shot.size.x > Shot::kLargest.x ||
+        shot.size.y > Shot::kLargest.y)
+        throw SourceError(file, source.line, "a picture is at most 1280 wide and 720 high");
+    return shot;
+}
+
+std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string& scene) {
+    std::string log;
+    World world([&](const std::string& line) {
+        if (!line.ends_with("no such layer")) log += line + "\n";  // they mean nothing here
+    });
+    Template::Read(scene)->Copy();
+    double time = 0;
+    world.Frame(time += 0.02);
+    while (time < shot.seconds) world.Frame(time += 0.05);
+    if (!log.empty()) throw std::runtime_error(log);
+
+    const glm::quat rotation = FromAngles({shot.turn.x, shot.turn.y, 0});
+    Pose place = shot.eye ? Pose{*shot.eye, rotation, glm::vec3(1)}
+                          : FindPlace(shot, rotation, CornersOf(world.Scene()));
+    Screen::Now().size = Shot::kLargest;
+    const glm::ivec2 room = Shot::kLargest / shot.size;
+    const int times = std::clamp(std::min(room.x, room.y), 1, 3);
+    const glm::ivec2 size = shot.size * times;
+
+    const auto camera = Create("camera")->Add<Camera>();
+    camera->Owner().SetLocal(place);
+    camera->fieldOfView = shot.lens;
+    camera->clear = Camera::Clear::Nothing;
+    camera->farthest = 2000;
+    camera->low = {0, 1 - static_cast<float>(size.y) / static_cast<float>(Shot::kLargest.y)};
+    camera->high = {static_cast<float>(size.x) / static_cast<float>(Shot::kLargest.x), 1};
+    if (!world.Find<Light>()) {
+        const auto sun = Create("sun");
+        sun->SetLocalRotation(rotation * FromAngles({38, 32, 0}));
+        sun->Add<Light>();
+    }
+    world.Frame(time += 0.02);
+    return Shrink(*window_.Capture(*camera), shot.size, times, shot.tint);
+}
+
+}  // namespace tools
