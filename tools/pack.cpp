@@ -10,9 +10,11 @@ namespace tools {
 
 namespace {
 
-// Changes with any source and with the packer.
+// Changes with any source and with the program.
 std::string StateOf(const fs::path& content) {
-    std::vector<std::string> files;
+    std::error_code none;
+    const auto self = fs::last_write_time(fs::read_symlink("/proc/self/exe", none), none);
+    std::vector<std::string> files{std::to_string(self.time_since_epoch().count())};
     for (const auto& entry : fs::recursive_directory_iterator(content))
         if (entry.is_regular_file())
             files.push_back(entry.path().string() + " " + std::to_string(entry.file_size()) + " " +
@@ -27,7 +29,7 @@ std::string StateOf(const fs::path& content) {
 
 PackReport Pack(const fs::path& content, const fs::path& out) {
     Workshop shop(content, out);
-    const std::string state = engine::HashOf(shop.Maker() + StateOf(content));
+    const std::string state = engine::HashOf(StateOf(content));
     if (engine::ReadFile(out / "state") == state) return {};
 
     // Tables come last: they name what the others bring.

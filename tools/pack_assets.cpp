@@ -110,6 +110,10 @@ private:
 
     // Puts surfaces in place of "shapes", on this object and on those below.
     void AddMeshes(const std::string& file, Source& object) {
+        const Source* children = object.Find("children");
+        if (children && children->kind != Source::Kind::List)  // a single one may stand alone
+            object["children"] = Source::OfList({*children}, children->line);
+        if (object.Find("solid")) AddSolids(file, object);
         if (const Source* shapes = object.Find("shapes")) {
             Source mesh = SharedMesh(file, *shapes, nullptr);
             Source& renderer = object["MeshRenderer"];
@@ -130,10 +134,38 @@ private:
                 (*skin)["parts"] = Source::OfList(std::move(parts));
                 Paint(*skin);
             }
-        if (Source* children = object.Find("children") ? &object["children"] : nullptr)
-            for (Source& child : children->items) AddMeshes(file, child);
+        if (object.Find("children"))
+            for (Source& child : object["children"].items) AddMeshes(file, child);
         if (Source* changes = object.Find("change") ? &object["change"] : nullptr)
             for (auto& [path, change] : changes->members) AddMeshes(file, change);
+    }
+
+    // What walks bumps into other layers than what flies; the tag says what it sounds like.
+    void AddSolids(const std::string& file, Source& object) {
+        const Source tag = object["solid"], *shapes = object.Find("shapes");
+        object.Remove("solid");
+        if (!shapes) throw SourceError(file, tag.line, "solid, but without shapes");
+        for (const Shape& shape : groups_.Expand(file, *shapes, nullptr, true)) {
+            Source solid;
+            solid["name"] = Source::OfText("solid");
+            solid["position"] = ListOf(shape.pose.position);
+            solid["rotation"] = ListOf(ToAngles(shape.pose.rotation));
+            Source& collider = solid["BoxCollider"];
+            collider["size"] = ListOf(shape.size * shape.pose.scale);
+            collider["fixed"] = Source::OfBool(true);
+            for (const char* layer : {"Character_Collider", "WorldModel"}) {
+                solid["layer"] = Source::OfText(layer);
+                object["children"].kind = Source::Kind::List;
+                object["children"].items.push_back(solid);
+                solid["tag"] = tag;
+            }
+        }
+    }
+
+    static Source ListOf(const glm::vec3& numbers) {
+        std::vector<Source> list;
+        for (int i = 0; i < 3; ++i) list.push_back(Source::OfNumber(std::round(numbers[i] * 1e4) / 1e4));
+        return Source::OfList(std::move(list));
     }
 
     // Equal ones are one, so that they are drawn in one go.

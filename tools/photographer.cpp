@@ -107,16 +107,16 @@ Shot Shot::Read(const std::string& file, const Source& source) {
         shot.tint = tint.starts_with('#') ? ColourOf(std::string_view(tint).substr(1)) : std::nullopt;
         if (!shot.tint) throw SourceError(file, source.line, "no colour: " + tint);
     }
-    if (shot.size.x < 1 || shot.size.y < 1 || shot.size.x > Shot::kLargest.x ||
-        shot.size.y > Shot::kLargest.y)
-        throw SourceError(file, source.line, "a picture is at most 1280 wide and 720 high");
+    if (std::min(shot.size.x, shot.size.y) < 1 || std::max(shot.size.x, shot.size.y) > 4096)
+        throw SourceError(file, source.line, "a picture is 1 to 4096 pixels wide and high");
     return shot;
 }
 
 std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string& scene) {
     std::string log;
     World world([&](const std::string& line) {
-        if (!line.ends_with("no such layer")) log += line + "\n";  // they mean nothing here
+        // What belongs to the game itself means nothing here.
+        if (!line.ends_with("no such layer") && !line.ends_with("no such component")) log += line + "\n";
     });
     Template::Read(scene)->Copy();
     double time = 0;
@@ -127,25 +127,28 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     const glm::quat rotation = FromAngles({shot.turn.x, shot.turn.y, 0});
     Pose place = shot.eye ? Pose{*shot.eye, rotation, glm::vec3(1)}
                           : FindPlace(shot, rotation, CornersOf(world.Scene()));
-    Screen::Now().size = Shot::kLargest;
-    const glm::ivec2 room = Shot::kLargest / shot.size;
-    const int times = std::clamp(std::min(room.x, room.y), 1, 3);
+    const int times = shot.size.x > 640 ? 1 : 2;
     const glm::ivec2 size = shot.size * times;
+    if (!window_ || window_->Size() != size) {
+        window_.reset();
+        window_ = std::make_unique<Window>(size, Window::Hidden);
+    }
+    const glm::vec2 screen = std::exchange(Screen::Now().size, size);
 
     const auto camera = Create("camera")->Add<Camera>();
     camera->Owner().SetLocal(place);
     camera->fieldOfView = shot.lens;
-    camera->clear = Camera::Clear::Nothing;
+    camera->background = {0, 0, 0, 0};
     camera->farthest = 2000;
-    camera->low = {0, 1 - static_cast<float>(size.y) / static_cast<float>(Shot::kLargest.y)};
-    camera->high = {static_cast<float>(size.x) / static_cast<float>(Shot::kLargest.x), 1};
     if (!world.Find<Light>()) {
         const auto sun = Create("sun");
         sun->SetLocalRotation(rotation * FromAngles({38, 32, 0}));
         sun->Add<Light>();
     }
     world.Frame(time += 0.02);
-    return Shrink(*window_.Capture(*camera), shot.size, times, shot.tint);
+    const auto picture = window_->Capture(*camera);
+    Screen::Now().size = screen;
+    return Shrink(*picture, shot.size, times, shot.tint);
 }
 
 }  // namespace tools

@@ -12,8 +12,6 @@
 namespace tools {
 
 struct Shot {
-    static constexpr glm::ivec2 kLargest{1280, 720};
-
     glm::ivec2 size{280, 168};  // in pixels
     glm::vec2 turn{12, 220};    // where the camera looks: down, and round about. It finds its place by itself
     float lens = 20;            // degrees it sees from top to bottom
@@ -33,7 +31,7 @@ public:
                                           const std::string& scene);  // as templates are packed
 
 private:
-    engine::Window window_{Shot::kLargest, engine::Window::Hidden};
+    std::unique_ptr<engine::Window> window_;  // as large as the last picture needed it
 };
 
 }  // namespace tools

@@ -177,6 +177,12 @@ Source Source::OfText(std::string text, int line) {
     return value;
 }
 
+Source Source::OfBool(bool value, int line) {
+    Source source = OfText(value ? "true" : "false", line);
+    source.kind = Kind::Bool;
+    return source;
+}
+
 Source Source::OfNumber(double number, int line) {
     Source value;
     value.kind = Kind::Number;

@@ -21,6 +21,7 @@ public:
     std::vector<Member> members;  // of objects, in order
 
     static Source OfText(std::string text, int line = 0);
+    static Source OfBool(bool value, int line = 0);
     static Source OfNumber(double number, int line = 0);
     static Source OfList(std::vector<Source> items, int line = 0);
 

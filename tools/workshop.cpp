@@ -24,12 +24,7 @@ void WriteChanged(const fs::path& file, const std::string& bytes) {
 
 }  // namespace
 
-Workshop::Workshop(fs::path content, fs::path out) : content(std::move(content)), out(std::move(out)) {
-    // Another packer may make other things of the same sources.
-    std::error_code none;
-    const fs::path self = fs::read_symlink("/proc/self/exe", none);
-    maker_ = std::to_string(fs::last_write_time(self, none).time_since_epoch().count());
-}
+Workshop::Workshop(fs::path content, fs::path out) : content(std::move(content)), out(std::move(out)) {}
 
 std::vector<Workshop::File> Workshop::Files(const std::string& folder, const std::string& ending) const {
     std::vector<File> files;
@@ -58,7 +53,7 @@ void Workshop::Miss(const std::string& file, int line, const std::string& text) 
 }
 
 std::string Workshop::Once(const std::string& recipe, const std::function<std::string()>& make) {
-    const std::string name = HashOf(maker_ + recipe);
+    const std::string name = HashOf(kMaker + recipe);
     usedRecipes_.insert(name);
     if (auto made = engine::ReadFile(out / "made" / name)) return std::move(*made);
     std::string made = make();

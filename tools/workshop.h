@@ -59,8 +59,6 @@ public:
     void Serve(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }
     void Keep(const std::string& name, std::string bytes) { kept_[name] = std::move(bytes); }
 
-    const std::string& Maker() const { return maker_; }  // changes with the packer
-
     void WriteBundles();  // all but the built-in one are served, with a map and the list of who needs whom
     void WriteFiles();    // unless there are mistakes
 
@@ -71,8 +69,9 @@ private:
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
     std::map<std::string, std::string> served_, kept_;
     std::set<std::string> usedRecipes_, missed_;
-    std::string maker_;
 };
+
+extern const char* const kMaker;  // changes with the code that draws, models and plays what sources describe
 
 void CollectTexts(const Source& value, std::set<std::string>& texts);
 

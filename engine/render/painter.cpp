@@ -303,6 +303,7 @@ void Painter::DrawSky() {
     Set(skies_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, -1, 0));
     Set(skies_, "sunColour", sun ? Of(sun->colour, sun->strength) : glm::vec3(0));
     glDisable(GL_DEPTH_TEST);
+    glFrontFace(GL_CCW);  // shadows leave it the other way round
     glBindVertexArray(empty_);
     glDrawArrays(GL_TRIANGLES, 0, 3);
     glEnable(GL_DEPTH_TEST);
