@@ -45,7 +45,7 @@ public:
     void Pack(const Workshop::File& file) {
         const std::string name = fs::path(file.name).lexically_relative("layouts").replace_extension("");
         const std::string folder = BundleOf(file, "ui_core");
-        if (folder == "parts" || folder == "look" || !texts_.contains(name)) return;
+        if (folder.starts_with("parts") || folder == "look" || !texts_.contains(name)) return;
         const bool builtIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
         const std::string bytes = WriteTemplate(name);
