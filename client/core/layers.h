@@ -5,6 +5,7 @@
 
 inline void NameLayers(engine::Layers& layers) {
     constexpr std::pair<int, const char*> kNames[] = {{5, "UI"},
+                                                      {6, "Background"},
                                                       {8, "WorldModel"},
                                                       {9, "Model"},
                                                       {10, "Particle"},
