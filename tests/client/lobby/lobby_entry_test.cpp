@@ -1,0 +1,228 @@
+// From the list of channels into the lobby and back, against servers that say what the test wants.
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/common_popup.h"
+#include "client/core/ui/dialog_popup.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
+#include "client/lobby/channel_list_ui.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "engine/assets/bundle.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+using namespace engine;
+using QivSignalR::eConnectAddressType;
+using enum eLoadContents;
+
+namespace {
+
+struct Road : testing::Test {
+    HubStandIn servers;
+    Stage stage;
+    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
+    Ref<SceneObject> root;
+
+    Road() {
+        stage.world.layers[5] = "UI";
+        stage.Frames(1);
+        QivSignalR::Manager::Init();
+        QivSignalR::Manager::AddConnectAddress(eConnectAddressType::auth, "auth_server", "http://auth");
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        QivData::GameData::SetItemInfoTable(
+            R"([{"ID":1110000005,"LinkID":110000005},{"ID":1200000002,"LinkID":200000002}])");
+        QivData::GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002}])");
+        auto popup = std::make_shared<Template>();
+        popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
+        const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
+        MyInfo::Instance().UKey = "a1";
+        MyInfo::Instance().SKey = "s";
+        Answer(
+            "XJ_LOBBY_ENTER",
+            R"({"RS":0,"NN":"Anna","GI":{"LBP":2,"CUID":9,"INM":1},"OD":{"BM":255},"GD":[700,5000],"XjTokenNew":" ",
+            "IL":[{"UID":11,"ID":1110000005,"RemainTime":-1,"IA":true}],"BPL":[{"Idx":2,"UID":[11]}]})");
+        Answer("PACKAGE_INFO", R"({"RS":0,"PC":[{"GID":3}]})");
+        Answer("SERVER_TIME", R"({"RS":0,"dt":"soon"})");
+        Answer("CHANNEL_MOVER_ENTRY", R"({"RS":0,"SKey":"s2","ChList":[{"ChNum":7,"ChName":"Yard"}]})");
+    }
+    ~Road() override { stage.TakeLog(); }
+
+    void Answer(const std::string& name, const std::string& json) {
+        servers.answers["FUNC_ANS_" + name] = json;
+    }
+    void Channels(int count) {
+        std::vector<ChannelListManager::ChannelInfo> list;
+        for (int i = count; i > 0; --i) {
+            ChannelListManager::ChannelInfo channel;
+            channel.ChNum = i;
+            channel.LobbyURL = channel.GameURL = channel.ChatURL = "http://channel" + std::to_string(i);
+            channel.MU = 10, channel.CCU = i == 2 ? 10 : 9;
+            list.push_back(channel);
+        }
+        ChannelListManager::Instance().SetChannelList(list);
+    }
+    void Show(const std::string& scene) {
+        root = Copy(tools::ReadSourceLayout("content", "scenes/" + scene).get());
+        stage.Advance(0.5);
+    }
+    Ref<SceneObject> At(const std::string& name) { return root->Find(name); }
+    void Tap(const std::string& name) {
+        stage.Tap(At(name)->Get<TouchArea>());
+        stage.Advance(0.5);
+    }
+    bool WentTo(const std::string& scene) {  // of which there is none here
+        return stage.TakeLog().find("scene name : " + scene) != std::string::npos;
+    }
+    std::string Said() {
+        const auto popup = stage.world.Find<CommonPopup>(Among::Active);
+        return popup ? popup->_contentLabel->text : "";
+    }
+};
+
+TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
+    Channels(1);
+    MyInfo::Instance().XjToken = "token";
+    Show("channelscene_new");
+    Tap("row1");
+    stage.Advance(1);
+    EXPECT_TRUE(WentTo("lobbyscene_new"));
+    EXPECT_EQ(servers.dialled, (std::vector<std::string>{"http://channel1", "http://channel1"}));
+    EXPECT_EQ(servers.query, (HubLink::Query{{"ukey", "a1"}, {"nick", "Anna"}}));
+    const MyInfo& my = MyInfo::Instance();
+    EXPECT_EQ(my.UKey + my.SKey + my.XjToken + my.NickName, "a1stokenAnna");
+    EXPECT_EQ(my.CurExp, 700);
+    EXPECT_EQ(my.CurrentPackageList, std::vector<int>{3});
+    EXPECT_TRUE(Define::isNewMail());
+    const ItemManager& mine = ItemManager::Instance();
+    EXPECT_EQ(mine.GetFixedItemCountByIdx(1), 5000);
+    EXPECT_EQ(mine.GetEquipFirstWeapon()->UID, 11);
+}
+
+TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
+    const struct {
+        const char* answer;
+        const char* says;
+    } refusals[] = {{R"({"RS":2013})", "100457"},
+                    {R"({"RS":2017})", "100811"},
+                    {R"({"RS":5})", "100459"},
+                    {"<html>", "100459"}};
+    Channels(1);
+    for (const auto& refusal : refusals) {
+        SCOPED_TRACE(refusal.answer);
+        Answer("XJ_LOBBY_ENTER", refusal.answer);
+        Show("channelscene_new");
+        Tap("row1");
+        EXPECT_NE(Said().find(refusal.says), std::string::npos) << Said();
+        stage.Tap(stage.world.Find<CommonPopup>()->_oneBtnSet._confirmBtn);
+        stage.Advance(0.5);
+        EXPECT_TRUE(WentTo("mobileloginscene_new"));
+        DestroyNow(root);
+    }
+}
+
+TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
+    MyInfo::Instance().channelNum = MyInfo::kReconnect;
+    Answer("CHANNEL_MOVER_ENTRY", R"({"RS":2017})");
+    Show("channelscene_new");
+    EXPECT_FALSE(At("list")->Active());
+    stage.Advance(5);
+    EXPECT_FALSE(WentTo("mobileloginscene_new"));
+    stage.Advance(5);
+    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_CHANNEL_MOVER_ENTRY", &HubStandIn::Sent::method), 3);
+    EXPECT_TRUE(WentTo("mobileloginscene_new"));
+}
+
+TEST_F(Road, ChannelsAreListedPageByPage) {
+    Channels(41);
+    Show("channelscene_new");
+    const auto numbers = [&] {
+        std::string shown;
+        for (const auto& number : At("numbers")->Children())
+            if (number->Active()) shown += number->Find("text")->Get<Label>()->text + " ";
+        return shown;
+    };
+    EXPECT_EQ(numbers(), "1 2 3 4 5 ");
+    const auto state = [&](const char* row) { return At(row)->Find("state")->Get<Label>()->text; };
+    EXPECT_NE(state("row1").find("100496"), std::string::npos);
+    EXPECT_NE(state("row2").find("100499"), std::string::npos) << "it is full";
+    EXPECT_FALSE(At("left")->Get<Button>()->Enabled());
+    Tap("right");
+    EXPECT_EQ(numbers(), "6 ");
+    EXPECT_TRUE(At("row1")->Active());
+    EXPECT_FALSE(At("row2")->Active());
+    Tap("left");
+    EXPECT_EQ(numbers(), "1 2 3 4 5 ");
+}
+
+// Pages lie on each other as their arguments say.
+TEST_F(Road, BackClosesWhatLiesOnTop) {
+    const auto pages = std::make_shared<Bundle>("pages");
+    std::string map;
+    for (const std::string page : {"lobbymain_new", "roomlist_new", "popupui", "profile_new", "friend"}) {
+        map += (map.empty() ? "[" : ",") + (R"({"Name":")" + page + R"(","QivABData":"pages"})");
+        pages->Add(
+            page, Template::Read(page, [&](const std::string&) {
+                return R"({"name": ")" + page +
+                       R"(", "Panel": {}, "AlphaTween": {"enabled": false}, "UiContents": {"contentsRoot": "."}})";
+            }));
+    }
+    QivData::GameData::SetDataInfoTable(map + "]");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
+    DialogPopup::closeContentsList() = {Friend};
+    Show("lobbyscene_new");
+    const auto lobby = LobbyScene::instance();
+    const auto open = [&] {
+        stage.Advance(0.5);
+        std::string all;
+        for (const auto& page : At("pages")->Children())
+            if (page->Active()) all += page->name + " ";
+        return all;
+    };
+    EXPECT_EQ(open(), "lobbymain_new ");
+    EXPECT_FALSE(At("back")->Active());
+    lobby->ContentsToBack();
+    EXPECT_EQ(open(), "lobbymain_new ");
+    lobby->LoadContents(inven, "");
+    EXPECT_EQ(open(), "lobbymain_new ") << "that page is still to come";
+    lobby->LoadContents_popup(Friend, "");
+    EXPECT_EQ(open(), "lobbymain_new ") << "that one is closed";
+    EXPECT_TRUE(At("dialogs")->Find("shown")->Active());
+
+    lobby->LoadContents(roomlist, "");
+    lobby->LoadContents_popup(profile, "");
+    lobby->LoadContents_popup(popup, "620,100815");
+    EXPECT_EQ(LobbyScene::GetContentStaticInfo(popup)->argm, "popup,620,100815");
+    EXPECT_EQ(open(), "roomlist_new profile_new popupui ");
+    EXPECT_TRUE(At("back")->Active());
+    for (const char* left : {"roomlist_new profile_new ", "roomlist_new ", "lobbymain_new "}) {
+        lobby->ContentsToBack();
+        EXPECT_EQ(open(), left);
+    }
+    EXPECT_FALSE(At("back")->Active());
+}
+
+TEST_F(Road, ARefusedWayOutCanBeTriedAgain) {
+    Show("lobbyscene_new");
+    const auto lobby = LobbyScene::instance();
+    QivSignalR::Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+    QivSignalR::Manager::Connect(eConnectAddressType::lobby, {QivSignalR::eHubType::lobby}, {});
+    stage.Frames(2);
+    int left = 0;
+    const Handler<> leaves(&*client, [&] { ++left; });
+    Answer("CHANNEL_LEAVE", R"({"RS":4})");
+    EXPECT_TRUE(lobby->ExitServer(leaves));
+    EXPECT_FALSE(lobby->ExitServer(leaves)) << "one is under way";
+    stage.Frames(2);
+    Answer("CHANNEL_LEAVE", R"({"RS":0})");
+    EXPECT_TRUE(lobby->ExitServer(leaves));
+    stage.Frames(2);
+    EXPECT_EQ(left, 1);
+}
+
+}  // namespace
