@@ -35,11 +35,19 @@ void CheckDevice(const std::string& device) {
 AuthHub::AuthHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Auth, *this, &AuthHub::CheckGuest, &AuthHub::MakeGuest, &AuthHub::SignInGuest,
                 &AuthHub::SignInByMail, &AuthHub::Register, &AuthHub::SignInBySocial, &AuthHub::SignInByApple,
-                &AuthHub::VerifyApple, &AuthHub::BindUserInfo, &AuthHub::Enter, &AuthHub::SetName,
+                &AuthHub::VerifyApple, &AuthHub::BindUserInfo, &AuthHub::IsKnown, &AuthHub::MakeById,
+                &AuthHub::SetNameById, &AuthHub::SignInById, &AuthHub::Enter, &AuthHub::SetName,
                 &AuthHub::ListChannels, &AuthHub::ComeBack);
 }
 
 // ---- guests: whoever has the device has the account ----
+
+Account AuthHub::OfDevice(const std::string& device) {
+    CheckDevice(device);
+    auto account = realm_.accounts.OfDevice(device);
+    if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
+    return std::move(*account);
+}
 
 ANS_CHECK_EXIST_GUEST AuthHub::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
     CheckDevice(asked.UDID);
@@ -62,13 +70,49 @@ ANS_CREATE_GUEST AuthHub::MakeGuest(Connection&, const REQ_CREATE_GUEST& asked) 
 }
 
 ANS_GUEST_LOGIN AuthHub::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& asked) {
-    CheckDevice(asked.UDID);
-    auto account = realm_.accounts.OfDevice(asked.UDID);
-    if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
-    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    const PlayerPtr player = realm_.players.Enter(from, OfDevice(asked.UDID));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
     answer.Token = player->token;
+    return answer;
+}
+
+// The same by the id that stores and providers know.
+
+ANS_IS_EXISTED_ACCOUNT AuthHub::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUNT& asked) {
+    CheckDevice(asked.UUID);
+    ANS_IS_EXISTED_ACCOUNT answer;
+    answer.existed = realm_.accounts.OfDevice(asked.UUID).has_value();
+    return answer;
+}
+
+ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection&, const REQ_AUTH_CREATE_ACCOUNT& asked) {
+    CheckDevice(asked.UUID);
+    const auto account = realm_.accounts.MakeForDevice(asked.UUID);
+    if (!account) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    ANS_AUTH_CREATE_ACCOUNT answer;
+    answer.UKey = account->key;
+    answer.StoreType = asked.StoreType;
+    return answer;
+}
+
+ANS_SET_NICK AuthHub::SetNameById(Connection&, const REQ_SET_NICK& asked) {
+    Account account = OfDevice(asked.UUID);
+    GiveName(account, asked.NN);
+    return {};
+}
+
+ANS_LOGIN_AUTH AuthHub::SignInById(Connection& from, const REQ_LOGIN_AUTH& asked) {
+    Account account = OfDevice(asked.UUID);
+    if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
+    const PlayerPtr player = realm_.players.Enter(from, std::move(account));
+    player->lobbyKey = NewSecret();
+    player->moveKey = NewSecret();
+    ANS_LOGIN_AUTH answer;
+    answer.UKey = player->account.key;
+    answer.NN = player->account.name;
+    answer.SKey = player->moveKey;
+    answer.HashKey = player->lobbyKey;
     return answer;
 }
 
@@ -149,9 +193,13 @@ ANS_XJ_AUTH_ENTER AuthHub::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
 }
 
 ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
-    if (!player.account.name.empty() || !IsName(asked.NN)) throw Refusal{eRtn_NameInvalid};
-    if (!realm_.accounts.Name(player.account, asked.NN)) throw Refusal{eRtn_NameAlreadyUse};
+    GiveName(player.account, asked.NN);
     return {};
+}
+
+void AuthHub::GiveName(Account& account, const std::string& name) {
+    if (!account.name.empty() || !IsName(name)) throw Refusal{eRtn_NameInvalid};
+    if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
 ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player&, const REQ_GAME_CHANNEL_LIST&) {

@@ -25,11 +25,18 @@ private:
     auth::ANS_XJ_APPLE_VERIFY VerifyApple(Connection& from, const auth::REQ_XJ_APPLE_VERIFY& asked);
     auth::ANS_XJ_BIND_USER_INFO BindUserInfo(Connection& from, const auth::REQ_XJ_BIND_USER_INFO& asked);
 
+    auth::ANS_IS_EXISTED_ACCOUNT IsKnown(Connection& from, const auth::REQ_IS_EXISTED_ACCOUNT& asked);
+    auth::ANS_AUTH_CREATE_ACCOUNT MakeById(Connection& from, const auth::REQ_AUTH_CREATE_ACCOUNT& asked);
+    auth::ANS_SET_NICK SetNameById(Connection& from, const auth::REQ_SET_NICK& asked);
+    auth::ANS_LOGIN_AUTH SignInById(Connection& from, const auth::REQ_LOGIN_AUTH& asked);
+
     auth::ANS_XJ_AUTH_ENTER Enter(Player& player, const auth::REQ_XJ_AUTH_ENTER& asked);
     auth::ANS_XJ_SET_NICKNAME SetName(Player& player, const auth::REQ_XJ_SET_NICKNAME& asked);
     auth::ANS_GAME_CHANNEL_LIST ListChannels(Player& player, const auth::REQ_GAME_CHANNEL_LIST& asked);
     auth::ANS_CHANNEL_MOVER_ENTRY ComeBack(Connection& from, const auth::REQ_CHANNEL_MOVER_ENTRY& asked);
 
+    Account OfDevice(const std::string& device);
+    void GiveName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels() const;
 
     Realm& realm_;

@@ -55,6 +55,7 @@ struct Host::Work {
 Host::Host(HostSettings settings) : work_(std::make_unique<Work>(std::move(settings))) {}
 Host::~Host() = default;
 
+void Host::CloseForMaintenance(bool on) { work_->hubs->isClosed = on; }
 const std::string& Host::Address() const { return work_->address; }
 
 }  // namespace host

@@ -26,6 +26,7 @@ public:
     ~Host();
 
     const std::string& Address() const;
+    void CloseForMaintenance(bool on);  // players are told so, whatever they ask
 
 private:
     struct Work;

@@ -1,6 +1,8 @@
 // All that the game's hubs do.
 #pragma once
 
+#include <atomic>
+
 #include "host/auth_hub.h"
 #include "host/chat_hub.h"
 #include "host/game_hub.h"
@@ -19,6 +21,8 @@ public:
     std::optional<std::string> Call(Connection& connection, std::string_view hub, std::string_view method,
                                     std::string_view text) override;
     void Left(Connection& connection) override;
+
+    std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything
 
 private:
     PlayerPtr Claimed(const Connection& connection) const;

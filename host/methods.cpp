@@ -34,6 +34,11 @@ std::optional<std::string> Methods::Call(Connection& from, std::string_view hub,
                isBroken = code == eRtn_Req_Invalid_Message;
     if ((isForeign || isBroken) && !std::exchange(from.hasErred, true))
         complain(std::string(method) + (isForeign ? " came with somebody else's key" : " can't be read"));
+    return Refuse(method, code);
+}
+
+// Only requests want to hear it.
+std::optional<std::string> Methods::Refuse(std::string_view method, int code) {
     if (!method.starts_with("FUNC_ANS_")) return std::nullopt;
     return "{\"RS\":" + std::to_string(code) + "}";
 }

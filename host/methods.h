@@ -60,6 +60,8 @@ public:
     std::optional<std::string> Call(Connection& from, std::string_view hub, std::string_view method,
                                     std::string_view text, const Log& complain) const;
 
+    static std::optional<std::string> Refuse(std::string_view method, int code);
+
 private:
     static std::string Place(std::string_view hub, std::string_view method);
     static PlayerPtr Proven(const Connection& from, const std::string& key);

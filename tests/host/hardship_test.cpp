@@ -128,6 +128,14 @@ TEST_F(Hardship, AddressAndPasswordOpenAnAccount) {
     }
 }
 
+TEST_F(Hardship, MaintenanceIsTheAnswerToEverything) {
+    Guest anna(port, "Anna");
+    host->CloseForMaintenance(true);
+    EXPECT_EQ(anna.Lobby("ANS_SERVER_TIME"), R"({"RS":1006})");
+    host->CloseForMaintenance(false);
+    EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+}
+
 // A host in a process of its own, that can be killed.
 struct Mortal {
     explicit Mortal(const std::filesystem::path& folder) {
