@@ -76,7 +76,8 @@ public:
             json += ",\"R\":";
             WriteText(*result, json);
         }
-        Add({0, json + "}", true, false});
+        // Without a result it says nothing that somebody would miss.
+        Add({0, json + "}", true, !result});
         for (auto& push : std::exchange(held_, {})) Add(std::move(push));
     }
 
@@ -130,6 +131,8 @@ private:
         std::string text;
         bool isAnswer;
         bool isFleeting;
+
+        std::size_t Size() const { return text.size() + sizeof(Entry); }
     };
 
     void Add(Entry entry) {
@@ -179,12 +182,12 @@ private:
         sending_ = false;
         for (auto& entry : flying_) {
             if (entry.isFleeting) continue;
-            sentBytes_ += entry.text.size();
+            sentBytes_ += entry.Size();
             sent_.push_back(std::move(entry));
         }
         flying_.clear();
         for (; sentBytes_ > kHistory; sent_.pop_front()) {
-            sentBytes_ -= sent_.front().text.size();
+            sentBytes_ -= sent_.front().Size();
             if (!sent_.front().isAnswer) forgotten_ = sent_.front().number;
         }
         if (over && farewell_.empty())
