@@ -1,7 +1,9 @@
 // A call to a hub and its answer over this machine's own network, beside a bare WebSocket that sends the same
-// text back and forth.
+// text back and forth. In both a frame's thread waits while the network's does it.
 #include <benchmark/benchmark.h>
 
+#include <atomic>
+#include <boost/asio.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/websocket.hpp>
 #include <cstdio>
@@ -58,31 +60,41 @@ void Echo(benchmark::State& state) {
     namespace asio = boost::asio;
     namespace beast = boost::beast;
     using Socket = beast::websocket::stream<asio::ip::tcp::socket>;
-    asio::io_context context;
-    asio::ip::tcp::acceptor acceptor(context, {asio::ip::make_address("127.0.0.1"), 0});
-    std::thread server([&] {
-        Socket socket(acceptor.accept());
-        socket.next_layer().set_option(asio::ip::tcp::no_delay(true));
-        socket.accept();
-        beast::flat_buffer buffer;
-        beast::error_code end;
-        while (socket.read(buffer, end), !end) {
-            socket.write(buffer.data());
-            buffer.clear();
+    using Task = asio::awaitable<void>;
+    const auto repeat = [](Socket& socket) -> Task {
+        co_await socket.async_accept(asio::use_awaitable);
+        for (beast::flat_buffer buffer;; buffer.clear()) {
+            co_await socket.async_read(buffer, asio::use_awaitable);
+            co_await socket.async_write(buffer.cdata(), asio::use_awaitable);
         }
-    });
-    Socket socket(context);
-    socket.next_layer().connect(acceptor.local_endpoint());
-    socket.next_layer().set_option(asio::ip::tcp::no_delay(true));
-    socket.handshake("127.0.0.1", "/");
-    beast::flat_buffer buffer;
+    };
+    const auto call = [](Socket& socket, std::atomic<bool>& answered) -> Task {
+        co_await socket.async_write(asio::buffer(kText), asio::use_awaitable);
+        beast::flat_buffer buffer;
+        co_await socket.async_read(buffer, asio::use_awaitable);
+        answered = true;
+    };
+    asio::io_context here, there;
+    asio::ip::tcp::acceptor acceptor(there, {asio::ip::make_address("127.0.0.1"), 0});
+    Socket client(here);
+    client.next_layer().connect(acceptor.local_endpoint());
+    Socket server(acceptor.accept());
+    for (Socket* socket : {&client, &server}) socket->next_layer().set_option(asio::ip::tcp::no_delay(true));
+    asio::co_spawn(there, repeat(server), [](std::exception_ptr) {});
+    std::thread serving([&] { there.run(); });
+    client.handshake("127.0.0.1", "/");
+    const auto work = asio::make_work_guard(here);
+    std::thread calling([&] { here.run(); });
+
+    std::atomic<bool> answered = false;
     for (auto _ : state) {
-        socket.write(asio::buffer(kText));
-        socket.read(buffer);
-        buffer.clear();
+        answered = false;
+        asio::co_spawn(here, call(client, answered), asio::detached);
+        while (!answered) {
+        }
     }
-    socket.close(beast::websocket::close_code::normal);
-    server.join();
+    for (asio::io_context* each : {&here, &there}) each->stop();
+    for (std::thread* each : {&calling, &serving}) each->join();
 }
 BENCHMARK(Echo)->Name("hub call/baseline")->UseRealTime()->Unit(benchmark::kMicrosecond);
 
