@@ -13,7 +13,9 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 
 namespace host {
 
-FIELDS(Account, void, counts, bag, character, options, state, event, baseLog, weaponLog)
+FIELDS(Attended, void, event, since, last, turns)
+FIELDS(Account, void, counts, bag, character, options, state, event, baseLog, weaponLog, attended, boxes,
+       packages, bought, rewardedLevel)
 
 namespace {
 
@@ -230,6 +232,12 @@ void Accounts::Begin(Item& item, std::int64_t now) {
     if (item.Runs()) return;
     item.ends = now + std::int64_t{item.hours} * 3600;
     database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.ends, item.uid});
+}
+
+void Accounts::Extend(Item& item, int hours) {
+    if (item.ends > 0) item.ends = hours < 0 ? 0 : item.ends + std::int64_t{hours} * 3600;
+    item.hours = hours < 0 ? -1 : item.hours + hours;
+    database_.Run("UPDATE item SET hours = ?, ends = ? WHERE uid = ?", {item.hours, item.ends, item.uid});
 }
 
 void Accounts::Drop(std::int64_t account, std::int64_t uid) {

@@ -10,6 +10,15 @@
 
 namespace host {
 
+// How far a player is in an attendance event: one turn a day.
+struct Attended {
+    int event = 0;
+    std::int64_t since = 0;  // the first day
+    std::int64_t last = 0;   // when he came last, in time
+    std::vector<int> turns;
+    HAS_FIELDS(Attended)
+};
+
 struct Account {
     std::int64_t id = 0;
     std::string key;   // only the player himself ever gets it
@@ -23,6 +32,12 @@ struct Account {
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
     std::vector<std::uint8_t> state{1}, event{0};  // bits that clients ask for
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
+    std::vector<Attended> attended;
+    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>
+        boxes;                                                          // opened since the last rare thing
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // that still bring something
+    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
+    int rewardedLevel = 1;
     HAS_FIELDS(Account)
 
 private:
@@ -73,6 +88,7 @@ public:
     std::optional<Item> Find(std::int64_t account, std::int64_t uid);
     Item Give(std::int64_t account, const Gift& gift);  // not for fixed items
     void Begin(Item& item, std::int64_t now);           // its time, if that doesn't run yet
+    void Extend(Item& item, int hours);                 // -1: for good
     void Drop(std::int64_t account, std::int64_t uid);
 
     Bags InBags(std::int64_t account);

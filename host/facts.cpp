@@ -21,6 +21,11 @@ Facts::Facts(std::string_view json) {
     read("ModeInfoTable", modes);
     read("ExpInfoTable", levels);
     read("ShopTable", shop);
+    read("PackageTable", packages);
+    read("RandomboxTable", boxes);
+    read("RewardInfoTable", rewards);
+    read("Eventdata", events);
+    read("AttendanceRewardItemTable", attendance);
 }
 
 std::optional<ItemKind> Facts::KindOf(int item) const {
@@ -46,6 +51,11 @@ bool Facts::Fits(int item, int slot) const {
     if (KindOf(item) != ItemKind::Costume) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
     return costume && costume->EquipSlot == slot;
+}
+
+int Facts::LevelOf(int experience) const {
+    if (const auto* row = levels.GetItem(experience)) return row->Level;
+    return levels.Infos.Info.empty() ? 1 : levels.Infos.Info.back().Level;
 }
 
 std::vector<int> Numbers(std::string_view list) {

@@ -11,7 +11,7 @@
 namespace host {
 
 // Items are of a kind by their number: kind * 10'000'000 and more.
-enum class ItemKind : int { Weapon = 11, Costume = 12, Character = 13, Fixed = 20 };
+enum class ItemKind : int { Weapon = 11, Costume = 12, Character = 13, Box = 16, Package = 18, Fixed = 20 };
 
 inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
 inline constexpr int kBags = 4, kBagSlots = 9;
@@ -25,6 +25,8 @@ struct Facts {
     int FixedSlot(int item) const;                   // -1 if it is no counter
     bool Fits(int item, int slot) const;             // into that place of a bag
 
+    int LevelOf(int experience) const;
+
     const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
 
     QivData::ItemInfoTable::RootObject items;
@@ -35,6 +37,11 @@ struct Facts {
     QivData::ModeInfoTable::RootObject modes;
     QivData::ExpInfoTable::RootObject levels;
     QivData::ShopItemInfo::RootObject shop;
+    QivData::PackageInfoTable::RootObject packages;
+    QivData::RandomBoxInfoTable::RootObject boxes;
+    QivData::RewardInfoTable::RootObject rewards;
+    QivData::EventDataTable::RootObject events;
+    QivData::AttendanceRewardTable::RootObject attendance;
 };
 
 // The numbers in a text such as "63,64".

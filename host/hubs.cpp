@@ -30,6 +30,7 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
              SecondsSince1970()},
       auth_(realm_, methods_),
       lobby_(realm_, methods_),
+      shop_(realm_, methods_),
       chat_(realm_, methods_),
       game_(realm_, methods_) {}
 

@@ -7,6 +7,7 @@
 #include "host/chat_hub.h"
 #include "host/game_hub.h"
 #include "host/lobby_hub.h"
+#include "host/shop.h"
 
 namespace host {
 
@@ -32,6 +33,7 @@ private:
     Methods methods_;
     AuthHub auth_;
     LobbyHub lobby_;
+    Shop shop_;
     ChatHub chat_;
     GameHub game_;
 };

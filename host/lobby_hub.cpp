@@ -14,17 +14,16 @@ constexpr double kTicket = 600;  // seconds to come back from a channel
 constexpr std::size_t kStateBytes = 64;
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
-constexpr int kKills = 3, kDeaths = 4, kAssists = 5;      // of the base record
-constexpr std::int64_t kNever = 621'355'968'000'000'000;  // the year 1970, in the ticks that clients count
+constexpr int kKills = 3, kDeaths = 4, kAssists = 5;  // of the base record
 
 }  // namespace
 
 LobbyHub::LobbyHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyHub::Enter, &LobbyHub::Leave, &LobbyHub::Time, &LobbyHub::State,
-                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Events,
-                &LobbyHub::StarterItems, &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
-                &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Packages, &LobbyHub::ShopInfo,
-                &LobbyHub::Mails, &LobbyHub::Notes, &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
+                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::StarterItems,
+                &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
+                &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Mails, &LobbyHub::Notes,
+                &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyHub::NewItems);
     for (const Hub hub : {Hub::Lobby, Hub::Game})
         methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyHub::CheckLatency);
@@ -107,8 +106,6 @@ ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
 void LobbyHub::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
     realm_.Change(player, [&] { player.account.options = notice.OD; });
 }
-
-ANS_ATTENDANCE_EVENT_LIST LobbyHub::Events(Player&, const REQ_ATTENDANCE_EVENT_LIST&) { return {}; }
 
 // ---- items and bags ----
 
@@ -210,14 +207,6 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
     return answer;
 }
 
-ANS_PACKAGE_INFO LobbyHub::Packages(Player&, const REQ_PACKAGE_INFO&) {
-    ANS_PACKAGE_INFO answer;
-    answer.LPT = kNever;
-    return answer;
-}
-
-ANS_USER_SHOP_INFO LobbyHub::ShopInfo(Player&, const REQ_USER_SHOP_INFO&) { return {}; }
-
 // ---- mails and notes ----
 
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
@@ -244,13 +233,11 @@ ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     answer.ERT = mail->ERT;
     realm_.Change(player, [&] {
         realm_.accounts.MarkTaken(account.id, mail->UID);
-        if (const int slot = realm_.facts.FixedSlot(mail->ID); slot >= 0) {
-            account.counts[slot] += mail->C;
-            answer.GI = slot;
-            answer.C = account.counts[slot];
-        } else {
-            answer.II = realm_.accounts.Give(account.id, {mail->ID, mail->C, mail->IEH}).Shown(realm_.Now());
-        }
+        const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
+        if (granted.item)
+            answer.II = granted.item->Shown(realm_.Now());
+        else
+            answer.GI = granted.slot, answer.C = granted.count;
     });
     return answer;
 }

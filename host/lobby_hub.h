@@ -23,7 +23,6 @@ private:
                                                  const lobby::REQ_CHANGE_USER_BLOB_DATA& asked);
     lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& asked);
     void KeepOptions(Player& player, const lobby::UPDATE_GAME_OPTION& notice);
-    lobby::ANS_ATTENDANCE_EVENT_LIST Events(Player& player, const lobby::REQ_ATTENDANCE_EVENT_LIST& asked);
 
     // ---- items and bags ----
     lobby::ANS_PLAYER_DEFAULT_ITEM StarterItems(Player& player, const lobby::REQ_PLAYER_DEFAULT_ITEM& asked);
@@ -33,8 +32,6 @@ private:
     void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& notice);
     lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& asked);
     lobby::ANS_DELETE_EXPIRE_ITEM DropExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& asked);
-    lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& asked);
-    lobby::ANS_USER_SHOP_INFO ShopInfo(Player& player, const lobby::REQ_USER_SHOP_INFO& asked);
 
     // ---- mails and notes ----
     lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);

@@ -5,6 +5,8 @@
 
 namespace host {
 
+inline constexpr int kMostOfOne = 2'000'000'000;
+
 struct Realm {
     Facts facts;
     Accounts accounts;
@@ -14,6 +16,23 @@ struct Realm {
     const std::int64_t started;  // seconds since 1970
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
+
+    // Into the account's counters, or among its items. Part of a Change.
+    struct Granted {
+        int slot = -1, count = 0;  // the counter and its new value
+        std::optional<Item> item;
+    };
+    Granted Grant(Player& player, const Gift& gift) {
+        const int slot = facts.FixedSlot(gift.item);
+        if (slot < 0) return {-1, 0, accounts.Give(player.account.id, gift)};
+        int& count = player.account.counts[slot];
+        count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMostOfOne));
+        return {slot, count, {}};
+    }
+    void Mail(Player& player, const Accounts::Mail& mail) {
+        accounts.Send(player.account.id, mail, Now());
+        player.Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
+    }
 
     // Changes an account and what belongs to it: all of it, or nothing if the work throws.
     void Change(Player& player, const std::function<void()>& work) {

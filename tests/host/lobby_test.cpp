@@ -74,4 +74,37 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
 }
 
+TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
+    Guest anna(port, "Anna");
+    const auto buy = [&](int id) { return anna.Lobby("ANS_BUY_ITEM", "\"ID\":" + std::to_string(id)); };
+    const std::string rifle = buy(1);
+    EXPECT_EQ(Field(rifle, "ID") + " " + Field(rifle, "RemainTime") + " " + Field(rifle, "EH"),
+              "1110000005 86400 24");
+    EXPECT_NE(rifle.find(R"("GI":1,"C":4200,"PGI":-1,"PC":0})"), rifle.npos) << rifle;
+    const std::string longer =
+        anna.Lobby("ANS_ITEM_PERIOD_EXTENTION", "\"IUID\":" + Field(rifle, "UID") + ",\"SIID\":1");
+    EXPECT_EQ(Field(longer, "RemainTime"), "172800") << longer;
+    EXPECT_EQ(Field(buy(3), "RS"), "2303") << "no longer sold";
+    EXPECT_EQ(Field(buy(9), "RS"), "2301");
+
+    // The third box holds the rare thing at last.
+    for (const char* held :
+         {R"("SPC":1,"SIL":[{"GR":1,"RA":0,"RIID":1200000002,"RIH":-1,"RIC":50}],"GD":[0,50,)",
+          R"("SPC":2,"SIL":[{"GR":1,)", R"("SPC":0,"SIL":[{"GR":3,"RA":1,"RIID":1110000011,)"}) {
+        EXPECT_EQ(Field(buy(2), "RS"), "0");
+        const std::string push = anna.lobby->Push();
+        EXPECT_NE(push.find(held), push.npos) << push;
+    }
+    while (Field(buy(1), "RS") == "0") {
+    }
+    EXPECT_EQ(Field(buy(1), "RS"), "400");
+
+    EXPECT_EQ(anna.Lobby("ANS_ATTENDANCE_EVENT_LIST"),
+              R"({"RS":0,"al":[{"EventID":1,"CurAttendanceTurn":0}],"cal":[]})");
+    const std::string today = R"("ReqType":1,"EventID":1,"AttendanceTurn":0)";
+    EXPECT_EQ(anna.Lobby("ANS_CHECK_ATTENDANCE_EVENT", today), R"({"RS":0,"GI":0,"C":0})");
+    EXPECT_EQ(anna.lobby->Push(), "SYNC_NEW_MAIL {}");
+    EXPECT_EQ(anna.Lobby("ANS_CHECK_ATTENDANCE_EVENT", today), R"({"RS":3302})");
+}
+
 }  // namespace

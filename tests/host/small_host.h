@@ -69,10 +69,17 @@ struct SmallHost : testing::Test {
             weapon(id, slot);
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
-        items += R"({"ID":1200000002,"LinkID":200000002})";
+        items += R"({"ID":1160000001,"LinkID":160000001},{"ID":1200000002,"LinkID":200000002})";
         weapons.pop_back();
         return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
+"ShopTable":[{"ID":1,"Use":true,"PriceType":1200000002,"Price":800,"Hour":24,"GetItemCode":1110000005,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01,00:00:00"},
+{"ID":2,"Use":true,"PriceType":1200000002,"Price":100,"GetItemCode":1160000001,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
+{"ID":3,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000005,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2021-01-01 00:00:00"}],
+"RandomboxTable":[{"BoxID":160000001,"Grade":1,"RewardID":1,"Probability":100000},{"BoxID":160000001,"Grade":3,"Rare":1,"RewardID":2,"Probability":0,"FixCount":3}],
+"RewardInfoTable":[{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50},{"RewardID":2,"RewardItemID":1110000011,"RewardItemHour":-1,"RewardItemCount":1}],
+"Eventdata":[{"EventID":1,"EventType":1,"RewardGroupID":1,"StartDate":"2020-01-01 00:00:00","EndDate":"2099-01-01 00:00:00"}],
+"AttendanceRewardItemTable":[{"RewardGroupID":1,"AttendanceTurn":0,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":70}],
 "MapInfoTable":[{"ID":63,"Use":true},{"ID":75,"Use":true}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"UseMode":true},

@@ -1,0 +1,329 @@
+#include "host/shop.h"
+
+#include "engine/core/date.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+using QivData::PackageInfoTable::PackageType;
+
+namespace host {
+
+namespace {
+
+constexpr int kGold = 1, kCash = 2;                          // counters
+constexpr std::int64_t kYear1970 = 621'355'968'000'000'000;  // in the ticks that clients count
+constexpr int kAllChances = 100'000;
+constexpr int kMonthlyDays = 30;
+constexpr int kDaily = 1;        // an event that goes on whether one comes or not; the other kind waits
+constexpr int kOnTime = 1;       // a check on the day itself, not a late one
+constexpr int kLevelGold = 500;  // for every new level
+constexpr int kGoldItem = 1'200'000'002;
+
+Date Moment(const std::string& text) {
+    std::string plain = text;
+    std::ranges::replace(plain, ',', ' ');
+    return Date::Parse(plain, "yyyy-MM-dd HH:mm:ss").value_or(Date());
+}
+
+std::int64_t Ticks(std::int64_t time) { return kYear1970 + time * Date::kSecond; }
+
+}  // namespace
+
+Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::Extend, &Shop::Packages,
+                &Shop::OpenPackage, &Shop::Events, &Shop::Attend, &Shop::RewardLevels, &Shop::TakeCoupon,
+                &Shop::RewardPhone, &Shop::RewardEarly);
+}
+
+// ---- buying ----
+
+ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
+    ANS_USER_SHOP_INFO answer;
+    answer.RBS = player.account.boxes;
+    return answer;
+}
+
+const Shop::Row& Shop::OnSale(int id) const {
+    const Row* row = realm_.facts.shop.GetItem(id);
+    if (!row || !row->Use) throw Refusal{eRtn_ShopItem_Is_Null};
+    const Date now = Date{Ticks(realm_.Now())}.ToLocal();
+    if (now < Moment(row->SellStartDay) || now >= Moment(row->SellEndDay))
+        throw Refusal{eRtn_ShopItem_Not_Selling_Time};
+    return *row;
+}
+
+int Shop::Pay(Player& player, int priceType, int price) {
+    const int slot = realm_.facts.FixedSlot(priceType);
+    if (slot < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
+    int& purse = player.account.counts[slot];
+    if (purse < price)
+        throw Refusal{slot == kGold   ? eRtn_DB_ShopItem_Not_Enough_Gold
+                      : slot == kCash ? eRtn_ShopItem_Not_Enough_Cash
+                                      : eRtn_ShopItem_Not_Enough_Goods};
+    purse -= price;
+    return slot;
+}
+
+ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
+    const Row& row = OnSale(asked.ID);
+    const int count = std::max(row.GetItemCount + row.BonusGetItemCount, 1);
+    const auto kind = realm_.facts.KindOf(row.GetItemCode);
+    if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
+    ANS_BUY_ITEM answer;
+    realm_.Change(player, [&] {
+        answer.GI = Pay(player, row.PriceType, row.Price);
+        const int link = realm_.facts.items.GetItem(row.GetItemCode)->LinkID;
+        if (*kind == ItemKind::Box) {
+            Draw(player, link, count);
+        } else if (*kind == ItemKind::Package) {
+            const auto* package = realm_.facts.packages.GetItem(link);
+            if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
+            TakeUp(player, *package);
+        } else {
+            const auto granted = realm_.Grant(player, {row.GetItemCode, count, row.Hour > 0 ? row.Hour : -1});
+            if (granted.item)
+                answer.ii = granted.item->Shown(realm_.Now());
+            else
+                answer.PGI = granted.slot, answer.PC = granted.count;
+        }
+        answer.C = player.account.counts[answer.GI];
+    });
+    return answer;
+}
+
+ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXTENTION& asked) {
+    const Row& row = OnSale(asked.SIID);
+    auto item = realm_.accounts.Find(player.account.id, asked.IUID);
+    if (!item || item->id != row.GetItemCode) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+    ANS_ITEM_PERIOD_EXTENTION answer;
+    realm_.Change(player, [&] {
+        answer.GI = Pay(player, row.PriceType, row.Price);
+        answer.C = player.account.counts[answer.GI];
+        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1);
+    });
+    answer.ii = item->Shown(realm_.Now());
+    return answer;
+}
+
+// What is rare comes by luck, or at the latest when the box says so.
+void Shop::Draw(Player& player, int box, int times) {
+    const auto rows = realm_.facts.boxes.GetItem(box);
+    if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
+    auto& stacks = player.account.boxes;
+    auto stack = std::ranges::find(stacks, box, &RandomboxStackInfo::BID);
+    if (stack == stacks.end()) stack = stacks.insert(stack, {.BID = box});
+
+    SYNC_OPEN_RANDOMBOX news;
+    news.BID = box;
+    news.GD.assign(kFixedItems, 0);
+    for (int i = 0; i < times; ++i) {
+        const auto* drawn = rows.back();
+        int chance = random_.Whole(0, kAllChances);
+        for (const auto* row : rows) {
+            chance -= row->Probability;
+            if (chance >= 0) continue;
+            drawn = row;
+            break;
+        }
+        ++stack->SPC;
+        for (const auto* row : rows)
+            if (row->Rare > 0 && row->FixCount > 0 && stack->SPC >= row->FixCount) drawn = row;
+        if (drawn->Rare > 0) stack->SPC = 0;
+
+        const auto* reward = realm_.facts.rewards.GetItem(drawn->RewardID);
+        if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
+        const Gift gift{reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour};
+        const auto granted = realm_.Grant(player, gift);
+        if (granted.item)
+            news.IL.push_back(granted.item->Shown(realm_.Now()));
+        else
+            news.GD[granted.slot] += gift.count;
+        news.SIL.push_back(
+            {.GR = drawn->Grade, .RA = drawn->Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
+    }
+    news.SPC = stack->SPC;
+    player.Tell(Hub::Lobby, news);
+}
+
+// ---- packages ----
+
+ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
+    ANS_PACKAGE_INFO answer;
+    answer.PC = player.account.bought;
+    answer.ICP = player.account.packages;
+    answer.LPT = kYear1970;  // never
+    return answer;
+}
+
+void Shop::SendContents(Player& player, int package) {
+    const auto& table = realm_.facts.packages;
+    const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
+               counts = table.GetItemCounts(package);
+    for (std::size_t i = 0; i < items.size(); ++i)
+        if (realm_.facts.KindOf(items[i]))
+            realm_.Mail(player, {.sender = "Shop",
+                                 .title = "Your package",
+                                 .text = "Thank you. Here is what was in it.",
+                                 .gift = {items[i], std::max(counts[i], 1), hours[i] > 0 ? hours[i] : -1}});
+}
+
+// Some are all there at once; others bring something with every level, or every day.
+void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package) {
+    auto& bought = player.account.bought;
+    auto known = std::ranges::find(bought, package.PackageGroup, &PurchasedPackageInfo::GID);
+    if (known == bought.end()) known = bought.insert(known, {.GID = package.PackageGroup});
+    ++known->CT;
+    const auto type = static_cast<PackageType>(package.PackType);
+    if (type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage)
+        return SendContents(player, package.ID);
+
+    auto& packages = player.account.packages;
+    if (std::ranges::find(packages, package.PackageGroup, &PackageInfo::GID) != packages.end())
+        throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
+    SYNC_PACKAGE_REWARD news;
+    news.PI.GID = package.PackageGroup;
+    news.PI.LD = kYear1970;
+    packages.push_back(news.PI);
+    player.Tell(Hub::Lobby, news);
+}
+
+ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& asked) {
+    auto& packages = player.account.packages;
+    const auto open = std::ranges::find(packages, asked.GID, &PackageInfo::GID);
+    ANS_PACKAGE_REWARD answer;
+    answer.PI.GID = asked.GID;
+    answer.PI.IC = true;
+    if (open == packages.end()) {
+        answer.RS = eRtn_Not_Found_Incomplete_Package_Info;
+        return answer;
+    }
+    answer.PI.IC = open->IC;  // clients take it over, refused or not
+    answer.PI.LD = open->LD;
+    const auto steps = realm_.facts.packages.GetPackagesByPackageGroup(asked.GID);
+    const auto step =
+        std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
+    const bool isMonthly = asked.LV < 0;
+    const bool isTaken = isMonthly ? open->LD / Date::kDay == Ticks(realm_.Now()) / Date::kDay
+                                   : std::ranges::find(open->LSL, asked.LV) != open->LSL.end();
+    if (isTaken)
+        answer.RS = eRtn_Already_Reward_Package_Level;
+    else if (step == steps.end())
+        answer.RS = eRtn_Not_Found_Package_Table_Info;
+    else if (!isMonthly && asked.LV > realm_.facts.LevelOf(player.Experience()))
+        answer.RS = eRtn_Not_Yet_Level;
+    if (answer.RS != 0) return answer;
+
+    realm_.Change(player, [&] {
+        SendContents(player, (*step)->ID);
+        const int taken = isMonthly ? static_cast<int>(open->LSL.size()) + 1 : asked.LV;
+        open->LSL.push_back(taken);
+        open->LD = Ticks(realm_.Now());
+        open->IC = open->LSL.size() >= (isMonthly ? kMonthlyDays : steps.size());
+        answer.PI.LSL = {taken};
+        answer.PI.LD = open->LD;
+        answer.PI.IC = open->IC;
+        if (open->IC) packages.erase(open);
+    });
+    return answer;
+}
+
+// ---- coming every day ----
+
+std::int64_t Shop::Today() const { return Date{Ticks(realm_.Now())}.ToLocal().ticks / Date::kDay; }
+
+// Begins anew after the last turn.
+Attended& Shop::StateOf(Player& player, int event) const {
+    auto& all = player.account.attended;
+    auto state = std::ranges::find(all, event, &Attended::event);
+    if (state == all.end()) state = all.insert(state, {event, Today(), 0, {}});
+    const auto* row = realm_.facts.events.GetItem(event);
+    const auto turns =
+        static_cast<std::int64_t>(realm_.facts.attendance.GetItemGroupID(row->RewardGroupID).size());
+    const bool isOver = row->EventType == kDaily
+                            ? Today() - state->since >= turns
+                            : std::ssize(state->turns) >= turns && state->last != Today();
+    if (isOver) *state = {event, Today(), 0, {}};
+    return *state;
+}
+
+int Shop::TurnOf(const Attended& state) const {
+    if (realm_.facts.events.GetItem(state.event)->EventType == kDaily)
+        return static_cast<int>(Today() - state.since);
+    return static_cast<int>(state.turns.size()) - (state.last == Today() ? 1 : 0);
+}
+
+ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
+    ANS_ATTENDANCE_EVENT_LIST answer;
+    const Date now = Date{Ticks(realm_.Now())}.ToLocal();
+    realm_.Change(player, [&] {
+        for (const auto& event : realm_.facts.events.Infos.Info) {
+            if (now < Moment(event.StartDate) || now >= Moment(event.EndDate)) continue;
+            const Attended& state = StateOf(player, event.EventID);
+            answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = TurnOf(state)});
+            for (const int turn : state.turns)
+                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = turn});
+        }
+    });
+    return answer;
+}
+
+ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& asked) {
+    const auto* event = realm_.facts.events.GetItem(asked.EventID);
+    if (!event) throw Refusal{eRtn_User_Attendance_Event_is_End};
+    ANS_CHECK_ATTENDANCE_EVENT answer;
+    realm_.Change(player, [&] {
+        Attended& state = StateOf(player, asked.EventID);
+        const int turn = TurnOf(state);
+        const auto rewards = realm_.facts.attendance.GetItemGroupID(event->RewardGroupID);
+        const auto reward = std::ranges::find(rewards, asked.AttendanceTurn,
+                                              &QivData::AttendanceRewardTable::Info::AttendanceTurn);
+        if (std::ranges::find(state.turns, asked.AttendanceTurn) != state.turns.end())
+            throw Refusal{eRtn_User_Attendance_Already_Exist};
+        const bool isOnTime = asked.ReqType == kOnTime;
+        if (reward == rewards.end() ||
+            (isOnTime ? asked.AttendanceTurn != turn : asked.AttendanceTurn >= turn))
+            throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
+        if (!isOnTime) {
+            answer.GI = Pay(player, (*reward)->exteraattendaceItemID, (*reward)->exteraattendacePrice);
+            answer.C = player.account.counts[answer.GI];
+        }
+        state.turns.push_back(asked.AttendanceTurn);
+        if (isOnTime) state.last = Today();
+        realm_.Mail(player, {.sender = "Local",
+                             .title = "Day " + std::to_string(asked.AttendanceTurn + 1),
+                             .text = "Good to see you.",
+                             .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
+                                      (*reward)->RewardItemHour}});
+    });
+    return answer;
+}
+
+// ---- other rewards ----
+
+// The client shows them after a match; they come by mail.
+ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD&) {
+    ANS_REFERRAL_REWARD answer;
+    realm_.Change(player, [&] {
+        int& rewarded = player.account.rewardedLevel;
+        for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
+            const Gift gift{kGoldItem, kLevelGold * ++rewarded};
+            realm_.Mail(player, {.sender = "Local",
+                                 .title = "Level " + std::to_string(rewarded),
+                                 .text = "Well played.",
+                                 .gift = gift});
+            LevelUp_Reward& shown = answer.LUR.emplace_back();
+            shown.Level = rewarded;
+            shown.rewardList.emplace_back();
+            shown.rewardList[0].ID = gift.item;
+            shown.rewardList[0].C = gift.count;
+        }
+    });
+    return answer;
+}
+
+ANS_COUPON_REWARD Shop::TakeCoupon(Player&, const REQ_COUPON_REWARD&) { throw Refusal{eRtn_CouponNum_Error}; }
+ANS_KT_REWARD Shop::RewardPhone(Player&, const REQ_KT_REWARD&) { return {}; }
+ANS_PRE_REGISTER_REWARD Shop::RewardEarly(Player&, const REQ_PRE_REGISTER_REWARD&) { return {}; }
+
+}  // namespace host
