@@ -24,6 +24,14 @@ void WeaponButeManager::Initialize() {
         weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
         weapon._isUseWeapon = row.Use;
         weapon.bPairWeapon = row.PairWeapon;
+        weapon._PVManAnimController = row.PVManAnimController;
+        weapon._PVWomanAnimController = row.PVWomanAnimController;
+        weapon._PVWeaponModel = row.PVWeaponModel;
+        weapon._GVManAnimController = row.GVManAnimController;
+        weapon._GVWomanAnimController = row.GVWomanAnimController;
+        weapon._GVWeaponModel = row.GVWeaponModel;
+        weapon._GVDualWeaponModel = row.GVDualWeaponModel;
+        weapon._GVModelScale = row.GvModelSacle;
         weapon.szHudIcon = row.HudIcon;
         weapon.szKillLogIcon = row.KillLogIcon;
     }
