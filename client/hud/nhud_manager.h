@@ -33,6 +33,13 @@ public:
         return found == _hudDict.end() ? nullptr : static_cast<T*>(found->second.Get());
     }
 
+    // The same of the present match: none outside one.
+    template <class T>
+    static engine::Ref<T> Find() {
+        const auto hud = instance();
+        return hud ? hud->GetHUD<T>() : nullptr;
+    }
+
     static void LoadEndGameScene();
 
 private:

@@ -27,9 +27,13 @@ namespace LobbyProtocol {
 struct UserEquipData;
 }
 }  // namespace QivServerCommon
+namespace QivData::MapInfoTable {
+struct Info;
+}
 class Game3rdPlayer;
 class GamePlayer;
 class NHUDManager;
+class PlayerWeapon;
 class PvPlayerViewer;
 class QivModelObject;
 struct WEAPONINFO;
@@ -97,6 +101,7 @@ public:
         return team == 0 ? _UserRankTaeamA : _UserRankTaeamB;
     }
     virtual void UpdateUserRank();
+    static bool SortUserScore(const Player& a, const Player& b);  // whether a stands above b
     virtual bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const;
     virtual bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const;
     bool IsTeamMatch() const;
@@ -119,7 +124,11 @@ public:
     virtual PlayerData& UpdateModeItem(const QivServerCommon::LobbyProtocol::UserEquipData& user);
     static void CalcItem(int selectWeapon, std::array<int, 9>& itemCodes);
 
-    // A user's model `id` is made: when all are, the server hears that loading has ended.
+    // What a mode needs besides what players bring along.
+    virtual void DownloadResource(const QivData::MapInfoTable::Info& /*map*/) {}
+
+    // A user's model `id` is to be made, or is made: when all are, the server hears that loading has ended.
+    static void AddCreatingModelList(const std::string& ukey, int id);
     void RemoveCreatingList(const std::string& ukey, int id);
 
     // ---- pushes: each is read, then passed on to what modes can replace ----
@@ -132,6 +141,9 @@ public:
     virtual void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push);
     virtual void OnMsgSCDie(Hub& hub, const Push& push);
     virtual void OnMsgSCRoundStartReady(Hub& hub, const Push& push);
+    void OnMsgSCForcedExitWorld(Hub& hub, const Push& push);
+    void OnIntrusionStartPlayerInfo(
+        const QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO& info);
 
     virtual void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys);
     virtual void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName);
@@ -197,10 +209,24 @@ public:
                             const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendIntrusionLoadingEnd();
 
+    // ---- between rounds, and after death ----
+
+    virtual int CurrentBombSite() const { return 0; }  // where the bomb ticks: 1 is A
+
+    void PlayRoundEndBGM(int winTeam);
+    void PlayGameEndBGM(int winTeam);
+    void StartDieCamera(const Player& killer);
+    bool ObserveNextPlayer();
+    bool ObserveNextPlayer(int index);
+    bool GetNextObserverPlayer(int& next) const;       // whom the dead local player could watch
+    Player GetSurvivalNext3rdPlayer(int index) const;  // the next one alive, in a circle
+    Player GetSurvivalNext3rdPlayer(int team, int index) const;
+
     // ---- voices and shots ----
 
     virtual void SendVoiceSound(PlayerVoiceType voiceType);
     void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
+    void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // on a wall
     virtual void OnModelKey(QivModelObject& hObject, const std::string& strAnimKeyName);
     virtual AttackRayResult CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
                                            int enemyHitBoxLayer);
@@ -209,12 +235,22 @@ public:
     virtual void ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
                                  const glm::vec3& vDir, int enemyHitBoxLayer, int comboCount);
 
+    void SetModeIndex(eModeIndex mode) { gameModeIndex = mode; }
+
     eModeIndex gameModeIndex = ModeIndex_None;
     int RedTeamScore = 0, BlueTeamScore = 0;     // of team 0 and team 1
-    bool isGamePlaying = false;                  // a round runs: the player can act
+    bool isGamePlaying = true;                   // input reaches the player; not between rounds
     std::vector<std::string> intrusionUserKeys;  // who joined while it ran
 
 protected:
+    void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
+    void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
+    void CountMultiKill();
+    void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
+    virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
+    engine::Routine DieCamera(Player killer);
+    Player NextAlive(int first, int count, int offset, int index) const;
+
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
     std::map<int, Player> _3rdPlayers;  // by character index: those who are in
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;

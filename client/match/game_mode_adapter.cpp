@@ -1,12 +1,39 @@
 #include "client/match/game_mode_adapter.h"
 
-#include "client/match/game_mode.h"
+#include "client/match/team_modes.h"
 #include "engine/core/process_state.h"
 
 GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<GameModeAdapter>(); }
 
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;
+
+GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
+    Clear();
+    switch (modeTpye) {
+        case ModeIndex_Tutorial:
+        case ModeIndex_DevMode:
+            return nullptr;
+        case ModeIndex_TeamMatch:
+            _gameMode.reset(new TMGameMode);
+            break;
+        case ModeIndex_DeathMatch:
+            _gameMode.reset(new DMGameMode);
+            break;
+        case ModeIndex_Eliminate:
+            _gameMode.reset(new GameMode_Eliminate);
+            break;
+        default:
+            _gameMode.reset(new ::GameMode);
+    }
+    _gameMode->SetModeIndex(modeTpye);
+    return _gameMode.get();
+}
+
+void GameModeAdapter::Clear() {
+    if (_gameMode) _gameMode->Clear();
+    _gameMode.reset();
+}
 
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();

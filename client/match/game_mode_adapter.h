@@ -1,9 +1,8 @@
 // The running match, if there is one, and its way into the frame.
 #pragma once
 
-#include <memory>
-
 #include "client/match/mode_index.h"
+#include "engine/core/ref.h"
 
 class GameMode;
 
@@ -27,5 +26,5 @@ public:
     void OnLateUpdate();
 
 private:
-    std::unique_ptr<::GameMode> _gameMode;
+    engine::Owned<::GameMode> _gameMode;
 };

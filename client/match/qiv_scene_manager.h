@@ -1,6 +1,7 @@
 // Loads the map of a match and enters it.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "client/match/mode_index.h"
@@ -8,6 +9,9 @@
 #include "engine/core/signal.h"
 
 class QivWorld;
+namespace engine {
+class SceneLoad;
+}
 
 class QivSceneManager : public engine::Object {
 public:
@@ -21,8 +25,9 @@ public:
 
 private:
     void OnSceneBundleDownloaded();
-    engine::Routine WaitForSceneLoadDone();
+    engine::Routine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> load);
     void DoAfterSceneLoad();
+    static void GiveUp();  // out of the match, with a word about it
 
     engine::RoutineHandle waitForSceneLoadDone;
 };

@@ -15,7 +15,6 @@ namespace engine {
 class Camera;
 class Texture;
 }  // namespace engine
-class QivModelObject;
 
 class GameCameraManager : public engine::Object {
 public:
@@ -24,9 +23,11 @@ public:
     using Camera = engine::Ref<engine::Camera>;
 
     struct ICameraMode {
+        using Camera = GameCameraManager::Camera;
+        using Parent = engine::Ref<engine::SceneObject>;
+
         virtual ~ICameraMode() = default;
-        virtual void EnterMode(const Camera& pvCamera, const Camera& camera,
-                               const engine::Ref<engine::SceneObject>& parent) = 0;
+        virtual void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) = 0;
         virtual void Update(const Camera& pvCamera, const Camera& gameCamera) = 0;
     };
 
@@ -67,9 +68,9 @@ public:
     glm::vec3 GetInverseTransformPoint(CameraType type, const glm::vec3& pos) const;
     glm::vec3 GetCameraPosition(CameraType type, bool isLocal) const;
     glm::quat GetCameraRotation(CameraType type, bool isLocal) const;
-    void AttachPVModel(QivModelObject& pvModel);
+    void AttachPVModel(engine::SceneObject& pvModel);
     std::shared_ptr<engine::Texture> GetScreenCapture() const;
-    void ShakeGameCamera(float valueX, float valueY, float intervalTime, int playerMoveType);
+    void ShakeGameCamera(std::vector<float> valuesX, std::vector<float> valuesY, float intervalTime);
 
     CameraState currentState = CameraState::Max, prevState = CameraState::Max;
     int currentPlayer = -1;             // the character index of whom they follow
@@ -77,6 +78,11 @@ public:
     glm::vec2 thirdCameraRotation{0};   // pitch and yaw of the observer's
 
 private:
+    void OnChangePVObserver();
+    void CheckPVObserverKnifeAttack(int blow);
+    engine::Routine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
+    const Camera& CameraOf(CameraType type) const;
+
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;
     engine::Ref<engine::SceneObject> pvObserveObject;

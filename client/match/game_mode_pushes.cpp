@@ -1,0 +1,533 @@
+// What the server tells of players, weapons and things on the ground. Each push is read here, then passed on
+// to what modes can replace.
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_observ_info.h"
+#include "client/hud/nhud_player_hp_bar.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_respawn.h"
+#include "client/hud/nhud_round_start.h"
+#include "client/items/mission_ui.h"
+#include "client/lobby/game_room.h"
+#include "client/login/game_option.h"
+#include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/pv_anim.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/map/qiv_world.h"
+#include "client/world/models/qiv_model_object.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/core/text.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::BaseProtocol::SYNC_MISSION_DATA;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+using Cameras = GameCameraManager;
+
+namespace {
+
+std::vector<glm::vec3> Directions(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
+    return {list.begin(), list.end()};
+}
+
+std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
+
+bool IsLocal(const GamePlayer* local, int charIndex) { return local && local->GetPlayerIndex() == charIndex; }
+
+}  // namespace
+
+void GameMode::RegisterPacketMessages() {
+    Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
+    const auto on = [this](const char* name, auto method) {
+        Manager::OnSyncAdd(eHubType::game, name, {this, method});
+    };
+    // Reads it first: `act` gets the message.
+    const auto read = [this]<class Message>(const char* name, void (*act)(GameMode&, const Message&)) {
+        const auto take = [this, act](Hub&, const Push& push) {
+            act(*this, QivSignalR::ReadPush<Message>(push));
+        };
+        Manager::OnSyncAdd(eHubType::game, name, {this, take});
+    };
+    using Mode = GameMode;
+
+    read(
+        "SYNC_ENTER_WORLD",
+        +[](Mode& mode, const SYNC_ENTER_WORLD& m) { mode.OnRecevieSetEnterWorld(m.RUI); });
+    read(
+        "SYNC_ENTER_MY_INFO", +[](Mode& mode, const SYNC_ENTER_MY_INFO& m) {
+            mode.OnRecevieSetEnterMyInfo(m.charIndex, m.team, m.nickName);
+        });
+    on("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
+    read(
+        "SYNC_GAME_REPLICATION_INFO_ALL", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& m) {
+            mode.OnRecevieSetGameReplicationInfoAll(m.blScore, m.grScore);
+        });
+    on("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
+    read(
+        "SYNC_WEAPON_INFO", +[](Mode& mode, const SYNC_WEAPON_INFO& m) {
+            Cameras::Instance().OnChangeWeapon(m.charIndex, m.weaponIndex);
+            mode.OnRecevieSetWeaponInfo(m.charIndex, m.weaponIndex, m.WS, true);
+        });
+    read(
+        "SYNC_PLAYER_OUT",
+        +[](Mode& mode, const SYNC_PLAYER_OUT& m) { mode.OnRecevieSetPlayerOut(m.charIndex); });
+    read(
+        "SYNC_VELOCITY_ROTATION", +[](Mode& mode, const SYNC_VELOCITY_ROTATION& m) {
+            mode.OnRecevieSetSyncPack(m.charIndex, m.vPos, m.vVel, m.rot);
+        });
+    read(
+        "SYNC_RESPAWN", +[](Mode& mode, const SYNC_RESPAWN& m) {
+            mode.OnRecevieSetRespawn(m.charIndex, m.vPos, m.superModeTime);
+        });
+    read(
+        "SYNC_FIRE", +[](Mode& mode, const SYNC_FIRE& m) {
+            const auto directions = Directions(m.shotDirList);
+            Cameras::Instance().OnFire(m.charIndex, directions);
+            mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
+        });
+    read(
+        "SYNC_KNIFE_ATTACK", +[](Mode& mode, const SYNC_KNIFE_ATTACK& m) {
+            mode.OnRecevieSetKnifeAttack(m.charIndex, m.attackType, m.weaponIndex);
+        });
+    read(
+        "SYNC_THROW_GRENADE", +[](Mode& mode, const SYNC_THROW_GRENADE& m) {
+            mode.OnRecevieSetThrowGrenade(m.charIndex, m.weaponIndex, m.shotPos, m.shotVel);
+        });
+    read(
+        "SYNC_GAME_REPLICATION_INFO", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO& m) {
+            mode.OnRecevieSetGameReplicationInfo(m.type, m.value1, m.value2);
+        });
+    on("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
+    on("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
+    read(
+        "SYNC_DAMAGE", +[](Mode& mode, const SYNC_DAMAGE& m) {
+            mode.OnRecevieSetDamage(m.victimCharIndex, m.attackerIndex, m.damage, m.hitNodeType, m.health,
+                                    m.WID, m.AC);
+        });
+    on("SYNC_DIE", &GameMode::OnMsgSCDie);
+    read(
+        "SYNC_RELOAD", +[](Mode& mode, const SYNC_RELOAD& m) {
+            Cameras::Instance().OnReload(m.charIndex);
+            mode.OnRecevieSetReload(m.charIndex);
+        });
+    read(
+        "SYNC_PLAYER_POS_STATE", +[](Mode& mode, const SYNC_PLAYER_POS_STATE& m) {
+            Cameras::Instance().OnPoseStateChange(m.charIndex, m.state);
+            mode.OnRecevieSetPlayerPoseState(m.charIndex, m.state);
+        });
+    read(
+        "SYNC_SYNC_GV_ANIM_TYPE", +[](Mode& mode, const SYNC_SYNC_GV_ANIM_TYPE& m) {
+            if (Cameras::Instance().IsPVObserve(m.charIndex)) Cameras::Instance().PlayPVAnimation(m.animType);
+            mode.OnRecevieSetGVSync(m.charIndex, m.animType);
+        });
+    read(
+        "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
+            if (!IsLocal(mode._gamePlayer.Get(), m.charIndex))
+                mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
+        });
+    read("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    on("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
+    read(
+        "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
+            Cameras::Instance().OnChangeZoom(m.charIndex, m.zoomStep);
+            mode.OnRecevieSetUserZoomStep(m.charIndex, m.zoomStep);
+        });
+    read(
+        "SYNC_GAME_END", +[](Mode& mode, const SYNC_GAME_END& m) {
+            sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
+            mode.OnRecevieSetRoundEnd();
+            mode.OnReceiveGameEnd(m.winTeam);
+        });
+    read(
+        "SYNC_DROP_ITEM", +[](Mode& mode, const SYNC_DROP_ITEM& m) {
+            mode.OnRecevieSetDropItem(m.charIndex, m.dropWSI, m.dp);
+            Cameras::Instance().OnChangeWeapon(m.charIndex, m.WID);
+            mode.OnRecevieSetWeaponInfo(m.charIndex, m.WID, m.NEWSI, true);
+            if (const auto weapons = NHUDManager::Find<NHUDPlayerInfomation>()) weapons->InitWeaponSlot();
+        });
+    on("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
+    Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
+    Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
+    Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);
+    on("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
+    read(
+        "SYNC_RELOAD_FINISH", +[](Mode& mode, const SYNC_RELOAD_FINISH& m) {
+            Cameras::Instance().OnReloadFinish(m.characterIndex);
+            if (IsLocal(mode._gamePlayer.Get(), m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+        });
+    read(
+        "SYNC_INTRUSION_START_PLAYER_INFO",
+        +[](Mode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& m) { mode.OnIntrusionStartPlayerInfo(m); });
+}
+
+void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
+    const auto client = Define::QivClient();
+    if (client->UserSceneStays != QivClient::eGame) return;
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {client.Get(), &QivClient::ReturnToLogin},
+                                  {});
+}
+
+// ---- who is in ----
+
+void GameMode::OnMsgSCAllSackInfo(Hub&, const Push&) {}
+
+void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
+    if (_gamePlayer)
+        _gamePlayer->EnterMyInfo(static_cast<std::int16_t>(charIndex), static_cast<std::uint8_t>(team),
+                                 nickName);
+}
+
+void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
+    const auto in = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
+    OnRecevieSetPlayerIn(in.UKey, in.charIndex, playerDatas()[in.UKey]._characterID, in.team, in.nickName,
+                         in.respawnTime, in.equipWeaponInfos);
+}
+
+void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
+                                    const std::string& nickName, int respawnTime,
+                                    const WeaponList& equipWeaponList) {
+    const Player player = Get3rdPlayer(uKey);
+    if (!player)
+        return QivLog::LogError(
+            Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickName));
+    player->weaponSlotMgr->Clear();
+    player->weaponSlotMgr->InitByServerData(equipWeaponList);
+    player->weaponSlotMgr->RestoreToOriginal();
+    if (uKey == MyInfo::Instance().UKey && player->ukey != "none") return;  // it is in already
+    if (_3rdPlayers.contains(charIndex))
+        return QivLog::LogError(
+            "*** [ OnRecevieSetPlayerIn ] Duplicate 3rdPlayer Please check packet. Index : " +
+            std::to_string(charIndex));
+
+    player->Init(uKey, charIndex, team, characterID, nickName, nullptr);
+    player->CreateGvViewer();
+    player->CreateModel(true);
+    SetTeam(*player);
+    player->respawnTime = static_cast<float>(respawnTime);
+    InitDone3rdPlayer(charIndex, player);
+
+    const bool isLocal = IsLocal(_gamePlayer.Get(), charIndex);
+    if (isLocal) {
+        _gamePlayer->SetMy3rdPlayer(player);
+        _gamePlayer->SetDeadState(true);  // until it first appears
+        player->SetModelTag("Player");
+        for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+            if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
+                _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
+    }
+    if (team == Game3rdPlayer::OBSERVER_TEAM) return OnVisibleGVModel(player, false);
+    if (!isLocal) OnVisibleGVModel(player, true);
+    if (const int weapon = playerDatas()[uKey].GetEquipFirstWeapon()) player->ChangeWeapon(weapon);
+    UpdateUserRank();
+}
+
+void GameMode::OnRecevieSetPlayerOut(int charIndex) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return;
+    const std::string ukey = player->ukey;
+    std::erase(intrusionUserKeys, ukey);
+    player->LogoutPlayer();
+    Remove3rdplayer(charIndex, ukey);
+    UpdateUserRank();
+}
+
+// ---- moving and appearing ----
+
+void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& vPos, const glm::vec3& vVel,
+                                    const glm::quat& rot) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return;
+    player->SetGoalPos(vPos, vVel, Milliseconds());
+    player->SetLookRot(rot, false);
+}
+
+glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
+    const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
+    if (!world) return {0, 0, 0};
+    const auto& point = team == 0 ? world->SpawnLookTeamA : world->SpawnLookTeamB;
+    return point ? point->Global().position : glm::vec3(0);
+}
+
+void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /*superModeTime*/) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
+    player->Set_Gv_EnableLookIK(true);
+    const glm::vec3 way = GetLookPosOnSpawn(player->team, charIndex) - vPos;
+    const glm::quat rotation = glm::length(way) > 0 ? Looking(way) : glm::quat(1, 0, 0, 0);
+    if (IsLocal(_gamePlayer.Get(), charIndex)) {
+        RespawnLocal(*player, vPos, rotation);
+    } else {
+        player->OnRespawn(vPos, rotation);
+        OnVisibleGVModel(player, true);
+        player->SetAnimLayerWeight(1, 1);
+    }
+    if (const auto info = NHUDManager::Find<NHUDObservInfo>()) info->Hide();
+    SetTeam(*player);
+    player->replicationData._hp = 100;
+    player->replicationData._ap = playerDatas()[player->ukey]._armors.empty() ? 0 : 100;
+}
+
+void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
+    if (std::ranges::count(intrusionUserKeys, mine.ukey) > 0 && _gamePlayer->isRoundReady) {  // it came late
+        if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->Hide();
+        _gamePlayer->SetIsRoundReady(false);
+        isGamePlaying = true;
+        if (const auto bars = NHUDManager::Find<NHUDPlayerHpBar>()) bars->Show();
+        if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+    }
+    GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
+    slots.RestoreToOriginal();
+    PlayerData& data = playerDatas()[mine.ukey];
+    for (std::size_t slot = 0; slot < data._weaponIDs.size(); ++slot) {
+        const auto weapon = slots.GetPlayerWeapon(static_cast<eEquipSlot>(slot));
+        data._weaponIDs[slot] = weapon ? weapon->weaponItemID : 0;
+    }
+    GameWeaponSlotMgr::Weapon first;
+    const eEquipSlot slot = slots.GetFirstEquipSlot(first);
+    slots.SelectSlot(slot);
+    _gamePlayer->OnRespawn(place, rotation);
+    _gamePlayer->SendChangeWeaponSlot(slot);
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Show();
+}
+
+void GameMode::OnRecevieSetPlayerPoseState(int charIndex, int state) {
+    if (const Player player = Get3rdPlayer(charIndex))
+        player->SetPoseState(static_cast<CharPoseState>(state));
+}
+
+void GameMode::OnRecevieSetGVSync(int charIndex, int animType) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return QivLog::LogError(Format("SCPlayerPoseState 3rdPlayer is null : {0}", charIndex));
+    player->OnGvAnimSync(animType);
+}
+
+void GameMode::OnRecevieSetUserZoomStep(int charIndex, int zoomStep) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return;
+    player->prevZoomStep = player->curZoomStep;
+    player->SetCurZoomStep(static_cast<std::int16_t>(zoomStep));
+}
+
+// ---- fighting ----
+
+void GameMode::OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions) {
+    if (const Player player = Get3rdPlayer(charIndex)) player->OnMsgFire(weaponIndex, directions);
+}
+
+void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex) {
+    if (const Player player = Get3rdPlayer(charIndex))
+        player->OnKnifeAttack(charIndex, weaponIndex, attackType);
+}
+
+void GameMode::OnRecevieSetHitGrenade(int) {}
+
+void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
+                                        const glm::vec3& shotVel) {
+    if (const Player player = Get3rdPlayer(charIndex))
+        player->OnThrowGrenade(charIndex, weaponIndex, shotPos, shotVel);
+}
+
+void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
+                                        const glm::vec3& shotDir) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (player && !IsLocal(_gamePlayer.Get(), charIndex))
+        player->OnFireLauncher(charIndex, weaponIndex, shotPos, shotDir);
+}
+
+void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
+    if (std::ranges::all_of(charIndices, [this](int index) { return bool(Get3rdPlayer(index)); }))
+        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, point, glm::quat(1, 0, 0, 0), 3);
+}
+
+void GameMode::OnRecevieSetReload(int charIndex) {
+    if (const Player player = Get3rdPlayer(charIndex)) player->OnReload();
+}
+
+void GameMode::OnMsgSCReplicationInfo(Hub&, const Push& push) {
+    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
+    OnRecevieSetReplicationInfo(info.charIndex, info.type, info.value);
+    UpdateUserRank();
+}
+
+void GameMode::OnRecevieSetReplicationInfo(int charIndex, int type, int value) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return;
+    ReplicationData& data = player->replicationData;
+    if (type == Health) data._hp = value;
+    if (type == Kill) data._kill = value;
+    if (type == Death) data._death = value;
+    if (type == Assist) data._assist = value;
+    if (type == Score) data._score = value;
+}
+
+void GameMode::OnMsgSCReplicationInfoAll(Hub&, const Push& push) {
+    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO_ALL>(push);
+    OnRecevieSetReplicationInfoAll(info.charIndex, info.kill, info.death, info.assist, info.health,
+                                   info.ParticipateGame, info.DeadState);
+    UpdateUserRank();
+}
+
+void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,
+                                              bool participateGame, bool deadState) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player) return;
+    ReplicationData& data = player->replicationData;
+    data._assist = assist, data._hp = health, data._kill = kill, data._death = death;
+    player->IsDead = deadState;
+    player->isParticipate = participateGame;
+}
+
+void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int hitNodeType, int health,
+                                  int weaponID, int armour) {
+    const auto& cameras = Cameras::Instance();
+    if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID);
+    if (victim == attacker) return;
+    const Player hit = Get3rdPlayer(victim), from = Get3rdPlayer(attacker);
+    const bool isLocal = IsLocal(_gamePlayer.Get(), victim);
+    if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker) {
+        SendVoiceSound(PlayerVoiceType::LocateEnemy);
+        PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
+    }
+    if (hit && from) {
+        if (isLocal)
+            from->WaitSetIsDiscoveredEnemy();
+        else if (_gamePlayer && IsSameTeam(*_gamePlayer, *from))
+            hit->WaitSetIsDiscoveredEnemy();
+        hit->replicationData._hp = health;
+        hit->replicationData._ap = armour;
+    }
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    if (hit && weapon)
+        Define::SoundMgr().PlaySound(
+            weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_a",
+            hit->GetPos());
+    if (!cameras.IsPVObserve(victim) && !isLocal && hit && from)
+        hit->OnHit(from->GetEyePos(), weapon ? weapon->nWeaponClass : 0, hitNodeType);
+}
+
+// ---- death ----
+
+void GameMode::OnMsgSCDie(Hub&, const Push& push) {
+    const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
+    OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
+    OnRecevieSetDieDropItem(die.dp);
+    UpdateUserRank();
+}
+
+void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
+    const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
+    if (!victim || !killer) return;
+    victim->lastKillerIndex = killerIndex;
+    if (IsLocal(_gamePlayer.Get(), charIndex)) {
+        _gamePlayer->OnDie();
+        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
+        if (const auto respawn = NHUDManager::Find<NHUDRespawn>())
+            respawn->RespawnStart(killer->strUserName, killWeaponIndex);
+    }
+    if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
+    if (victim != killer) SpeakOfDeath(*victim, *killer);
+    if (IsLocal(_gamePlayer.Get(), killerIndex) && victim != killer) CountMultiKill();
+    SetTeam(*victim);
+    victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
+    victim->SetAnimLayerWeight(1, 0);
+    victim->Set_Gv_EnableLookIK(false);
+}
+
+void GameMode::SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
+    constexpr float kNear = 5;  // squared
+    if (!_gamePlayer) return;
+    const auto say = [this](const Game3rdPlayer& who, PlayerVoiceType what) {
+        SendVoiceSound(what);
+        PlayVoiceSound(who.playerIndex, what);
+    };
+    if (IsSameTeam(*_gamePlayer, killer)) say(killer, PlayerVoiceType::KillEnemy);
+    if (!IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo) return;
+    if (killer.curWeaponInfo->nWeaponClass == WEAPON_CLASS_RIFLE)
+        say(victim, PlayerVoiceType::EnemyMachineGun);
+    if (killer.curWeaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER) return;
+    const glm::vec3 away = victim.GetPos() - _gamePlayer->Owner().Global().position;
+    const glm::vec3 seen =
+        Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, victim.GetPos());
+    if (glm::dot(away, away) <= kNear && seen.z > 0) say(victim, PlayerVoiceType::EnemySniper);
+}
+
+void GameMode::CountMultiKill() {
+    constexpr float kSeconds = 7;  // until the next one no longer counts
+    _gamePlayer->ResetMultiKillTime();
+    if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kSeconds);
+    _gamePlayer->SetMultikillCount(_gamePlayer->multikillCount + 1);
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(true);
+}
+
+// ---- weapons, in hands and on the ground ----
+
+void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
+    auto& weapons = playerDatas()[player->ukey]._weaponIDs;
+    if (static_cast<std::size_t>(slot) < weapons.size())
+        weapons[static_cast<std::size_t>(slot)] = weaponItemID;
+    if (equip) player->ChangeWeapon(weaponItemID);
+}
+
+void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
+    const Player player = Get3rdPlayer(charIndex);
+    if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player)
+        _gamePlayer->UpdateDropWeaponSlot(static_cast<eEquipSlot>(dropSlot));
+    if (player) player->RemoveWeapon();
+    DropItemElement::Create(drop, "", false);
+}
+
+void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
+    if (drop.ID != 0) DropItemElement::Create(drop, "", false);
+}
+
+void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
+    const auto removed = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push);
+    DropItemElement::Remove(removed.GUID);
+    if (_waitForGetDropAnsUID == removed.GUID) _waitForGetDropAnsUID = 0;
+}
+
+void GameMode::OnRecevieSetRemoveDropItem(int guid) { DropItemElement::Remove(guid); }
+
+void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,
+                                       int currAmmo, int magazine, bool change) {
+    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (resultCode != 0 || !mine) return;
+    const auto where = static_cast<eEquipSlot>(slot);
+    auto& weapons = playerDatas()[mine->ukey]._weaponIDs;
+    if (static_cast<std::size_t>(slot) < weapons.size())
+        weapons[static_cast<std::size_t>(slot)] = weaponItemID;
+    const auto weapon = mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
+    OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
+    if (change) TakeUp(where, weapon);
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>())
+        controls->SetWeaponInfo(mine->playerIndex, weaponItemID);
+}
+
+// The local player has another weapon in his hands from now on.
+void GameMode::TakeUp(eEquipSlot slot, const Ref<PlayerWeapon>& weapon) {
+    _gamePlayer->weaponSlotMgr()->SelectSlot(slot);
+    if (!weapon) return;
+    _gamePlayer->ChangeWeapon(weapon);
+    _pvPlayerViewer->SetAnimatorSpeed(GameOption::Now().ReloadRateDefault);
+    _gamePlayer->PlayPVAnimation(PV_ANIM_IDX_SELECT, weapon->weaponInfo, true, 1);
+}

@@ -1,0 +1,281 @@
+// A match in time: everybody's models load, rounds begin and end, late players join, the dead watch.
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_observ_info.h"
+#include "client/hud/nhud_observe_menu.h"
+#include "client/hud/nhud_player_hp_bar.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_round_start.h"
+#include "client/hud/nhud_score_board.h"
+#include "client/hud/nhud_tab_board.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/social/profile.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/map/event_object_manager.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::LobbyProtocol::RoomUserInfo;
+using QivServerCommon::LobbyProtocol::UserEquipData;
+using Cameras = GameCameraManager;
+
+// ---- until all models are there ----
+
+void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
+    sPlayRoomUserList()[ukey].push_back(id);
+}
+
+void GameMode::RemoveCreatingList(const std::string& ukey, int id) {
+    auto& all = sPlayRoomUserList();
+    const auto user = all.find(ukey);
+    if (user == all.end()) return;
+    const auto model = std::ranges::find(user->second, id);
+    if (model == user->second.end()) return;
+    user->second.erase(model);
+    if (user->second.empty()) all.erase(user);
+    if (!all.empty()) return;
+    if (GameRoom::ans_intrusion_start())  // the server knows from the answer that this one came late
+        GameRoom::ans_intrusion_start() = nullptr;
+    else if (_sync_intrusion_start_player_info)
+        _sync_intrusion_start_player_info = nullptr;
+    else
+        SendLoadingEnd();
+}
+
+void GameMode::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
+    sPlayRoomUserList().clear();
+    for (const std::string& ukey : ukeys) {
+        AddCreatingModelList(ukey, playerDatas()[ukey]._characterID);
+        Add3rdPlayer(ukey, Create3rdPlayer());
+    }
+}
+
+// ---- joining a match that runs ----
+
+namespace {
+
+UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
+    UserEquipData equipment;
+    equipment.UKey = player.UKey;
+    equipment.BID = player.BID;
+    equipment.CID = player.CID;
+    return equipment;
+}
+
+}  // namespace
+
+void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
+    const std::string& myKey = MyInfo::Instance().UKey;
+    const auto mine = std::ranges::find(answer.PSIL, myKey, &PlayerSnapshotInfo::UKey);
+    if (answer.RS != 0 ||
+        mine == answer.PSIL.end()) {  // without a place in the match there is nothing to join
+        SendExitWorld();
+        return Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
+    }
+    intrusionUserKeys.push_back(myKey);
+    OnRecevieSetEnterMyInfo(mine->CI, mine->T, mine->NN);
+    std::vector<std::string> keys;
+    for (const PlayerSnapshotInfo& player : answer.PSIL) {
+        keys.push_back(player.UKey);
+        if (!playerDatas().contains(player.UKey)) SetPlayerEquipData(EquipmentOf(player));
+    }
+    OnRecevieSetEnterWorld(keys);
+    const auto board = NHUDManager::Find<NHUDTabBoard>();
+    for (const PlayerSnapshotInfo& player : answer.PSIL) {
+        OnRecevieSetPlayerIn(player.UKey, player.CI, player.CID, player.T, player.NN, player.RT, player.PWI);
+        const auto& counts = player.PRI;
+        OnRecevieSetReplicationInfoAll(player.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG,
+                                       counts.DS);
+        OnRecevieSetReplicationInfo(player.CI, Score, counts.S);
+        OnRecevieSetWeaponInfo(player.CI, player.CWID, player.CWS, true);
+        if (board) board->OnMsgSCPlayerIn(player.CI, player.T);
+        UpdateUserRank();
+    }
+
+    SetShowGameHudRoot(true);
+    SetGameHudRootAlpha(false, 0);
+    OnRecevieSetGameReplicationInfoAll(answer.GSI.ATS, answer.GSI.BTS);
+    if (const auto bars = NHUDManager::Find<NHUDPlayerHpBar>()) bars->OnPlayersIn(keys), bars->Hide();
+    if (const auto scores = NHUDManager::Find<NHUDScoreBoard>()) {
+        const auto& rules = GameRoom::currentRoomInfo().RO;
+        scores->SetGameInfo(rules.GRW, -1, rules.GK);
+        scores->OnMsgSCRoundStart();
+    }
+    Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
+    StartDieCamera({});
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->Hide();
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
+    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->Hide();
+}
+
+void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {
+    const PlayerSnapshotInfo& player = info.PSI;
+    if (player.UKey == MyInfo::Instance().UKey) return;
+    _sync_intrusion_start_player_info = std::make_unique<SYNC_INTRUSION_START_PLAYER_INFO>(info);
+
+    RoomUserInfo user;
+    user.TI = player.T;
+    user.UKey = player.UKey;
+    user.SI = static_cast<decltype(user.SI)>(player.CI);
+    user.ST = 1;
+    user.TE = player.TE;
+    user.NN = player.NN;
+    GameRoom::sData().Set(player.UKey, user);
+
+    SetPlayerEquipData(EquipmentOf(player));
+    AddCreatingModelList(player.UKey, player.CID);
+    auto made = Create3rdPlayer();
+    made->DownloadGvModel(player.CID);
+    made->DownloadGvWeaponModel(player.BID);
+    Add3rdPlayer(player.UKey, std::move(made));
+    OnRecevieSetPlayerIn(player.UKey, player.CI, player.CID, player.T, player.NN, player.RT, player.PWI);
+    const auto& counts = player.PRI;
+    OnRecevieSetReplicationInfoAll(player.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG,
+                                   counts.DS);
+    UpdateUserRank();
+    if (std::ranges::count(intrusionUserKeys, player.UKey) == 0) intrusionUserKeys.push_back(player.UKey);
+}
+
+// ---- rounds ----
+
+void GameMode::OnMsgSCRoundStartReady(Hub&, const Push& push) {
+    OnRecevieSetRoundStartReady(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).waitingTime);
+}
+
+void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
+    if (_gamePlayer) {
+        _gamePlayer->SetIsRoundReady(true);
+        _gamePlayer->ClearDropWeaponList();
+    }
+    if (const auto events = World::now->Find<EventObjectManager>()) events->SetEventObjectActive(true);
+    DropItemElement::ClearManagedElement();
+    if (Cameras::isObserverTeam()) {
+        const auto menu = NHUDManager::Find<NHUDObserveMenu>();
+        if (!menu) return;
+        menu->OnRoundStartReady();
+    }
+    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->OnRoundStartReady(waitingTime);
+}
+
+void GameMode::OnRecevieSetRoundStart() {
+    if (_gamePlayer && _gamePlayer->team != Game3rdPlayer::OBSERVER_TEAM) _gamePlayer->SetIsRoundReady(false);
+    isGamePlaying = true;
+}
+
+void GameMode::OnRecevieSetRoundEnd() {
+    isGamePlaying = false;
+    Profile::sData().Clear();
+}
+
+void GameMode::PlayRoundEndBGM(int winTeam) {
+    const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
+    if (watched)
+        Define::SoundMgr().PlayBgm(winTeam == -1 || winTeam == watched->team ? "roundwin" : "roundlose");
+}
+
+void GameMode::PlayGameEndBGM(int winTeam) {
+    const int index = Cameras::Instance().currentPlayer;
+    const Player watched = Get3rdPlayer(index);
+    if (!watched)
+        return QivLog::LogError(" *** [ GameMode.PlayGameEndBGM ] currentPlayer is null Index : " +
+                                std::to_string(index));
+    Define::SoundMgr().PlayBgm(winTeam == -1 || winTeam == watched->team ? "gamewin" : "gamelose");
+}
+
+void GameMode::OnReceiveGameEnd(int winTeam) { PlayGameEndBGM(winTeam); }
+
+void GameMode::OnRecevieSetGameReplicationInfoAll(int blScore, int grScore) {
+    RedTeamScore = blScore;
+    BlueTeamScore = grScore;
+}
+
+void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
+    enum { ATeam, BTeam, BombRemainTime, BothTeams };
+    if (type == ATeam || type == BothTeams) RedTeamScore = value1;
+    if (type == BTeam) BlueTeamScore = value1;
+    if (type == BothTeams) BlueTeamScore = value2;
+}
+
+// ---- after death ----
+
+void GameMode::StartDieCamera(const Player& killer) {
+    Cameras::Instance().SetCameraMode(Cameras::CameraState::DeadCam);
+    _coDieCamera.Stop();
+    _coDieCamera = Define::QivClient()->StartRoutine(DieCamera(killer));
+}
+
+Routine GameMode::DieCamera(Player killer) {
+    co_await Seconds(2);
+    ObserveAfterDeath(killer);
+}
+
+void GameMode::ObserveAfterDeath(const Player& killer) {
+    if (gameModeIndex == ModeIndex_DeathMatch && killer && ObserveNextPlayer(killer->playerIndex)) return;
+    if (gameModeIndex == ModeIndex_DeathMatch || gameModeIndex == ModeIndex_TeamMatch ||
+        gameModeIndex == ModeIndex_Eliminate)
+        ObserveNextPlayer();
+}
+
+bool GameMode::ObserveNextPlayer() {
+    int next = -1;
+    if (!GetNextObserverPlayer(next)) return false;
+    Cameras::Instance().SetPlayer(next, Cameras::CameraState::ObservePV);
+    return true;
+}
+
+bool GameMode::ObserveNextPlayer(int index) {
+    const Player player = Get3rdPlayer(index);
+    if (!player || player->IsDead || (_gamePlayer && _gamePlayer->GetPlayerIndex() == index)) return false;
+    Cameras::Instance().SetPlayer(index, Cameras::CameraState::ObservePV);
+    return true;
+}
+
+bool GameMode::GetNextObserverPlayer(int& next) const {
+    next = -1;
+    if (!_gamePlayer || !_gamePlayer->GetDeadState()) return false;
+    const int current = Cameras::Instance().currentPlayer;
+    const Player found = IsTeamMatch() ? GetSurvivalNext3rdPlayer(_gamePlayer->team, current)
+                                       : GetSurvivalNext3rdPlayer(current);
+    if (!found || found->playerIndex == current) return false;
+    next = found->playerIndex;
+    return true;
+}
+
+// Tries `count` numbers in a circle, the one after `first` to begin with, and stops at `index`.
+GameMode::Player GameMode::NextAlive(int first, int count, int offset, int index) const {
+    for (int tried = 0, at = (first + 1) % count; tried < count; ++tried, at = (at + 1) % count) {
+        if (at + offset == index) return {};
+        const auto found = _3rdPlayers.find(at + offset);
+        if (found != _3rdPlayers.end() && !found->second->IsDead && found->second->isParticipate)
+            return found->second;
+    }
+    return {};
+}
+
+GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int index) const {
+    return NextAlive(index, 15, 0, index);
+}
+
+// Team A has the numbers 0 to 6, the others 7 to 13.
+GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int team, int index) const {
+    if ((team == 1 && index <= 6) || (team == 0 && index > 6)) return GetSurvivalNext3rdPlayer(index);
+    return NextAlive(index, 7, team == 0 ? 0 : 7, index);
+}

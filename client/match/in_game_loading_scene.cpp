@@ -1,0 +1,102 @@
+#include "client/match/in_game_loading_scene.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/data/texture_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/match/ingame_loader.h"
+#include "engine/core/random.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::GameData;
+
+FIELDS(InGameLoadingScene, void, MapnameLabel, LoadingTipLabel, LoadingProgressLabel, LoadingImageTexture)
+REGISTER_COMPONENT(InGameLoadingScene)
+
+void InGameLoadingScene::OnCreated() {
+    LoadingImageTexture->alpha = 0;
+    const int map = GameRoom::currentRoomInfo().MI;
+    const auto* maps = GameData::getMapInfoTable();
+    loadMapInfo = maps ? maps->GetItem(map) : nullptr;
+    if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(map));
+    if (MapnameLabel) MapnameLabel->SetStringID(loadMapInfo->NameStringID);
+    if (LoadingTipLabel) LoadingTipLabel->SetStringID(Random::Now().Whole(48, 74));
+    Tweens = LoadingImageTexture->Owner().GetAllBelow<Tween>();
+    for (const auto& tween : Tweens) tween->SetEnabled(false);
+    UIRoot = LoadingImageTexture->Owner().Parent();
+    Keep(UIRoot);  // the map comes in place of this scene
+    Keep(&Owner());
+}
+
+void InGameLoadingScene::OnStart() {
+    Define::QivClient()->UserSceneStays = QivClient::eLoading;
+    if (!loadMapInfo) return Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
+    Define::QivDataLoader()->UnLoadAllAssets();
+    Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
+                                  {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
+}
+
+float InGameLoadingScene::LongestTween() const {
+    float longest = 0;
+    for (const auto& tween : Tweens) longest = std::max(longest, tween->duration);
+    return longest;
+}
+
+void InGameLoadingScene::OnDownloadDoneThumbnail() {
+    LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));
+    for (const auto& tween : Tweens) tween->SetEnabled(true), tween->Restart();
+    if (Tweens.empty()) LoadingImageTexture->alpha = 1;
+    StartRoutine(WaitLoadingTexture(LongestTween()));
+}
+
+Routine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
+    co_await Seconds(tweenLength);
+    const auto kind = static_cast<eModeIndex>(GameRoom::currentRoomInfo().eMI);
+    GameMode* const mode = GameModeAdapter::Instance().CreateMode(kind);
+    if (!mode) {
+        QivLog::LogError("no such match: " + std::to_string(kind));
+        Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
+        co_return;
+    }
+    mode->RegisterPacketMessages();
+    GameMode::SetPlayerEquipData(GameRoom::GetUEDList());
+    mode->UpdateModeItem(GameRoom::GetUEDList());
+    mode->DownloadResource(*loadMapInfo);
+    IngameLoader::Instance().StartLoading(kind, *loadMapInfo);
+    if (!_coUpdateLoadingPer.Running()) _coUpdateLoadingPer = StartRoutine(ShowProgress());
+}
+
+Routine InGameLoadingScene::ShowProgress() {
+    if (!LoadingProgressLabel) co_return;
+    const std::string text = UILabelEx::GetString(1200);
+    for (int dots = 1; dots <= 4; ++dots) {
+        LoadingProgressLabel->text = text + std::string(static_cast<std::size_t>(dots), '.');
+        co_await Seconds(0.2);
+    }
+    LoadingProgressLabel->text = text;
+}
+
+void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) { StartRoutine(FadeOut(std::move(callback))); }
+
+Routine InGameLoadingScene::FadeOut(Handler<> callback) {
+    for (const auto& tween : Tweens) tween->SetEnabled(true);
+    if (const auto label = MapnameLabel ? MapnameLabel->Owner().Parent() : nullptr)
+        if (const auto panel = label->Parent(); panel && panel != UIRoot) panel->SetActive(false);
+    co_await EndOfFrame();
+    for (const auto& tween : Tweens) tween->Play(false);
+    co_await Seconds(LongestTween());
+    if (auto* mode = Define::QivClient()->GetGameMode()) mode->SetGameHudRootAlpha(true, 0);
+    Destroy(UIRoot);
+    callback();
+    if (UIRoot != &Owner()) Destroy(&Owner());
+}

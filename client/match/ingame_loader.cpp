@@ -1,0 +1,161 @@
+#include "client/match/ingame_loader.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/data_util.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/data/texture_manager.h"
+#include "client/items/mission_ui.h"
+#include "client/match/game_mode.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_pv_model_factory.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/world.h"
+#include "engine/ui/ui.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr double kLongest = 60;  // seconds for all of it; the others don't wait longer
+
+// A list without doubles, in the order they first came.
+template <class T>
+void AddOnce(std::vector<T>& list, const T& what) {
+    if (std::ranges::count(list, what) == 0) list.push_back(what);
+}
+
+}  // namespace
+
+IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>(); }
+
+void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
+    if (Ui::now) Ui::now->only.clear();  // the waiting room let only its cancel button be pressed
+    Define::SoundMgr().StopBGM();
+    Define::QivClient()->StartRoutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
+}
+
+Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
+    co_await EndOfFrame();
+    Define::EffectManager().SetUp();
+    Define::QivPVModelFactory().DownloadBaseController();
+    Define::QivGVModelFactory().DownloadBaseController();
+    DownloadPreSounds();
+    std::vector<std::string> players;
+    for (const auto& [ukey, data] : GameMode::playerDatas())
+        if (!ukey.empty()) players.push_back(ukey);
+    for (const std::string& ukey : players) SetDownLoadResourcesData(ukey);
+    if (mode == ModeIndex_Eliminate) SetDownLoadMapWeaponSpawnItem(weaponSpawns);
+    DownloadWeaponSounds();
+
+    const double start = World::now->clock.real;
+    const auto* loader = Define::QivDataLoader();
+    while (loader->IsDownloading() && World::now->clock.real - start < kLongest) co_await EndOfFrame();
+    const int errors = AssetBundles::AssetBundleManager::GetErrorKey() + (loader->IsDownloading() ? 1 : 0);
+    if (errors != 0) {
+        QivLog::LogError(Format("error total : {0}", errors));
+        GiveUp();
+        co_return;
+    }
+    MissionUI::GameStartSync(mode);
+    Define::QivClient()->QivSceneManager().LoadMap(mode, map);
+}
+
+// Without its map there is no match: the player hears of it and goes back to the lobby.
+void IngameLoader::GiveUp() {
+    const auto client = Define::QivClient();
+    const auto back = [client = client.Get()] { client->OnExitWorld(QivClient::eReasonExit_Btn); };
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100459, {client.Get(), back}, {});
+}
+
+// ---- what one player brings along ----
+
+void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
+    const GameMode::PlayerData data = GameMode::playerDatas()[ukey];
+    for (const int weapon : data._weaponIDs) DownLoadWeaponDatas(weapon);
+    Define::QivGVModelFactory().DownloadCharacterAsset(data._characterID);
+    Define::QivPVModelFactory().DownloadCharacterAsset(data._characterID);
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(data._characterID) : nullptr;
+    if (!item) return;
+    Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
+    const auto* characters = GameData::getCharacterInfotable();
+    const auto* character = characters ? characters->GetItem(item->LinkID) : nullptr;
+    if (!character) return;
+    for (const std::string& bundle : GetDownloadBundle(DataUtil::StringToList(character->soundlist)))
+        Define::SoundMgr().DownloadBundle(bundle, "", false);
+}
+
+std::vector<std::string> IngameLoader::GetDownloadBundle(const std::vector<std::string>& voiceList) {
+    std::vector<std::string> bundles;
+    const auto* sounds = GameData::getSoundTableInfo();
+    for (const std::string& voice : voiceList)
+        if (const auto* row = sounds ? sounds->GetItem(voice) : nullptr) AddOnce(bundles, row->BundleName);
+    return bundles;
+}
+
+void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
+    const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
+    if (!weapon) return;
+    WeaponButeManager::InitPassive(weaponItemID);
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(weaponItemID) : nullptr;
+    const auto* table = GameData::getWeaponInfoTable();
+    const auto* row = item && table ? table->GetItem(item->LinkID) : nullptr;
+    if (!row) return QivLog::LogError("WeaponData is Null!");
+    Define::TextureMgr().DownloadBundle(row->HudBundleName, weapon->szHudIcon, {});
+    Define::TextureMgr().DownloadBundle(row->KillLogBundleName, weapon->szKillLogIcon, {});
+    Define::QivPVModelFactory().DownloadWeaponAssets(weaponItemID);
+    Define::QivGVModelFactory().DownloadWeaponAssets(weaponItemID, {});
+
+    const auto* sounds = GameData::getSoundTableInfo();
+    const auto* assets = GameData::getResourcesTable();
+    for (const std::string& name : weapon->soundNameByEvent) {
+        const auto* sound = sounds && !name.empty() ? sounds->GetItem(name) : nullptr;
+        if (!sound) continue;
+        const auto* asset = assets ? assets->GetData(sound->SoundName) : nullptr;
+        const bool isItsOwn = asset && asset->QivABData == row->SoundBundleName;
+        const std::string& bundle = isItsOwn ? row->SoundBundleName : sound->BundleName;
+        auto known =
+            std::ranges::find(WeaponBundleSoundList, bundle, [](auto& entry) { return entry.first; });
+        if (known == WeaponBundleSoundList.end()) known = WeaponBundleSoundList.insert(known, {bundle, {}});
+        AddOnce(known->second, sound->SoundName);
+    }
+}
+
+// ---- what the map and every match need ----
+
+void IngameLoader::SetDownLoadMapWeaponSpawnItem(int row) {
+    const auto* table = GameData::getWeaponSpawnNumTable();
+    if (!table || !table->GetInfo(row)) return;
+    std::vector<int> weapons;
+    for (int place = 1; place <= 40; ++place)
+        if (const int weapon = table->GetInfo(row, place); weapon > 0) AddOnce(weapons, weapon);
+    for (const int weapon : weapons) DownLoadWeaponDatas(weapon);
+}
+
+void IngameLoader::DownloadWeaponSounds() {
+    for (const auto& [bundle, names] : std::exchange(WeaponBundleSoundList, {}))
+        for (const std::string& name : names) Define::SoundMgr().DownloadBundle(bundle, name, false);
+}
+
+void IngameLoader::DownloadPreSounds() {
+    if (const auto* sounds = GameData::getSoundTableInfo())
+        for (const auto& sound : sounds->Infos.Info)
+            if (sound.preload == 1)
+                Define::SoundMgr().DownloadBundle(sound.BundleName, sound.SoundName, true);
+}

@@ -1,0 +1,30 @@
+// Fetches what a match needs: figures, weapons, sounds and pictures of everybody in it. Then the map is
+// loaded.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "client/data/tables/match_tables.h"
+#include "client/match/mode_index.h"
+#include "engine/core/routine.h"
+
+class IngameLoader : public engine::Object {
+public:
+    static IngameLoader& Instance();
+
+    void StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo);
+    void DownLoadWeaponDatas(int weaponItemID);
+
+private:
+    engine::Routine Loading(eModeIndex mode, int map, int weaponSpawns);
+    void SetDownLoadResourcesData(const std::string& ukey);
+    void SetDownLoadMapWeaponSpawnItem(int row);
+    void DownloadWeaponSounds();
+    static void DownloadPreSounds();
+    static std::vector<std::string> GetDownloadBundle(const std::vector<std::string>& voiceList);
+    static void GiveUp();
+
+    std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle
+};

@@ -1,0 +1,93 @@
+#include "client/match/qiv_scene_manager.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
+#include "client/login/game_option.h"
+#include "client/match/in_game_loading_scene.h"
+#include "client/world/map/qiv_world.h"
+#include "engine/assets/scene_load.h"
+#include "engine/assets/template.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr const char* kHud = "ingamehud";
+constexpr double kLongest = 20;  // seconds for a map to show its world
+
+}  // namespace
+
+void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
+    const auto* maps = GameData::getMapInfoTable();
+    const auto* map = maps ? maps->GetItem(_mapIndex) : nullptr;
+    if (!map) {
+        QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(_mapIndex));
+        return GiveUp();
+    }
+    curModeType = _modeType;
+    curMapIndex = _mapIndex;
+    curMapName = map->MapData;
+    qivWorld = nullptr;
+    Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, &QivSceneManager::OnSceneBundleDownloaded});
+}
+
+void QivSceneManager::GiveUp() { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Error); }
+
+void QivSceneManager::OnSceneBundleDownloaded() {
+    const auto* assets = GameData::getResourcesTable();
+    const auto* record = assets ? assets->GetData(curMapName) : nullptr;
+    const auto load = record ? SceneLoad::Begin(record->LocalData) : nullptr;
+    if (!load) {
+        QivLog::LogError("[QivSceneManager::OnSceneBundleDownloaded] Scene data is null. scene name : " +
+                         curMapName);
+        return GiveUp();
+    }
+    waitForSceneLoadDone.Stop();
+    waitForSceneLoadDone = Define::QivClient()->StartRoutine(WaitForSceneLoadDone(load));
+}
+
+Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
+    while (load->Progress() < 0.9f) co_await NextFrame();
+    load->Activate();
+    const double start = World::now->clock.real;
+    while (!QivWorld::instance() && World::now->clock.real - start < kLongest) co_await EndOfFrame();
+    qivWorld = QivWorld::instance();
+
+    auto& loader = *Define::QivDataLoader();
+    bool isDoneLoadIngameHud = false;
+    loader.LoadResourceBundle(kHud, {this, [&isDoneLoadIngameHud] { isDoneLoadIngameHud = true; }}, 256);
+    while (!isDoneLoadIngameHud) co_await NextFrame();
+    if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
+    if (!qivWorld || !NHUDManager::instance()) {
+        QivLog::LogError("the map has no " + std::string(qivWorld ? "HUD" : "world") + " : " + curMapName);
+        GiveUp();
+        co_return;
+    }
+    NHUDManager::instance()->Owner().SetActive(false);  // the match shows it later
+    loader.StopLoadCoroutine();
+    DoAfterSceneLoad();
+}
+
+void QivSceneManager::DoAfterSceneLoad() {
+    const auto& options = GameOption::Now();
+    qivWorld->ActiveWorldLights(options.WordlLight);
+    qivWorld->ActiveCharacterLight(options.ModelLight);
+    qivWorld->ActiveWorldEffect(options.EffectLevel == eEffectLevel::High);
+    qivWorld->FindMapAnimations();
+    const auto client = Define::QivClient();
+    client->InitClient();
+    client->IsStart = true;
+    client->OnEnterWorld();
+    Define::QivDataLoader()->UnLoadGameMapAssets();
+}
+
+void QivSceneManager::UnLoadInGameLoadingScene(Handler<> callback) {
+    if (const auto loading = World::now->Find<InGameLoadingScene>())
+        loading->RemoveLoadingUI(std::move(callback));
+}

@@ -1,0 +1,105 @@
+#include "client/match/team_modes.h"
+
+#include <algorithm>
+
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match_info.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_mobile_weapon_info.h"
+#include "client/hud/nhud_observ_info.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/net/hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/mode_players.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/weapon_spawns.h"
+#include "engine/scene/scene_object.h"
+
+using namespace engine;
+
+// ---- teams ----
+
+void TMGameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<TMGamePlayer>(); }
+Owned<Game3rdPlayer> TMGameMode::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new TMGame3rdPlayer(*this));
+}
+
+// ---- everybody for himself ----
+
+void DMGameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<DMGamePlayer>(); }
+Owned<Game3rdPlayer> DMGameMode::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new DMGame3rdPlayer(*this));
+}
+
+bool DMGameMode::IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const {
+    return a.playerIndex == b.playerIndex;
+}
+bool DMGameMode::IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const {
+    return a.GetPlayerIndex() == b.playerIndex;
+}
+
+void DMGameMode::UpdateUserRank() {
+    _UserRank.clear();
+    for (const auto& [index, player] : _3rdPlayers)
+        if (player->team != Game3rdPlayer::OBSERVER_TEAM) _UserRank.push_back(player);
+    std::ranges::sort(_UserRank, &SortUserScore);
+}
+
+// ---- elimination ----
+
+void GameMode_Eliminate::RegisterPacketMessages() {
+    GameMode::RegisterPacketMessages();
+    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_ROUND_END",
+                                   {this, &GameMode_Eliminate::OnMsgSCRoundEnd});
+}
+
+GameMode::PlayerData& GameMode_Eliminate::UpdateModeItem(
+    const QivServerCommon::LobbyProtocol::UserEquipData& user) {
+    PlayerData& data = GameMode::UpdateModeItem(user);
+    CalcItem(WEAPON_CLASS_STRIKE, data._weaponIDs);
+    return data;
+}
+
+void GameMode_Eliminate::OnRecevieSetRoundStartReady(float startWaitTime) {
+    GameMode::OnRecevieSetRoundStartReady(startWaitTime);
+    const auto weapons = WeaponSpawns::instance();
+    if (!weapons) return;
+    weapons->SpawnWeapons();
+    if (const auto slots = NHUDManager::Find<NHUDMobileWeaponInfo>()) slots->UpdateInfomation();
+}
+
+void GameMode_Eliminate::OnRecevieSetRoundEnd() {
+    GameMode::OnRecevieSetRoundEnd();
+    if (const auto weapons = WeaponSpawns::instance()) weapons->RoundEnd();
+}
+
+void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
+    const auto end = QivSignalR::ReadPush<QivServerCommon::GameProtocol::SYNC_ROUND_END>(push);
+    OnRecevieSetRoundEnd();
+    RedTeamScore = end.teamAScore;
+    BlueTeamScore = end.teamBScore;
+    PlayRoundEndBGM(end.winTeam);
+    if (const auto banner = NHUDManager::Find<NHUDMatchInfo>())
+        banner->OnRecRoundStartReady(end.winTeam, false);
+}
+
+void GameMode_Eliminate::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (!_gamePlayer || _gamePlayer->GetPlayerIndex() != charIndex) return;
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+}
+
+void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
+    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
+    if (!_gamePlayer || _gamePlayer->GetPlayerIndex() != charIndex) return;
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
+}
+
+void GameMode_Eliminate::ExitWorld() {
+    GameMode::ExitWorld();
+    if (const auto weapons = WeaponSpawns::instance()) weapons->RoundEnd();
+}
