@@ -29,7 +29,9 @@ void ForgetTheOldRegion() {
     const auto* region = service.CurrentServiceRegion();
     const std::string code = region ? region->CC : "";
     const eLocalizing language = service.localizingType();
+    const std::string host = ServiceManager::ConfigHost();
     ProcessState::ResetGame();
+    ServiceManager::ConfigHost() = host;
     Define::QivClient()->MakeManagers();
     auto& fresh = ServiceManager::Instance();
     if (!code.empty()) fresh.SetServiceRegion(code);

@@ -59,16 +59,14 @@ void GameOptionUi::CheckPushAccepted() {
 }
 
 void GameOptionUi::OnTogglePushAccept(bool isOn) {
-    _pushAccepBtn->SetSelect(isOn);
-    _pushDeniedBtn->SetSelect(!isOn);
     if (auto* push = Elements::pushMessage()) push->SetAgreeToProvide(isOn);
+    CheckPushAccepted();
     ShowPushToastMessage();
 }
 
 void GameOptionUi::OnToggleNightPushAccept(bool isOn) {
-    _nightPushAcceptBtn->SetSelect(isOn);
-    _nightPushDeniedBtn->SetSelect(!isOn);
     if (auto* push = Elements::pushMessage()) push->SetNightAgreeToProvide(isOn);
+    CheckPushAccepted();
     ShowPushToastMessage();
 }
 
