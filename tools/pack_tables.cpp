@@ -2,12 +2,14 @@
 #include <algorithm>
 #include <array>
 
+#include "client/data/tables/game_data.h"
 #include "engine/core/cipher.h"
 #include "engine/core/fields.h"
 #include "engine/core/text.h"
 #include "tools/workshop.h"
 
 using namespace engine;
+using namespace QivData;
 
 namespace tools {
 
@@ -15,40 +17,49 @@ namespace {
 
 struct Table {
     const char* name;
-    const char* file;  // as clients ask for it
-    const char* key;   // two rows may not have the same; none: they may
+    const char* file;                      // as clients ask for it
+    const char* key;                       // two rows may not have the same; none: they may
+    const Record& (*columns)() = nullptr;  // none: anything goes
 };
+template <class Row>
+constexpr auto ColumnsOf = &Row::Fields;
+
 constexpr Table kTables[] = {
-    {"WeaponProperties", "json/WeaponProperties_Client.json", "ID"},
-    {"BotLevelTable", "json/BotLevelTable_Client.json", "Level"},
-    {"CharacaterInfoTable", "json/CharacaterInfoTable_Client.json", "ID"},
-    {"MapInfoTable", "json/MapInfoTable_Client.json", "ID"},
-    {"ModeInfoTable", "json/ModeInfoTable_Client.json", "ID"},
-    {"SoundTable", "json/SoundTable_Client.json", "CodeSoundName"},
-    {"ExpInfoTable", "json/ExpInfoTable_Client.json", "Level"},
-    {"SlangTable", "json/SlangTable_Client.json", "Text"},
-    {"CreateCheckWordsTable", "json/CreateCheckWordsTable_Client.json", "Text"},
-    {"WeaponSpawnNumTable", "json/WeaponSpawnNumTable_Client.json", "ID"},
-    {"CostumeTable", "json/CostumeTable_Client.json", "ID"},
-    {"ServiceItemTable", "json/ServiceItemTable_Client.json", nullptr},
-    {"ItemCategoryTable", "json/ItemCategoryTable_Client.json", nullptr},
-    {"ShopTable", "json/ShopTable_Client.json", "ID"},
-    {"ZombieInfo", "json/ZombieInfo_Client.json", "ID"},
-    {"ZombieRoundInfo", "json/ZombieRoundInfo_Client.json", nullptr},
-    {"BuffSkillTable", "json/BuffSkillTable_Client.json", "ID"},
-    {"ClanMarkTable", "json/ClanMarkTable_Client.json", "Index"},
-    {"MissionInfoTable", "json/MissionInfoTable_Client.json", "ID"},
-    {"ItemInfoTable", "json/ItemInfoTable_Client.json", "ID"},
-    {"RandomboxTable", "json/RandomboxTable_Client.json", nullptr},
-    {"ConsumableItemTable", "json/ConsumableItemTable_Client.json", "ID"},
-    {"FixedItemTable", "json/FixedItemTable_Client.json", "Index"},
-    {"Eventdata", "json/Eventdata_Client.json", "EventID"},
-    {"AttendanceRewardItemTable", "json/AttendanceRewardItemTable_Client.json", nullptr},
-    {"PackageTable", "json/PackageTable_Client.json", "ID"},
+    {"WeaponProperties", "json/WeaponProperties_Client.json", "ID", ColumnsOf<WeaponInfo::Info>},
+    {"BotLevelTable", "json/BotLevelTable_Client.json", "Level", ColumnsOf<BotLevelInfo::Info>},
+    {"CharacaterInfoTable", "json/CharacaterInfoTable_Client.json", "ID",
+     ColumnsOf<CharacterInfoTable::Info>},
+    {"MapInfoTable", "json/MapInfoTable_Client.json", "ID", ColumnsOf<MapInfoTable::Info>},
+    {"ModeInfoTable", "json/ModeInfoTable_Client.json", "ID", ColumnsOf<ModeInfoTable::Info>},
+    {"SoundTable", "json/SoundTable_Client.json", "CodeSoundName", ColumnsOf<SoundTableInfo::Info>},
+    {"ExpInfoTable", "json/ExpInfoTable_Client.json", "Level", ColumnsOf<ExpInfoTable::Info>},
+    {"SlangTable", "json/SlangTable_Client.json", "Text", ColumnsOf<SlangChatTable::Info>},
+    {"CreateCheckWordsTable", "json/CreateCheckWordsTable_Client.json", "Text",
+     ColumnsOf<SlangNameTable::Info>},
+    {"WeaponSpawnNumTable", "json/WeaponSpawnNumTable_Client.json", "ID",
+     ColumnsOf<WeaponSpawnNumTable::Info>},
+    {"CostumeTable", "json/CostumeTable_Client.json", "ID", ColumnsOf<CostumeTable::Info>},
+    {"ServiceItemTable", "json/ServiceItemTable_Client.json", nullptr, ColumnsOf<ServiceItemTable::Info>},
+    {"ItemCategoryTable", "json/ItemCategoryTable_Client.json", nullptr, ColumnsOf<ItemCategoryTable::Info>},
+    {"ShopTable", "json/ShopTable_Client.json", "ID", ColumnsOf<ShopItemInfo::Info>},
+    {"ZombieInfo", "json/ZombieInfo_Client.json", "ID", ColumnsOf<ZombieInfoTable::Info>},
+    {"ZombieRoundInfo", "json/ZombieRoundInfo_Client.json", nullptr, ColumnsOf<ZombieRoundInfoTable::Info>},
+    {"BuffSkillTable", "json/BuffSkillTable_Client.json", "ID", ColumnsOf<BuffSkillTable::Info>},
+    {"ClanMarkTable", "json/ClanMarkTable_Client.json", "Index", ColumnsOf<ClanMarkTable::Info>},
+    {"MissionInfoTable", "json/MissionInfoTable_Client.json", "ID", ColumnsOf<MissionInfoTable::Info>},
+    {"ItemInfoTable", "json/ItemInfoTable_Client.json", "ID", ColumnsOf<ItemInfoTable::Info>},
+    {"RandomboxTable", "json/RandomboxTable_Client.json", nullptr, ColumnsOf<RandomBoxInfoTable::Info>},
+    {"ConsumableItemTable", "json/ConsumableItemTable_Client.json", "ID", ColumnsOf<ConsumableInfo::Info>},
+    {"FixedItemTable", "json/FixedItemTable_Client.json", "Index", ColumnsOf<FixedItemTable::Info>},
+    {"Eventdata", "json/Eventdata_Client.json", "EventID", ColumnsOf<EventDataTable::Info>},
+    {"AttendanceRewardItemTable", "json/AttendanceRewardItemTable_Client.json", nullptr,
+     ColumnsOf<AttendanceRewardTable::Info>},
+    {"PackageTable", "json/PackageTable_Client.json", "ID", ColumnsOf<PackageInfoTable::Info>},
     {"EffectDataTable", "json/EffectDataTable.json", "eventName"},
-    {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID"},
-    {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr},
-    {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr},
+    {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID", ColumnsOf<ItemPieceInfoTable::Info>},
+    {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr, ColumnsOf<RewardInfoTable::Info>},
+    {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr,
+     ColumnsOf<AiZombieRewordInfoTable::Info>},
 };
 constexpr auto kRaidMaps = "json/PVEMapData.json";  // one object, no rows
 
@@ -131,6 +142,22 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
                                                        std::to_string(other->second->value.line))
                                            .what());
     }
+}
+
+// Columns stand in the order of the client's records: it reads them fastest so.
+void SortColumns(Workshop& shop, const Table& table, Row& row) {
+    if (!table.columns) return;
+    const auto fields = table.columns().fields;
+    const auto place = [&](const Source::Member& column) {
+        return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
+    };
+    for (const auto& column : row.value.members)
+        if (place(column) == std::ssize(fields))
+            shop.report.mistakes.push_back(
+                SourceError(row.file, column.value.line,
+                            std::string(table.name) + " has no column " + column.key)
+                    .what());
+    std::ranges::sort(row.value.members, {}, place);
 }
 
 // ---- texts ----
@@ -238,11 +265,12 @@ void PackTables(Workshop& shop) {
         plain += (plain.empty() ? "{\"" : ",\n\"") + table + "\":" + json;
     };
     for (const Table& table : kTables) {
-        const auto& all = rows[table.name];
+        auto& all = rows[table.name];
         RefuseDoubles(shop, table, all);
         std::string json = "[";
-        for (const Row& row : all) {
+        for (Row& row : all) {
             CheckNames(shop, table.name, row, texts);
+            SortColumns(shop, table, row);
             json += (json.size() > 1 ? ",\n" : "") + row.value.Json();
         }
         serve(table.name, table.file, json + "]");

@@ -73,7 +73,7 @@ void BundleCache::FetchWhole(const std::string& bundle, const BundleHash& versio
 void BundleCache::Store(const std::string& bundle, const BundleHash& version,
                         const std::string& bytes) const {
     const auto folder = FolderOf(bundle);
-    if (!WriteFile(folder / version, bytes)) return;
+    if (!WriteFile(folder / version, bytes, false)) return;
     std::error_code ignored;
     for (const auto& file : std::filesystem::directory_iterator(folder, ignored))
         if (file.path().filename() != version) std::filesystem::remove(file.path(), ignored);

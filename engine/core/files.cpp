@@ -26,7 +26,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     return bytes;
 }
 
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes) {
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed) {
     std::error_code ignored;
     std::filesystem::create_directories(file.parent_path(), ignored);
     // Two programs may write the same file at once.
@@ -38,7 +38,7 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes) {
         good = written > 0 || (written < 0 && errno == EINTR);
         if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
     }
-    good = good && fsync(out) == 0;
+    if (flushed) good = good && fsync(out) == 0;
     const int error = errno;
     if (out >= 0) close(out);
     if (good && std::rename(next.c_str(), file.c_str()) == 0) return true;

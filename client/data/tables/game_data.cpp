@@ -27,7 +27,6 @@ template <class Row>
 void Arrived(Records<Row>&) {}
 
 void Arrived(StringInfoTable::RootObject& table) { table.Init(); }
-void Arrived(ResourcesMap::RootObject& table) { table.dataToDic(); }
 
 void Arrived(FixedItemTable::RootObject& table) {
     for (const auto& row : table.Infos.Info) ItemManager::fixedItemIds().push_back(row.ItemID);

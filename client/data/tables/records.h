@@ -12,11 +12,12 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <concepts>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <type_traits>
-#include <unordered_map>
 #include <vector>
 
 #include "engine/core/fields.h"
@@ -61,30 +62,42 @@ protected:
     }
 };
 
-// The first row whose field has a value, in constant time. Made when it is asked first.
+// The first row whose field has a value, or the last one, in constant time. Made when it is asked first.
+template <auto kField, bool kFirst>
+class IndexBy;
 template <auto kField>
-class FirstBy;
+using FirstBy = IndexBy<kField, true>;
+template <auto kField>
+using LastBy = IndexBy<kField, false>;
 
-template <class Row, class Value, Value Row::* kField>
-class FirstBy<kField> {
+template <class Row, class Value, Value Row::* kField, bool kFirst>
+class IndexBy<kField, kFirst> {
 public:
     using Key = std::conditional_t<std::same_as<Value, std::string>, std::string_view, Value>;
 
     const Row* Find(const Records<Row>& table, Key value) const {
         const auto& rows = table.Infos.Info;
         if (known_ != rows.size()) Read(rows);
-        const auto found = rows_.find(value);
-        return found == rows_.end() ? nullptr : found->second;
+        return rows.empty() ? nullptr : Place(value);
     }
 
 private:
     void Read(const std::vector<Row>& rows) const {
-        rows_.clear();
-        for (const Row& row : rows) rows_.emplace(row.*kField, &row);
+        places_.assign(std::bit_ceil(rows.size() * 2), nullptr);
+        for (const Row& row : rows)
+            if (const Row*& place = Place(row.*kField); !place || !kFirst) place = &row;
         known_ = rows.size();
     }
+    // Where that value's row stands or would stand: the first place from its hash on that is free.
+    const Row*& Place(Key value) const {
+        std::size_t at = std::hash<Key>()(value) * 0x9E3779B97F4A7C15u >> 32;
+        for (;; ++at) {
+            const Row*& place = places_[at & (places_.size() - 1)];
+            if (!place || Key(place->*kField) == value) return place;
+        }
+    }
 
-    mutable std::unordered_map<Key, const Row*> rows_;
+    mutable std::vector<const Row*> places_;
     mutable std::size_t known_ = 0;
 };
 

@@ -1,15 +1,11 @@
 #include "client/data/tables/text_tables.h"
 
-#include <set>
-
 namespace QivData::StringInfoTable {
 
 FIELDS(Info, void, Index, Value)
 
 void RootObject::Init() {
-    dic.clear();
-    for (const Info& row : Infos.Info)
-        if (!row.Value.empty()) dic[row.Index] = &row;
+    std::erase_if(Infos.Info, [](const Info& row) { return row.Value.empty(); });
 }
 
 std::string RootObject::GetItem(int _idx) const {
@@ -19,10 +15,9 @@ std::string RootObject::GetItem(int _idx) const {
 }
 
 bool RootObject::GetItem(int _idx, std::string& _out) const {
-    const auto found = dic.find(_idx);
-    if (found == dic.end()) return false;
-    _out = found->second->Value;
-    return true;
+    const Info* row = dic.Find(*this, _idx);
+    if (row) _out = row->Value;
+    return row;
 }
 
 }  // namespace QivData::StringInfoTable
@@ -35,19 +30,5 @@ FIELDS(Info, void, Text)
 }
 
 namespace QivData::ResourcesMap {
-
 FIELDS(Info, void, Name, QivABData, LocalData, Manifest)
-
-void RootObject::dataToDic() {
-    abName_dic_info.clear();
-    std::set<std::pair<std::string_view, std::string_view>> known;
-    for (const Info& row : Infos.Info)
-        if (known.emplace(row.QivABData, row.Name).second) abName_dic_info[row.QivABData].push_back(&row);
 }
-
-const Info* RootObject::GetBundleData(const std::string& assetbundleName) const {
-    const auto found = abName_dic_info.find(assetbundleName);
-    return found == abName_dic_info.end() ? nullptr : found->second.front();
-}
-
-}  // namespace QivData::ResourcesMap

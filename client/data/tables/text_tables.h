@@ -1,8 +1,6 @@
 // The texts of the screens, banned words, and where each asset lies.
 #pragma once
 
-#include <set>
-
 #include "client/data/tables/records.h"
 
 // In one language: another one is another file.
@@ -16,13 +14,13 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    void Init();  // before the first look-up
+    void Init();  // before the first look-up: leaves out rows without a text
 
     std::string GetItem(int _idx) const;              // "Not found string index. 5" if there is none
     bool GetItem(int _idx, std::string& _out) const;  // leaves the text alone if there is none
 
 private:
-    std::unordered_map<int, const Info*> dic;  // the last row of a number holds, empty ones don't count
+    LastBy<&Info::Index> dic;
 };
 
 }  // namespace QivData::StringInfoTable
@@ -59,16 +57,15 @@ struct Info {
 
 class RootObject : public Records<Info> {
 public:
-    std::unordered_map<std::string, std::vector<const Info*>> abName_dic_info;  // each name once a bundle
-
-    void dataToDic();  // makes it
-
     const Info* GetData(std::string_view key) const { return byName.Find(*this, key); }
-    const Info* GetBundleData(const std::string& assetbundleName) const;  // any asset of that bundle
+    const Info* GetBundleData(std::string_view assetbundleName) const {  // any asset of that bundle
+        return byBundle.Find(*this, assetbundleName);
+    }
     const std::vector<Info>& GetDataList() const { return Infos.Info; }
 
 private:
     FirstBy<&Info::Name> byName;
+    FirstBy<&Info::QivABData> byBundle;
 };
 
 }  // namespace QivData::ResourcesMap

@@ -57,7 +57,6 @@ TEST_F(Tables, AssetsAreFoundInTheirBundles) {
     GameData::SetDataInfoTable(R"([{"Name":"a","QivABData":"x","Manifest":"1"},{"Name":"b","QivABData":"x"},
                                    {"Name":"a","QivABData":"x","Manifest":"2"},{"Name":"a","QivABData":"y"}])");
     const auto* map = GameData::getResourcesTable();
-    EXPECT_EQ(map->abName_dic_info.at("x").size(), 2u);
     EXPECT_EQ(map->GetBundleData("x")->Manifest, "1");
     EXPECT_EQ(map->GetBundleData("z"), nullptr);
     EXPECT_EQ(map->GetData("a")->QivABData, "x");
