@@ -24,6 +24,7 @@ void LobbyChattingUI::OnCreated() {
 
 void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
+    TextInput->hint = UILabelEx::GetString(110318);
     auto& chat = ChattingManager::Instance();
     chat._LobbyChattingSetCallBack = {this, &LobbyChattingUI::SetChatString};
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
