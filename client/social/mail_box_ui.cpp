@@ -37,7 +37,7 @@ void MailBoxUI::Exit() {
     UiContents::Exit();
 }
 
-void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
+void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
 
 void MailBoxUI::OnClick_RecevieAll() {
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100829, {this, &MailBoxUI::StartRecevieAll},
