@@ -1,73 +1,159 @@
 #include "client/login/login_ui.h"
 
-#include "client/core/qiv_log.h"
-#include "client/login/service_manager.h"
-#include "client/login/xj_login_scene.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/login/login_checks.h"
+#include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
+#include "client/net/auth_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/auth_protocol.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/application/application.h"
+#include "engine/assets/settings.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
+using PlatformDependency::Elements;
 
-void LoginUIImpl::Init(const Ref<Component>& component, const Ref<SceneObject>& root) {
-    _uiRoot = root;
-    _owner = dynamic_cast<XJLoginScene*>(component.Get());
-    _nickNamePopup = World::now->Find<NickNamePopup>();
+namespace {
+
+constexpr const char* kGiftKey = "firstlogingift";  // 1: the first login has happened
+
+void StoreGift(int value) {
+    Settings::Now().Set(kGiftKey, value);
+    Settings::Now().Save();
+}
+
+std::string ThisDevice() {
+    const auto* device = Elements::nativeProxy();
+    return device ? device->GetDeviceUDID() : Application::Now().DeviceId();
+}
+
+}  // namespace
+
+// ---- what all screens do ----
+
+LoginUI::LoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner, const Ref<SceneObject>& uiRoot)
+    : _login(login),
+      _routineRunner(routineRunner),
+      _uiRoot(uiRoot),
+      _termsAndConditionsPopUp(World::now->Find<TermsAndConditionsPopUp>()),
+      _nickNamePopup(World::now->Find<NickNamePopup>()) {
+    if (_termsAndConditionsPopUp) _termsAndConditionsPopUp->Hide();
     if (_nickNamePopup) _nickNamePopup->Hide();
-
-    const auto platform = ServiceManager::Instance().servicePlatform;
-    const auto bind = [&](const char* name, bool shown, void (LoginUIImpl::*click)()) {
-        const auto object = root->Child(name);
-        if (!object) return Ref<Button>();
-        const auto button = object->Get<Button>();
-        button->onClick.Set({this, click});
-        object->SetActive(shown);
-        return button;
-    };
-    _btnFacebookLogin = bind("FacebookBTN", true, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = bind("XJLoginBTN", true, &LoginUIImpl::OnClickXJLogin);
-    _btnGuestLogin =
-        bind("GuestloginBTN", platform != eServicePlatform::webgl, &LoginUIImpl::OnClickGuestLogin);
-    _btnAppleLogin =
-        bind("AppleBTN", platform == eServicePlatform::mobile_ios, &LoginUIImpl::OnClickAppleLogin);
 }
 
-void LoginUIImpl::SetInteractable(bool interactable) {
-    for (const auto& button : {_btnAppleLogin, _btnFacebookLogin, _btnGuestLogin, _btnXJLogin})
-        if (button) button->SetEnabled(interactable);
+LoginUI::~LoginUI() {
+    _coWaitingResponse.Stop();
+    _coWaitForGoogleLogoutAndRelogin.Stop();
 }
 
-// ---- clicks ----
-
-void LoginUIImpl::Forward(void (XJLoginScene::*click)(), const char* handler) {
-    if (_owner) return (*_owner.*click)();
-    QivLog::LogError("[ LoginUIImpl::" + std::string(handler) + " ] owner object is null.");
+void LoginUI::Run(Routine routine) {
+    _coWaitingResponse.Stop();
+    if (_routineRunner) _coWaitingResponse = _routineRunner->StartRoutine(std::move(routine));
 }
 
-void LoginUIImpl::OnClickFacebookLogin() {
-    Forward(&XJLoginScene::OnClickFacebookLogin, "OnClickFacebookLogin");
+void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
+    _onLoginSuccess = std::move(OnLoginSuccess);
+    const Handler<> next{this, &LoginUI::StartLoginNextProcess};
+    if (LoginChecks::AsksForNewVersion(next)) return;
+    if (TermsAndConditionsPopUp::IsAccepted() || !_termsAndConditionsPopUp)
+        next();
+    else
+        _termsAndConditionsPopUp->Show(next);
 }
-void LoginUIImpl::OnClickGoogleLogin() { Forward(&XJLoginScene::OnClickGoogleLogin, "OnClickGoogleLogin"); }
-void LoginUIImpl::OnClickXJLogin() { Forward(&XJLoginScene::OnClickXJLogin, "OnClickXJLogin"); }
-void LoginUIImpl::OnClickAppleLogin() { Forward(&XJLoginScene::OnClickAppleLogin, "OnClickAppleLogin"); }
-void LoginUIImpl::OnClickGuestLogin() { Forward(&XJLoginScene::OnGuestLogin, "OnClickGuestLogin"); }
+
+void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res) {
+    if (res.RS == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
+    if (res.RS != 0) return Show();
+
+    if (!Settings::Now().Has(kGiftKey)) StoreGift(1);
+    auto& me = MyInfo::Instance();
+    me.UKey = res.UKey;
+    me.NickName = res.NN;
+    me.SKey = res.SKey;
+    me.DecKey = res.DecKey;
+    me.HashKey = res.HashKey;
+    _onLoginSuccess();
+    if (auto* analytics = Elements::analytics())
+        analytics->SendEventMessage(_login->_isGuest ? "LoginGuest" : "LoginGoogle",
+                                    {{"NickName", me.NickName}});
+    if (auto* push = Elements::pushMessage()) push->SetupUserData();
+}
+
+void LoginUI::CreateAccountSequence() {
+    StoreGift(0);
+    Show();
+}
 
 // ---- the name ----
 
-void LoginUIImpl::SpawnNickNameUI(Handler<const std::string&> callback) {
-    _nickNamePopup->ShowCreatePopup(std::move(callback));
-    _nickNamePopup->SetInteractable(true);
-    _nickNamePopup->closeBtn->onClick.Add({this, &LoginUIImpl::OnNicknameClosed});
+void LoginUI::SpawnNickNameUI() { _nickNamePopup->ShowCreatePopup({this, &LoginUI::SetupNickName}); }
+
+void LoginUI::SetupNickName(const std::string& nickname) {
+    QivSignalR::AuthHub::Instance().RequestSetNickName(_login->CurrUUID, nickname,
+                                                       {this, &LoginUI::OnSetupNickName});
 }
 
-// The player would rather sign in otherwise.
-void LoginUIImpl::OnNicknameClosed() {
-    Show();
-    SetInteractable(true);
+void LoginUI::OnSetupNickName(int resultCode) {
+    if (resultCode == 0) {
+        _nickNamePopup->OnClose();
+        return _login->LoginToAuth();
+    }
+    MyInfo::Instance().NickName.clear();
+    _nickNamePopup->SetFailLabel(resultCode == QivSignalR::kNoAnswer ? 100459 : 100719);
+    _nickNamePopup->ShowCurrView("fail");
+    _nickNamePopup->SetInteractable(true);
 }
 
-void LoginUIImpl::HideNicknameUI() { _nickNamePopup->OnClose(); }
+// ---- phones ----
 
-void LoginUIImpl::SetNicknameFail(int stringID, const std::string& key) {
-    _nickNamePopup->SetFailLabel(stringID);
-    _nickNamePopup->ShowCurrView(key);
-    _nickNamePopup->SetInteractable(true);
+MobileLoginUI::MobileLoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner,
+                             const Ref<SceneObject>& uiRoot)
+    : LoginUI(login, routineRunner, uiRoot), _tweensLogin(uiRoot->GetAllBelow<Tween>()) {
+    uiRoot->Child("social/Google_BT")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickSocialLogin});
+    uiRoot->Child("guest/Sprite")->Get<Button>()->onClick.Set({this, &MobileLoginUI::OnClickGuestLogin});
+}
+
+void MobileLoginUI::Hide() {
+    for (const auto& tween : _tweensLogin) {
+        tween->finished.Clear();
+        tween->Restart(false);
+    }
+    LoginUI::Hide();
+}
+
+void MobileLoginUI::StartLoginNextProcess() { Run(_login->StartProcess(ThisDevice())); }
+
+void MobileLoginUI::OnClickGuestLogin() {
+    LoginUI::Hide();
+    const auto confirmed = [this] { Run(_login->CreateAccountAsGuest(ThisDevice())); };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100846, {this, confirmed},
+                                  {this, &MobileLoginUI::Show});
+}
+
+void MobileLoginUI::OnClickSocialLogin() {
+    if (!Elements::login()) return OnClickGuestLogin();
+    Run(_login->CreateAccountAsSocial());
+}
+
+void MobileLoginUI::FirebaseFaultedResignGoogle() {
+    _coWaitForGoogleLogoutAndRelogin.Stop();
+    _coWaitForGoogleLogoutAndRelogin = _routineRunner->StartRoutine(coWaitForGoogleLogoutAndRelogin());
+}
+
+Routine MobileLoginUI::coWaitForGoogleLogoutAndRelogin() {
+    const auto result = std::make_shared<std::string>();
+    if (auto* login = Elements::login())
+        co_await login->SignOut({this, [result](const std::string& text) { *result = text; }});
+    if (*result == "success") Run(_login->CreateAccountAsSocial());
+}
+
+// ---- by a name ----
+
+PCLoginUI::PCLoginUI(const Ref<Login>& login, const Ref<Component>& routineRunner,
+                     const Ref<SceneObject>& uiRoot)
+    : LoginUI(login, routineRunner, uiRoot), _idInputText(uiRoot->Child("IDInput")->Get<Input>()) {
+    _idInputText->text = uiRoot->Child("PWInput")->Get<Input>()->text = "";
+    uiRoot->Child("logInButton")->Get<Button>()->onClick.Set({this, &PCLoginUI::OnLoginBtnClick});
 }

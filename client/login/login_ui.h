@@ -1,32 +1,79 @@
-// The login scene's buttons, and its handle on the popup that asks for a name.
+// The screens of the generic login scene: one for phones, and two that sign in by a name.
+//
+// The last two send the name alone. They belong in no scene before the servers check a password.
 #pragma once
 
+#include <string>
+#include <vector>
+
+#include "client/login/login_procedures.h"
 #include "client/login/nickname_popup.h"
+#include "client/login/terms_and_conditions_popup.h"
 
-class XJLoginScene;
-
-class LoginUIImpl : public engine::Object {
+class LoginUI : public engine::Object {
 public:
-    void Init(const engine::Ref<engine::Component>& component, const engine::Ref<engine::SceneObject>& root);
-    void Show() { _uiRoot->SetActive(true); }
-    void Hide() { _uiRoot->SetActive(false); }
-    void SetInteractable(bool interactable);
+    LoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,
+            const engine::Ref<engine::SceneObject>& uiRoot);
+    ~LoginUI() override;  // ends what it has started
 
-    void SpawnNickNameUI(engine::Handler<const std::string&> callback);
-    void HideNicknameUI();
-    void SetNicknameFail(int stringID, const std::string& key);
+    virtual void Show() { _uiRoot->SetActive(true); }
+    virtual void Hide() { _uiRoot->SetActive(false); }
+
+    // Newer app, terms, then the player signs in.
+    void StartLoginProcess(engine::Handler<> OnLoginSuccess);
+    void OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res);
+
+    void SpawnNickNameUI();
+    virtual void FirebaseFaultedResignGoogle() {}
+    virtual void CreateAccountSequence();  // the device has no account yet
+
+protected:
+    virtual void StartLoginNextProcess() {}
+    void Run(engine::Routine routine);  // in place of the one that runs
+
+    engine::Ref<Login> _login;
+    engine::Ref<engine::Component> _routineRunner;
+    engine::Ref<engine::SceneObject> _uiRoot;
+    engine::RoutineHandle _coWaitingResponse, _coWaitForGoogleLogoutAndRelogin;
 
 private:
-    void OnClickFacebookLogin();
-    void OnClickGoogleLogin();
-    void OnClickXJLogin();
-    void OnClickAppleLogin();
-    void OnClickGuestLogin();
-    void Forward(void (XJLoginScene::*click)(), const char* handler);
-    void OnNicknameClosed();
+    void SetupNickName(const std::string& nickname);
+    void OnSetupNickName(int resultCode);
 
-    engine::Ref<engine::SceneObject> _uiRoot;
+    engine::Ref<TermsAndConditionsPopUp> _termsAndConditionsPopUp;
     engine::Ref<NickNamePopup> _nickNamePopup;
-    engine::Ref<XJLoginScene> _owner;
-    engine::Ref<engine::Button> _btnFacebookLogin, _btnXJLogin, _btnAppleLogin, _btnGuestLogin;
+    engine::Handler<> _onLoginSuccess;
+};
+
+class MobileLoginUI : public LoginUI {
+public:
+    MobileLoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,
+                  const engine::Ref<engine::SceneObject>& uiRoot);
+
+    void Hide() override;
+    void FirebaseFaultedResignGoogle() override;  // signs out there and tries once more
+
+private:
+    void StartLoginNextProcess() override;
+    void OnClickGuestLogin();
+    void OnClickSocialLogin();
+    engine::Routine coWaitForGoogleLogoutAndRelogin();
+
+    std::vector<engine::Ref<engine::Tween>> _tweensLogin;
+};
+
+class PCLoginUI : public LoginUI {
+public:
+    PCLoginUI(const engine::Ref<Login>& login, const engine::Ref<engine::Component>& routineRunner,
+              const engine::Ref<engine::SceneObject>& uiRoot);
+    void CreateAccountSequence() override { Run(_login->CreateAccountAsGuest(_idInputText->text)); }
+
+private:
+    void OnLoginBtnClick() { Run(_login->StartProcess(_idInputText->text)); }
+
+    engine::Ref<engine::Input> _idInputText;
+};
+
+class WebglLoginUI : public PCLoginUI {
+    using PCLoginUI::PCLoginUI;
 };

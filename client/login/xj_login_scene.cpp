@@ -1,8 +1,5 @@
 #include "client/login/xj_login_scene.h"
 
-#include <array>
-#include <charconv>
-
 #include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -11,8 +8,8 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/items/notification.h"
 #include "client/items/notification_manager.h"
+#include "client/login/login_checks.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"
@@ -26,43 +23,13 @@
 
 using namespace engine;
 using namespace QivServerCommon::AuthProtocol;
+using QivSignalR::AuthHub;
 
 FIELDS(XJLoginScene, void, _LoginUI, _xjLoginPopup, _xjRegisterPopup, _twLoading, _lbVersion, _lbPercent,
        _notificationManager)
 REGISTER_COMPONENT(XJLoginScene)
 
 namespace {
-
-// Where the app's newer versions are.
-constexpr const char* kPlayStorePage = "https://play.google.com/store/apps/details?id=com.qiv.client";
-constexpr const char* kOneStorePage = "https://m.onestore.co.kr/mobilepoc/apps/appsDetail.omp?prodId=qiv";
-
-void Quit() {
-    if (const auto client = Define::QivClient()) client->QuitGame();
-}
-
-void OpenStoreAndQuit() {
-    const auto* device = PlatformDependency::Elements::nativeProxy();
-    const std::string store = device ? device->GetStoreName() : "";
-    Application::Now().OpenUrl(store == "playstore" ? kPlayStorePage : kOneStorePage);
-    Quit();
-}
-
-// Major, minor, patch; what is missing or no number counts as 0.
-std::array<int, 3> VersionOf(const std::string& text) {
-    std::array<int, 3> parts{};
-    const char* at = text.data();
-    const char* const end = at + text.size();
-    for (int& part : parts) {
-        at = std::from_chars(at, end, part).ptr;
-        if (at == end || *at++ != '.') break;
-    }
-    return parts;
-}
-
-QivSignalR::AuthHub* Hub() {
-    return static_cast<QivSignalR::AuthHub*>(QivSignalR::Manager::GetHub(QivSignalR::eHubType::auth));
-}
 
 template <class Request>
 Request ByDevice() {
@@ -77,36 +44,12 @@ Request ByDevice() {
 // ---- before signing in ----
 
 void XJLoginScene::OnStart() {
-    if (_notificationManager) ListenToNotices();
+    NotificationManager::ShowIn(_notificationManager);
     const auto& config = ServiceManager::Instance().platformConfig;
     _lbVersion->text = "Ver : " + config.Version + "_" + config.BuildVersion;
     _lbPercent->text = "";
     _tweenLoading = _twLoading->Get<AlphaTween>();
-    if (!AsksForNewVersion()) CheckTerms();
-}
-
-void XJLoginScene::ListenToNotices() {
-    auto& notices = Notification::Now();
-    NotificationManager* const view = _notificationManager.Get();
-    notices.onNotificationLine = {view, [view](const std::string& text, int timing, int) {
-                                      view->ShowNotification_Line(text, static_cast<float>(timing));
-                                  }};
-    notices.onNotificationLineCancel = {view, &NotificationManager::HideLine};
-    notices.onChangeCloseTime = {view, &NotificationManager::SetCountDownText};
-    notices.onSetActiveCountDown = {view, &NotificationManager::SetCountDownActive};
-    view->CheckNotifications();
-}
-
-bool XJLoginScene::AsksForNewVersion() {
-    const auto mine = VersionOf(Application::Now().version);
-    const auto newest = VersionOf(ServiceManager::Instance().platformConfig.BuildVersion);
-    if (mine >= newest) return false;
-    if (mine[0] < newest[0])
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100918, 100939, &OpenStoreAndQuit, {});
-    else
-        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100918, 100919, &OpenStoreAndQuit,
-                                      {this, &XJLoginScene::ConnectAuthHub});
-    return true;
+    if (!LoginChecks::AsksForNewVersion({this, &XJLoginScene::ConnectAuthHub})) CheckTerms();
 }
 
 void XJLoginScene::CheckTerms() {
@@ -120,7 +63,7 @@ void XJLoginScene::ConnectAuthHub() {
     ShowLoadingUI(true, false);
     if (QivSignalR::Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
         QivSignalR::Manager::Close(QivSignalR::eConnectAddressType::auth);  // of another session
-    QivSignalR::AuthHub::Connecting({this, &XJLoginScene::OnAuthHubConnected});
+    AuthHub::Connecting({this, &XJLoginScene::OnAuthHubConnected});
 }
 
 void XJLoginScene::OnAuthHubConnected() {
@@ -193,12 +136,14 @@ void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
             GiveBackButtons(orCreate || answer.RS == QivSignalR::kNoAnswer);
         }
     };
-    Hub()->HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+    AuthHub::Instance().HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
 }
 
 namespace {
 
-void AccountsOutOfReach() { PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, &Quit, {}); }
+void AccountsOutOfReach() {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, &LoginChecks::QuitGame, {});
+}
 
 }  // namespace
 
@@ -209,7 +154,7 @@ void XJLoginScene::ReqCreateGuestAcnt() {
         MyInfo::Instance().UKey = answer.UKey;
         ReqGuestLogin();
     };
-    Hub()->CreateGuestAcnt(ByDevice<REQ_CREATE_GUEST>(), {this, answered});
+    AuthHub::Instance().CreateGuestAcnt(ByDevice<REQ_CREATE_GUEST>(), {this, answered});
 }
 
 void XJLoginScene::ReqGuestLogin() {
@@ -219,14 +164,14 @@ void XJLoginScene::ReqGuestLogin() {
         MyInfo::Instance().XjToken = answer.Token;
         ReqEnterAuth(GUEST);
     };
-    Hub()->ReqGuestLogin(ByDevice<REQ_GUEST_LOGIN>(), {this, answered});
+    AuthHub::Instance().ReqGuestLogin(ByDevice<REQ_GUEST_LOGIN>(), {this, answered});
 }
 
 // ---- signed in ----
 
 void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
     Blackboard::Instance().LastLoginType = loginType;
-    Hub()->ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
+    AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
 }
 
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
@@ -255,10 +200,12 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
         _loginUIImpl->HideNicknameUI();
         ReqChannelList();
     };
-    Hub()->ReqSetNick(request, {this, answered});
+    AuthHub::Instance().ReqSetNick(request, {this, answered});
 }
 
-void XJLoginScene::ReqChannelList() { Hub()->ReqGameChannelList({this, &XJLoginScene::OnChannelList}); }
+void XJLoginScene::ReqChannelList() {
+    AuthHub::Instance().ReqGameChannelList({this, &XJLoginScene::OnChannelList});
+}
 
 void XJLoginScene::OnChannelList(const std::vector<ChannelInfo>& list) {
     if (list.empty()) return GiveBackButtons(true);

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "client/login/login_ui.h"
+#include "client/login/login_ui_impl.h"
 #include "client/login/platform_dependency.h"
 #include "client/login/terms_and_conditions_popup.h"
 #include "client/login/xj_login_popup.h"
@@ -55,8 +55,6 @@ private:
 
     // ---- before signing in ----
 
-    void ListenToNotices();
-    bool AsksForNewVersion();
     void CheckTerms();
     void ConnectAuthHub();
     void OnAuthHubConnected();

@@ -12,12 +12,9 @@
 using namespace engine;
 using namespace QivServerCommon::AuthProtocol;
 using PlatformDependency::Elements;
+using QivSignalR::AuthHub;
 
 namespace {
-
-QivSignalR::AuthHub* Hub() {
-    return static_cast<QivSignalR::AuthHub*>(QivSignalR::Manager::GetHub(QivSignalR::eHubType::auth));
-}
 
 void Popup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
@@ -187,7 +184,7 @@ void XJLoginScene::ReqSocialAuth(eProviderType type) {
     const auto answered = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
         OnProviderAnswer(answer, FACEBOOK, "ResSocialAuth");
     };
-    Hub()->ReqXjSocialAuth(request, {this, answered});
+    AuthHub::Instance().ReqXjSocialAuth(request, {this, answered});
 }
 
 template <class Answer>
@@ -235,7 +232,7 @@ void XJLoginScene::ReqAppleVerify() {
         login->SetEmail(answer.Email);
         ReqXjAppleAuth();
     };
-    Hub()->ReqAppleVerify(request, {this, answered});
+    AuthHub::Instance().ReqAppleVerify(request, {this, answered});
 }
 
 void XJLoginScene::ReqXjAppleAuth() {
@@ -248,7 +245,7 @@ void XJLoginScene::ReqXjAppleAuth() {
     const auto answered = [this](const ANS_XJ_APPLE_AUTH& answer) {
         OnProviderAnswer(answer, APPLE, "ResXjAppleAuth");
     };
-    Hub()->ReqXjAppleAuth(request, {this, answered});
+    AuthHub::Instance().ReqXjAppleAuth(request, {this, answered});
 }
 
 // The publisher wants a birthday before it lets the account in.
@@ -269,5 +266,5 @@ void XJLoginScene::ReqBindUserInfo(eProviderType loginType) {
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", answer.XjCode));
         GiveBackButtons(true);
     };
-    Hub()->ReqBindUserInfo(request, {this, answered});
+    AuthHub::Instance().ReqBindUserInfo(request, {this, answered});
 }

@@ -77,6 +77,8 @@ void Ask(AuthHub& hub, const Message& request, engine::Handler<const Answer&>& k
 
 }  // namespace
 
+AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHubType::auth)); }
+
 void AuthHub::Connecting(Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
                      &ShowConnectionClosed, &ShowConnectionError);

@@ -40,6 +40,7 @@ public:
     using Channels = std::vector<Auth::ChannelInfo>;
 
     AuthHub() : Hub(eHubType::auth) {}
+    static AuthHub& Instance();  // made by Manager::Init
 
     static void Connecting(Handler<> onConnected);
     void SyncMethodOn() override;

@@ -1,0 +1,136 @@
+#include "client/login/login_procedures.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/login/login_checks.h"
+#include "client/login/login_ui.h"
+#include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
+#include "client/net/auth_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/core/date.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+using PlatformDependency::Elements;
+
+namespace {
+
+void TellOfNewAccount(const char* event) {
+    if (auto* analytics = Elements::analytics())
+        analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
+                                            {"Time", Date::Local().Show("yyyy-MM-dd HH:mm:ss")}});
+}
+
+}  // namespace
+
+// ---- what all have in common ----
+
+void Login::LoginToAuth() { QivSignalR::AuthHub::Instance().ReqLogin(CurrUUID, _onLoginResponse); }
+
+Routine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
+
+Routine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result) {
+    struct Answer {
+        int code = -1, existed = 0;
+    };
+    const auto answer = std::make_shared<Answer>();
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(
+        uuid, {this, [answer](int code) { answer->code = code; }},
+        {this, [answer](int existed) { answer->existed = existed; }});
+    while (answer->code == -1) co_await NextFrame();
+    if (answer->code == 0) {
+        result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
+    } else {
+        MessageManager::AddMessage(100459, 2);
+        if (_loginUI) _loginUI->Show();
+    }
+}
+
+Routine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
+    const auto exists = std::make_shared<int>(-1);
+    CurrUUID = uuid;
+    co_await IsExistsAccount(uuid, {this, [exists](eExistsAccount is) { *exists = static_cast<int>(is); }});
+    if (*exists == static_cast<int>(eExistsAccount::existed)) {
+        LoginToAuth();
+    } else if (*exists == static_cast<int>(eExistsAccount::notExisted)) {
+        if (newAccountEvent) TellOfNewAccount(newAccountEvent);
+        co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &Login::OnCreatedAccount});
+    }
+}
+
+void Login::OnCreatedAccount(const std::string&, int resultCode) {
+    if (resultCode == 0) {
+        if (_loginUI) _loginUI->SpawnNickNameUI();
+    } else if (resultCode == eRtn_Server_Closed_For_Check) {
+        Define::QivClient()->MoveToServerCheckScene();
+    } else {
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727,
+                                      Format("Create account error : {0}", resultCode),
+                                      &LoginChecks::QuitGame, {});
+    }
+}
+
+// ---- the first time ----
+
+Routine FirstLogin::StartProcess(std::string UDID) {
+    const auto* login = Elements::login();
+    return login && login->IsSignIn() ? StartProcessSocialLogin() : StartProcessGuestLogin(std::move(UDID));
+}
+
+Routine FirstLogin::StartProcessSocialLogin() {
+    const auto certified = [this](bool isDone, const std::string& uuid) {
+        if (!isDone) return _loginUI->FirebaseFaultedResignGoogle();
+        CurrUUID = uuid;
+        _isGuest = false;
+        LoginToAuth();
+    };
+    co_await CertFirebase({this, certified});
+}
+
+Routine FirstLogin::StartProcessGuestLogin(std::string UDID) {
+    const auto known = [this, UDID](eExistsAccount exists) {
+        if (exists == eExistsAccount::existed) {
+            CurrUUID = UDID;
+            LoginToAuth();
+        } else {
+            _loginUI->CreateAccountSequence();
+            _isGuest = true;
+        }
+    };
+    co_await IsExistsAccount(UDID, {this, known});
+}
+
+Routine FirstLogin::CreateAccountAsGuest(std::string UDID) {
+    CurrUUID = UDID;
+    co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &FirstLogin::OnCreatedAccount});
+}
+
+Routine FirstLogin::CreateAccountAsSocial() {
+    const auto account = std::make_shared<std::string>();
+    co_await CertFirebase(
+        {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});
+    if (!account->empty()) co_await LoginOrCreateAccount(*account, "NewGoogleAccount");
+}
+
+// ---- the next times ----
+
+Routine ReturnLogin::StartProcess(std::string) {
+    _loginUI->CreateAccountSequence();
+    co_await NextFrame();
+}
+
+Routine ReturnLogin::CreateAccountAsGuest(std::string) {
+    TellOfNewAccount("NewGuestAccount");
+    co_await LoginOrCreateAccount(CurrUUID, nullptr);
+}
+
+Routine ReturnLogin::CreateAccountAsSocial() {
+    const auto account = std::make_shared<std::string>();
+    co_await CertFirebase(
+        {this, [account](bool isDone, const std::string& uuid) { *account = isDone ? uuid : ""; }});
+    if (!account->empty()) co_await LoginOrCreateAccount(*account, nullptr);
+}

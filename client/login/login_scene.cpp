@@ -1,0 +1,85 @@
+#include "client/login/login_scene.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/message_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/items/notification_manager.h"
+#include "client/login/my_info.h"
+#include "client/login/service_manager.h"
+#include "client/net/auth_hub.h"
+#include "engine/application/application.h"
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/tweens.h"
+
+using namespace engine;
+
+FIELDS(LoginScene, void, _pcLoginUIRoot, _mobileLoginUIRoot, _webLoginUIRoot, _waitConnectUi, _versionText,
+       _loginUiState, _notificationManager)
+REGISTER_COMPONENT(LoginScene)
+
+Login& LoginScene::LoginObject() { return ProcessState::Of<FirstLogin>(); }
+
+void LoginScene::OnStart() {
+    SetUp();
+    ConnectingToAuthHub();
+}
+
+void LoginScene::SetUp() {
+    NotificationManager::ShowIn(_notificationManager);
+    _versionText->text = Format("Client : {0}\nRes : {1}", Application::Now().version,
+                                ServiceManager::Instance().platformConfig.Version);
+    _loginUiState->text = "";
+}
+
+void LoginScene::ConnectingToAuthHub() {
+    ShowUIwaitForConnectingToAuthHub(false);
+    QivSignalR::AuthHub::Connecting({this, &LoginScene::OnAuthHubConnected});
+}
+
+void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {
+    _waitConnectUi->SetActive(true);
+    const auto fade = _waitConnectUi->Get<AlphaTween>();
+    if (!fade) return;
+    fade->finished.Clear();
+    if (isAutoClose) fade->finished.Set({this, [this] { _waitConnectUi->SetActive(false); }});
+    fade->Restart();
+}
+
+void LoginScene::OnAuthHubConnected() {
+    _coWaitFor.Stop();
+    _waitConnectUi->SetActive(false);
+    MyInfo::Instance().Initialize();
+    Login& login = LoginObject();
+    _targetLoginUI = Owned<LoginUI>(new MobileLoginUI(&login, this, _mobileLoginUIRoot));
+    login.SetLoginResponseCallback({_targetLoginUI.get(), &LoginUI::OnLoginResponse});
+    login._loginUI = _targetLoginUI.get();
+    _targetLoginUI->Show();
+    _targetLoginUI->StartLoginProcess({this, &LoginScene::OnLoginProcessSuccess});
+}
+
+void LoginScene::OnLoginProcessSuccess() {
+    QivSignalR::AuthHub::Instance().ReqGameChannelList({this, &LoginScene::ResponseChannelList});
+}
+
+void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
+    if (channelList.empty()) {
+        MessageManager::AddMessage(100459, 2);
+        return _targetLoginUI->Show();
+    }
+    ChannelListManager::Instance().SetChannelList(channelList);
+    _targetLoginUI->Hide();
+    _loginUiState->text = UILabelEx::GetString(100428);
+    _coWaitFor.Stop();
+    _coWaitFor = StartRoutine(WaitforDownload());
+}
+
+Routine LoginScene::WaitforDownload() {
+    _loginUiState->text = UILabelEx::GetString(1200);
+    while (Define::QivDataLoader()->IsDownloading()) co_await NextFrame();
+    _loginUiState->text = UILabelEx::GetString(100438);
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
+}

@@ -1,0 +1,31 @@
+// A login scene without the publisher's accounts: the device signs in by its own id, or with an outside
+// provider.
+#pragma once
+
+#include "client/login/login_ui.h"
+#include "client/net/channel_list_manager.h"
+
+class NotificationManager;
+
+class LoginScene : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> _pcLoginUIRoot, _mobileLoginUIRoot, _webLoginUIRoot, _waitConnectUi;
+    engine::Ref<engine::Label> _versionText, _loginUiState;
+    engine::Ref<NotificationManager> _notificationManager;
+    HAS_FIELDS(LoginScene)
+
+    static Login& LoginObject();  // outlives the scene
+
+private:
+    void OnStart() override;
+    void SetUp();
+    void ConnectingToAuthHub();
+    void ShowUIwaitForConnectingToAuthHub(bool isAutoClose);
+    void OnAuthHubConnected();
+    void OnLoginProcessSuccess();
+    void ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList);
+    engine::Routine WaitforDownload();
+
+    engine::RoutineHandle _coWaitFor;
+    engine::Owned<LoginUI> _targetLoginUI;
+};
