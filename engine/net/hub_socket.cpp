@@ -1,6 +1,7 @@
 // A hub connection over a WebSocket, taken up again when it breaks.
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <atomic>
 #include <deque>
 #include <mutex>
 #include <random>
@@ -62,7 +63,9 @@ public:
         asio::post(io_, [self = shared_from_this()] { self->SendNext(); });
     }
     std::vector<HubLink::Event> Take() {
+        if (!hasNews_) return {};  // asked in every frame: the network's thread shouldn't wait for that
         const std::lock_guard lock(mutex_);
+        hasNews_ = false;
         return std::exchange(events_, {});
     }
 
@@ -218,6 +221,7 @@ private:
     void Tell(std::vector<HubLink::Event> events) {
         const std::lock_guard lock(mutex_);
         std::move(events.begin(), events.end(), std::back_inserter(events_));
+        hasNews_ = !events_.empty();
     }
 
     // ---- what goes out ----
@@ -260,6 +264,7 @@ private:
     std::mutex mutex_;
     std::deque<std::string> outbox_;
     std::vector<HubLink::Event> events_;
+    std::atomic<bool> hasNews_ = false;
 };
 
 class HubSocket : public HubLink {
