@@ -5,6 +5,7 @@
 #include "engine/core/bytes.h"
 #include "engine/core/cipher.h"
 #include "tools/atlas.h"
+#include "tools/ground.h"
 #include "tools/photographer.h"
 #include "tools/shapes.h"
 #include "tools/tokens.h"
@@ -51,6 +52,11 @@ public:
         const std::string bytes = WriteTemplate(name);
         Workshop::Piece piece{{file.stem, isScene ? "scene" : "template", bytes}, file.name};
         CollectNames(name, piece.names);
+        const std::string ground = file.stem + "_ground";  // of a map that asks for it, see NavGround
+        if (isScene && piece.names.contains(ground)) {
+            const std::string mesh = shop_.Once("ground 1" + bytes, [&] { return MakeGround(bytes); });
+            shop_.Add(file.stem, {{ground, "ground", mesh}, file.name, {}, false});
+        }
         shop_.Add(builtIn ? "builtin" : isScene ? file.stem : folder, std::move(piece));
     }
 

@@ -354,7 +354,8 @@ void Simulation::Gather(Mover& mover) {
     std::vector<Mover::Piece> pieces;
     for (const auto& collider : top.GetAllBelow<Collider>(Among::Active)) {
         Part* const part = collider->part_.get();
-        if (!part || collider->Owner().GetAbove<RigidBody>() != &mover.owner) continue;
+        // A character controller moves by itself, and meets triggers whatever its body does.
+        if (!part || part->upright || collider->Owner().GetAbove<RigidBody>() != &mover.owner) continue;
         part->mover = &mover;
         if (collider->trigger) continue;
         Pose pose;

@@ -1,0 +1,43 @@
+#include "tools/ground.h"
+
+#include "engine/assets/template.h"
+#include "engine/navigation/nav_mesh.h"
+#include "engine/physics/collider.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+constexpr NavMesh::Walker kPerson{.radius = 1, .height = 3.9f, .climbs = 0.8f, .slope = 46};
+
+// Two triangles a side, clockwise as seen from outside.
+void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector<std::uint32_t>& triangles) {
+    static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
+                                         {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
+    const auto first = static_cast<std::uint32_t>(corners.size());
+    for (int corner = 0; corner < 8; ++corner) {
+        const glm::vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+        corners.push_back(box.Owner().Global().Outside(box.centre + box.size / 2.0f * side));
+    }
+    for (const auto& side : kSides)
+        for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + static_cast<unsigned>(side[at]));
+}
+
+}  // namespace
+
+std::string MakeGround(std::string_view scene) {
+    World world([](const std::string&) {});  // how the scene looks doesn't matter, and isn't there yet
+    constexpr int kSolid = 1;
+    world.layers[kSolid] = "Character_Collider";
+    const auto read = Template::Read(scene);
+    std::vector<glm::vec3> corners;
+    std::vector<std::uint32_t> triangles;
+    for (const auto& box : read->root->GetAllBelow<BoxCollider>())
+        if (box->fixed && !box->trigger && box->Owner().layer == kSolid) AddBox(*box, corners, triangles);
+    return NavMesh::Build(std::move(corners), std::move(triangles), kPerson)->Write();
+}
+
+}  // namespace tools
