@@ -366,19 +366,20 @@ void GameRoom::OnLoginRefused() {
 
 namespace {
 
-void ShowRoomList(int) {
-    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::roomlist, "");
+void Open(eLoadContents page) {
+    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
 }
+void ShowRoomList(int) { Open(eLoadContents::roomlist); }
 
-// Everybody goes back to choosing a room.
-void LeaveForRoomList() {
+// Everybody goes back to where he chose what to play.
+void GiveUpMatch() {
     constexpr int kNotOpenYet = 107;
     GameRoom::ans_intrusion_start() = nullptr;
     MessageManager::AddMessage(kNotOpenYet, 3);
-    if (auto* hub = QivSignalR::GameHub::Now())
-        hub->RequestRoomList(&ShowRoomList);
-    else
-        ShowRoomList(0);
+    auto* const hub = QivSignalR::GameHub::Now();
+    if (IsTraining() || !hub) return Open(eLoadContents::lobbymain);
+    Tell<UPDATE_LEAVE_WAITING_ROOM>();  // the list shows what is left
+    hub->RequestRoomList(&ShowRoomList);
 }
 
 }  // namespace
@@ -386,7 +387,7 @@ void LeaveForRoomList() {
 void GameRoom::LoadInGameLoadingScene() {
     const auto* assets = GameData::getResourcesTable();
     const auto scene = eSceneName::ingameloadingscene;
-    if (!assets || !assets->GetData(SceneConfigInfo::Of(scene).SceneName)) return LeaveForRoomList();
+    if (!assets || !assets->GetData(SceneConfigInfo::Of(scene).SceneName)) return GiveUpMatch();
     if (const auto client = Define::QivClient()) client->SceneSwitcher()->SwitchScene(scene);
 }
 

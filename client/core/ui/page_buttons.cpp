@@ -25,6 +25,13 @@ void PageButtons::Show(int page, int pages) {
         number->SetSelect(first + i == page);
         Link(object->Get<Button>(), first + i, true);
     }
+    if (pages == 0) {
+        const auto none = _pageUiRoot->Child(0);
+        none->SetActive(true);
+        none->Get<UIButtonContainer>()->SetSelect(false);
+        none->Get<UIButtonContainer>()->SetText("-");
+        none->Get<Button>()->onClick.Clear();
+    }
     Link(_pageLeft, first - _pageMaxDisplay, group > 0);
     Link(_pageRight, first + _pageMaxDisplay, first + _pageMaxDisplay < pages);
 }

@@ -62,10 +62,8 @@ void UIDropDown::OnDestroyed() {
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     if (!std::exchange(knowsLines, true) && DropDownsRoot)
         pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
-    for (const auto& line : DropDowns) {
-        line->Owner().SetActive(false);
-        pool.push_back(line);
-    }
+    for (const auto& line : DropDowns) line->Owner().SetActive(false);
+    pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());  // each keeps its place
     DropDowns.clear();
     Values = std::move(values);
     for (const DropDownValue& value : Values) {

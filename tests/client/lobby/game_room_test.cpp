@@ -162,7 +162,8 @@ TEST_F(Rooms, WhoCannotEnterTheMatchStaysInTheRoom) {
     for (const auto& [answer, told, next] :
          {std::tuple(R"({"loginResult":false})", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}),
           {"", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}},
-          {R"({"loginResult":true})", Lines{}, Lines{"FUNC_ANS_LOGIN", "FUNC_ANS_ROOM_LIST"}}}) {
+          {R"({"loginResult":true})", Lines{},
+           Lines{"FUNC_ANS_LOGIN", "FUNC_UPDATE_LEAVE_WAITING_ROOM", "FUNC_ANS_ROOM_LIST"}}}) {
         servers.answers["FUNC_ANS_LOGIN"] = answer;
         Push("SYNC_GAME_START", R"({"UED":[{"UKey":"me"},{"UKey":"other"}]})");
         stage.Frames(1);
