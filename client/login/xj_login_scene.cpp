@@ -142,7 +142,8 @@ void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
 namespace {
 
 void AccountsOutOfReach() {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, &LoginChecks::QuitGame, {});
+    const auto again = [] { Define::QivClient()->ReturnToLogin(); };
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, {&*Define::QivClient(), again}, {});
 }
 
 }  // namespace

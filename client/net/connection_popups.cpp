@@ -17,8 +17,9 @@ void ShowOverlay(bool show, const std::string& text = "") {
     if (const auto client = ::Define::QivClient()) client->SpawnSubLoading(show, text);
 }
 void ShowReconnecting() { ShowOverlay(true, "Reconnecting!!!"); }
-void Quit() {
-    if (const auto client = ::Define::QivClient()) client->QuitGame();
+// The login connects anew, as often as the player likes.
+void ToLogin() {
+    if (const auto client = ::Define::QivClient()) client->ReturnToLogin();
 }
 
 void Popup(int title, int text, void (*button)()) {
@@ -39,12 +40,12 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
     if (stoppedByClient) return;
     switch (reason) {
         case Reason::UnknwonServerError:
-            return Popup(100914, 100915, &Quit);
+            return Popup(100914, 100915, &ToLogin);
         case Reason::DeviceNetworkDisabled:
-            return Popup(100420, 100948, &Quit);
+            return Popup(100420, 100948, &ToLogin);
         case Reason::ReconnectFail:
             ShowOverlay(false);
-            return Popup(100420, 100954, &Quit);
+            return Popup(100420, 100954, &ToLogin);
         case Reason::None:
             return;
     }
@@ -53,7 +54,7 @@ void ShowConnectionClosed(bool stoppedByClient, Reason reason) {
 void ShowConnectionError(Reason reason) {
     if (reason == Reason::UnknwonServerError) {
         FreeInput();
-        Popup(100420, 100951, &Quit);
+        Popup(100420, 100951, &ToLogin);
     } else if (reason == Reason::DeviceNetworkDisabled) {
         Popup(100420, 100950, &ShowReconnecting);
     }
