@@ -1,5 +1,9 @@
 #include "tools/pack.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "tools/workshop.h"
@@ -25,9 +29,29 @@ std::string StateOf(const fs::path& content) {
     return all;
 }
 
+// Two players on one machine may start at the same time: the second finds what the first has made.
+class Lock {
+public:
+    explicit Lock(const fs::path& file) {
+        std::error_code none;
+        fs::create_directories(file.parent_path(), none);
+        file_ = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+        if (file_ >= 0) flock(file_, LOCK_EX);
+    }
+    ~Lock() {
+        if (file_ >= 0) close(file_);
+    }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+
+private:
+    int file_;
+};
+
 }  // namespace
 
 PackReport Pack(const fs::path& content, const fs::path& out) {
+    const Lock lock(out / "lock");
     Workshop shop(content, out);
     const std::string state = engine::HashOf(StateOf(content));
     if (engine::ReadFile(out / "state") == state) return {};

@@ -29,15 +29,17 @@ std::string BundleOf(const Workshop::File& file, const std::string& usual) {
 class Layouts {
 public:
     explicit Layouts(Workshop& shop) : shop_(shop) {
-        const std::string tokens = ReadFile(shop.content / "tokens.json");
+        const Source tokens = ParseSource("tokens.json", ReadFile(shop.content / "tokens.json"));
         for (const auto& file : shop.Files("shapes", ".json"))
             shop.Try(file.name, [&] { groups_.Add(file.name, ParseSource(file.name, ReadFile(file.path))); });
         for (const auto& file : shop.Files("layouts", ".json"))
             shop.Try(file.name, [&] {
                 const std::string name =
                     fs::path(file.name).lexically_relative("layouts").replace_extension("");
-                Source layout = ParseSource(file.name, ReplaceTokens(ReadFile(file.path), tokens));
+                Source layout = ParseSource(file.name, ReadFile(file.path));
+                ReplaceTokens(file.name, layout, tokens);
                 AddMeshes(file.name, layout);
+                Note(file.name, layout, includes_[name]);
                 texts_[name] = layout.Json();
                 CollectTexts(layout, names_[name]);
             });
@@ -47,6 +49,9 @@ public:
         const std::string name = fs::path(file.name).lexically_relative("layouts").replace_extension("");
         const std::string folder = BundleOf(file, "ui_core");
         if (folder.starts_with("parts") || folder == "look" || !texts_.contains(name)) return;
+        for (const Source& include : includes_[name])
+            if (!texts_.contains(include.text))
+                throw SourceError(file.name, include.line, "no layout is called " + include.text);
         const bool builtIn = folder.starts_with("builtin");
         const bool isScene = folder == "scenes" || folder == "builtin/scenes";
         const std::string bytes = WriteTemplate(name);
@@ -112,6 +117,16 @@ private:
             const auto text = texts_.find(layout);
             return text == texts_.end() ? std::nullopt : std::optional(text->second);
         });
+    }
+
+    // What it includes, and the texts it shows.
+    void Note(const std::string& file, const Source& value, std::vector<Source>& includes) {
+        for (const Source& item : value.items) Note(file, item, includes);
+        for (const auto& [key, member] : value.members) {
+            if (key == "include") includes.push_back(member);
+            if (key == "_stringID") shop_.shownTexts.push_back({file, member});
+            Note(file, member, includes);
+        }
     }
 
     // Puts surfaces in place of "shapes", on this object and on those below.
@@ -197,6 +212,7 @@ private:
     ShapeGroups groups_;
     std::map<std::string, std::string> texts_;
     std::map<std::string, std::set<std::string>> names_;
+    std::map<std::string, std::vector<Source>> includes_;
     std::unique_ptr<Photographer> photographer_;  // once there is something to take
 };
 
@@ -214,7 +230,9 @@ void PackLayouts(Workshop& shop) {
 void PackPictures(Workshop& shop) {
     for (const auto& file : shop.Files("pictures", ".png"))
         shop.Try(file.name, [&] {
-            shop.Add(BundleOf(file, "textures"), {{file.stem, "texture", ReadFile(file.path)}, file.name});
+            std::string png = ReadFile(file.path);
+            if (!Texture::FromPng(png)) throw std::runtime_error("no picture");
+            shop.Add(BundleOf(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
         });
 }
 

@@ -254,6 +254,9 @@ std::string Sealed(const std::string& text) {
 
 void PackTables(Workshop& shop) {
     const auto texts = PackTexts(shop);
+    for (const auto& [file, id] : shop.shownTexts)
+        if (!id.text.starts_with('-') && !texts.contains(id.text))
+            shop.Miss(file, id.line, "no text " + id.text);
     Rows rows = ReadRows(shop);
     for (Row& sound : rows["SoundTable"])
         if (!sound.value.Find("SoundName"))

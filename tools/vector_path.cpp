@@ -1,6 +1,8 @@
 #include "tools/vector_path.h"
 
 #include <ft2build.h>
+
+#include <algorithm>
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_STROKER_H
@@ -210,6 +212,11 @@ void Paper::Draw(std::string_view path, const Colour& colour, float width, bool 
                        FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
         for (const Line& line : lines) {
             FT_Vector start = place(line.start);
+            const auto leads = [&](const Curve& curve) {
+                const FT_Vector end = place(curve.end), from = place(curve.from);
+                return end.x != start.x || end.y != start.y || from.x != start.x || from.y != start.y;
+            };
+            if (std::ranges::none_of(line.curves, leads)) continue;  // FreeType falls over a mere point
             FT_Stroker_BeginSubPath(letters.stroker, &start, !line.closed);
             for (const Curve& curve : line.curves) {
                 FT_Vector towards = place(curve.towards), from = place(curve.from), end = place(curve.end);

@@ -54,6 +54,8 @@ public:
     std::vector<Piece> With(std::set<std::string> names) const;  // these assets, and all that they name
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
+    std::vector<std::pair<std::string, Source>> shownTexts;  // their numbers, with the file that says so
+
     // ---- files ----
 
     void Serve(const std::string& name, std::string bytes) { served_[name] = std::move(bytes); }

@@ -105,3 +105,83 @@ TEST_F(PackedContent, EveryAssetCanBeOpened) {
         EXPECT_TRUE(open[record.QivABData]->Find(record.Name)) << record.QivABData << ": " << record.Name;
     std::erase_if(stage.log, IsStillToCome);
 }
+
+// ---- what writers of content are told ----
+
+struct Workbench : testing::Test {
+    const fs::path folder = fs::temp_directory_path() / ("workbench." + std::to_string(getpid()));
+    const fs::path content = folder / "content", out = folder / "out";
+
+    ~Workbench() override { fs::remove_all(folder); }
+
+    tools::PackReport Pack(const std::map<std::string, std::string>& files) {
+        fs::remove_all(folder);
+        engine::WriteFile(content / "tokens.json", R"({"colour": {"paper": "#f6f8f4"}})");
+        for (const auto& [name, text] : files) engine::WriteFile(content / name, text);
+        return tools::Pack(content, out);
+    }
+};
+
+TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
+    const struct {
+        std::map<std::string, std::string> files;
+        std::string mistake;
+    } cases[] = {
+        {{{"tables/a.json", "{\n\"SlangTable\": [\n{\"Text\": }]}"}}, "tables/a.json:3: a value is missing"},
+        {{{"tables/a.json", "{\"Slang\": []}"}}, "tables/a.json:1: no table is called Slang"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 1}]}"},
+          {"tables/b.json", "{\"MapInfoTable\": [{\"ID\": 2},\n{\"ID\": 1}]}"}},
+         "tables/b.json:2: MapInfoTable has 1 already, from tables/a.json:1"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"like\": 5, \"ID\": 6}]}"}},
+         "tables/a.json:1: no row before this one has the ID 5"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"Use\": true}]}"}}, "tables/a.json:1: no ID"},
+        {{{"texts/a.json", "{\"1\": \"one\",\n\"2\": \" \"}"}}, "texts/a.json:2: text 2 is empty"},
+        {{{"texts/a.json", "{\"1\": \"one\"}"}, {"texts/b.json", "{\"1\": \"two\"}"}},
+         "texts/b.json:1: text 1 is there already, in texts/a.json:1"},
+        {{{"layouts/ui/a.json", "{\n\"include\": \"parts/b\"}"}},
+         "layouts/ui/a.json:2: no layout is called parts/b"},
+        {{{"layouts/ui/a.json", "{\"Label\": {\n\"colour\": \"$papper\"}}"}},
+         "layouts/ui/a.json:2: no token called $papper"},
+        {{{"layouts/ui/a.json", "{}"}, {"layouts/lobby/A.json", "{}"}},
+         "layouts/ui/a.json: there is another asset called a, in lobby"},
+        {{{"layouts/ui/a.json", "{\n\"shapes\": {\"shape\": \"crate\"}}"}},
+         "layouts/ui/a.json:2: no such shape: crate"},
+        {{{"sounds/ui.json", "{\"sounds\": [{\n\"names\": [\"a\"], \"layers\": [{\"volum\": 1}]}]}"}},
+         "sounds/ui.json:2: "},
+        {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
+         "atlas/icons/a.json:2: b: there is no picture called c"},
+        {{{"pictures/a.png", "no picture"}}, "pictures/a.png: no picture"},
+    };
+    for (const auto& [files, mistake] : cases) {
+        const auto report = Pack(files);
+        ASSERT_EQ(report.mistakes.size(), 1u) << mistake;
+        EXPECT_EQ(report.mistakes[0].substr(0, mistake.size()), mistake);
+        EXPECT_FALSE(fs::exists(out / "files"));  // what was served before stays
+    }
+}
+
+TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
+    const auto report = Pack({
+        {"tables/a.json",
+         R"({"ItemInfoTable": [{"ID": [1, 2], "NameStringID": 7, "LobbyIcon": "Gold", "BundleName": "textures"}]})"},
+        {"layouts/ui/a.json", "{\n\"UILabelEx\": {\"_stringID\": 8}}"},
+    });
+    EXPECT_TRUE(report.mistakes.empty());
+    EXPECT_EQ(report.missing, (std::vector<std::string>{
+                                  "layouts/ui/a.json:2: no text 8", "tables/a.json:1: no text 7",
+                                  "tables/a.json:1: no asset Gold", "tables/a.json:1: no bundle textures"}));
+}
+
+TEST_F(Workbench, OnlyWhatChangedIsMadeAnew) {
+    const std::map<std::string, std::string> files{{"texts/a.json", "{\"1\": \"one\"}"},
+                                                   {"agreements/ToS_en.txt", "Be kind"}};
+    EXPECT_TRUE(Pack(files).changed);
+    EXPECT_FALSE(tools::Pack(content, out).changed);
+    const auto served = fs::last_write_time(out / "files/agreements/ToS_en.txt");
+    engine::WriteFile(content / "texts/a.json", "{\"1\": \"two\"}");
+    EXPECT_TRUE(tools::Pack(content, out).changed);
+    EXPECT_EQ(fs::last_write_time(out / "files/agreements/ToS_en.txt"), served);
+    fs::remove(content / "agreements/ToS_en.txt");
+    tools::Pack(content, out);
+    EXPECT_FALSE(fs::exists(out / "files/agreements/ToS_en.txt"));
+}
