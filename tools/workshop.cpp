@@ -1,6 +1,7 @@
 #include "tools/workshop.h"
 
 #include <algorithm>
+#include <fstream>
 
 #include "engine/assets/manifest.h"
 #include "engine/core/cipher.h"
@@ -54,10 +55,17 @@ void Workshop::Miss(const std::string& file, int line, const std::string& text) 
 
 std::string Workshop::Once(const std::string& recipe, const std::function<std::string()>& make) {
     const std::string name = HashOf(kMaker + recipe);
-    usedRecipes_.insert(name);
-    if (auto made = engine::ReadFile(out / "made" / name)) return std::move(*made);
+    {
+        const std::lock_guard lock(recipes_);
+        usedRecipes_.insert(name);
+    }
+    const fs::path file = out / "made" / name;
+    if (auto made = engine::ReadFile(file)) return std::move(*made);
     std::string made = make();
-    WriteFile(out / "made" / name, made);
+    // It can be made again, so it needn't wait for the disk.
+    fs::create_directories(file.parent_path());
+    std::ofstream(file.string() + ".new", std::ios::binary) << made;
+    fs::rename(file.string() + ".new", file);
     return made;
 }
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
@@ -38,7 +39,8 @@ public:
 
     // ---- what was made before ----
 
-    // `recipe` says all that the result follows from; as long as that stays, it is made once.
+    // `recipe` says all that the result follows from; as long as that stays, it is made once. Several threads
+    // may make different things.
     std::string Once(const std::string& recipe, const std::function<std::string()>& make);
 
     // ---- assets ----
@@ -71,6 +73,7 @@ private:
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
     std::map<std::string, std::string> served_, kept_;
     std::set<std::string> usedRecipes_, missed_;
+    std::mutex recipes_;
 };
 
 extern const char* const kMaker;  // changes with the code that draws, models and plays what sources describe
