@@ -15,8 +15,10 @@ namespace engine {
 std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> in(std::fopen(file.c_str(), "rb"), &std::fclose);
     if (!in) return std::nullopt;
+    std::error_code none;
+    const auto size = std::filesystem::file_size(file, none);  // of a pipe: none
     std::string bytes;
-    for (std::size_t got = 0, room = 64 * 1024;; room *= 2) {
+    for (std::size_t got = 0, room = none ? 64 * 1024 : size + 1;; room *= 2) {
         bytes.resize(got + room);
         const std::size_t more = std::fread(bytes.data() + got, 1, room, in.get());
         bytes.resize(got += more);
