@@ -1,7 +1,6 @@
 #include "tools/workshop.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include "engine/assets/manifest.h"
 #include "engine/core/cipher.h"
@@ -62,10 +61,7 @@ std::string Workshop::Once(const std::string& recipe, const std::function<std::s
     const fs::path file = out / "made" / name;
     if (auto made = engine::ReadFile(file)) return std::move(*made);
     std::string made = make();
-    // It can be made again, so it needn't wait for the disk.
-    fs::create_directories(file.parent_path());
-    std::ofstream(file.string() + ".new", std::ios::binary) << made;
-    fs::rename(file.string() + ".new", file);
+    WriteFile(file, made, false);  // it can be made again
     return made;
 }
 
