@@ -6,6 +6,8 @@
 
 namespace host {
 
+FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
+
 Facts::Facts(std::string_view json) {
     simdjson::dom::parser parser;
     const simdjson::dom::object tables = parser.parse(json.data(), json.size());
@@ -26,6 +28,10 @@ Facts::Facts(std::string_view json) {
     read("RewardInfoTable", rewards);
     read("Eventdata", events);
     read("AttendanceRewardItemTable", attendance);
+    read("WeaponSpawnNumTable", spawns);
+    QivData::Records<StartPoint> starts;
+    read("StartPoints", starts);
+    for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
 }
 
 std::optional<ItemKind> Facts::KindOf(int item) const {
@@ -51,6 +57,12 @@ bool Facts::Fits(int item, int slot) const {
     if (KindOf(item) != ItemKind::Costume) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
     return costume && costume->EquipSlot == slot;
+}
+
+const std::vector<StartPoint>& Facts::StartsOf(int map, int team) const {
+    static const std::vector<StartPoint> kNone;
+    const auto found = starts_.find({map, team});
+    return found == starts_.end() ? kNone : found->second;
 }
 
 int Facts::LevelOf(int experience) const {

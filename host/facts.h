@@ -1,6 +1,7 @@
 // What the rules must know of the tables that clients get.
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "client/data/tables/match_tables.h"
@@ -17,6 +18,13 @@ inline constexpr int kFixedItems = 13;  // counters that everybody has, in the o
 inline constexpr int kBags = 4, kBagSlots = 9;
 inline constexpr int kMainSlot = 0, kSecondMainSlot = 1, kKnifeSlot = 3, kWeaponSlots = 5;
 
+struct StartPoint {
+    int Map = 0;
+    int Team = 0;  // 2: for matches without teams
+    float X = 0, Y = 0, Z = 0, Turn = 0;
+    HAS_FIELDS(StartPoint)
+};
+
 struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
@@ -26,6 +34,7 @@ struct Facts {
     bool Fits(int item, int slot) const;             // into that place of a bag
 
     int LevelOf(int experience) const;
+    const std::vector<StartPoint>& StartsOf(int map, int team) const;
 
     const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
 
@@ -35,6 +44,7 @@ struct Facts {
     QivData::FixedItemTable::RootObject fixedItems;
     QivData::MapInfoTable::RootObject maps;
     QivData::ModeInfoTable::RootObject modes;
+    QivData::WeaponSpawnNumTable::RootObject spawns;
     QivData::ExpInfoTable::RootObject levels;
     QivData::ShopItemInfo::RootObject shop;
     QivData::PackageInfoTable::RootObject packages;
@@ -42,6 +52,9 @@ struct Facts {
     QivData::RewardInfoTable::RootObject rewards;
     QivData::EventDataTable::RootObject events;
     QivData::AttendanceRewardTable::RootObject attendance;
+
+private:
+    std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;  // by map and team
 };
 
 // The numbers in a text such as "63,64".

@@ -31,7 +31,12 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
                 &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
                 &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount, &GameHub::LogIn,
-                &GameHub::Move, &GameHub::ChangePose, &GameHub::Animate, &GameHub::Zoom, &GameHub::Reload);
+                &GameHub::EndTraining, &GameHub::LeaveMatch);
+    AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
+             &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
+             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
+             &Match::PickUp, &Match::StartPlanting, &Match::EndPlanting, &Match::StartDefusing,
+             &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb, &Match::TakeBomb, &Match::FindBomb);
     realm_.players.onGone = [this](Player& player) { Remove(player); };
 }
 
@@ -154,7 +159,7 @@ void GameHub::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
 void GameHub::Remove(Player& player) {
     if (!player.room) return;
     Room& room = *player.room;
-    const Seat left = *room.SeatOf(player);
+    if (room.match) room.match->Leave(player);
     room.Remove(player);
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);
@@ -162,11 +167,6 @@ void GameHub::Remove(Player& player) {
         return;
     }
     if (room.phase == Room::Phase::Counting) StopCount(room, kSomebodyLeft);
-    if (room.phase == Room::Phase::Playing) {
-        game::SYNC_PLAYER_OUT out;
-        out.charIndex = static_cast<std::int16_t>(left.index);
-        room.Tell(out);
-    }
     room.TellEach([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM news;
         news.RN = room.info.RN;
@@ -335,15 +335,8 @@ void GameHub::Start(Room& room) {
     room.timer.reset();
     room.phase = Room::Phase::Playing;
     room.info.S = 2;
-    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
-                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
-                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    int next[] = {kFirst[0], kFirst[1], kFirst[2]};
-    std::vector<UserEquipData> equipped;
-    for (Seat& seat : room.seats) {
-        seat.index = next[seat.team]++;
-        equipped.push_back(Equipped(*seat.player));
-    }
+    room.match = std::make_unique<Match>(realm_, room, [this, &room] { End(room); });
+    const auto equipped = room.match->Kits();
     room.TellEach([&](const Player& viewer) {
         SYNC_GAME_START start;
         start.MI = room.info.MI;
@@ -353,19 +346,6 @@ void GameHub::Start(Room& room) {
             start.UED[i].UKey = room.seats[i].player->KeyFor(viewer);
         return start;
     });
-}
-
-// What he takes into a match: the items of his current bag.
-UserEquipData GameHub::Equipped(const Player& player) {
-    const Account& account = player.account;
-    const auto bags = realm_.accounts.InBags(account.id);
-    UserEquipData equipped;
-    for (const Item& item : realm_.accounts.Items(account.id)) {
-        if (item.uid == account.character) equipped.CID = item.id;
-        for (int slot = 0; slot < kBagSlots; ++slot)
-            if (bags[account.bag].UID[slot] == item.uid) equipped.BID[slot] = item.id;
-    }
-    return equipped;
 }
 
 game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
@@ -379,41 +359,56 @@ game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
     return answer;
 }
 
-// ---- what players do in a match ----
+// ---- matches ----
 
-// Who does it is known from the connection, whatever the notice says.
-template <class Push, class Notice, class... Fields>
-void GameHub::Relay(Player& player, const Notice& notice, Connection::Weight weight, Fields... fields) {
-    if (!player.room || player.room->phase != Room::Phase::Playing) return;
-    Push push;
-    push.charIndex = static_cast<std::int16_t>(player.room->SeatOf(player)->index);
-    ((push.*fields.first = notice.*fields.second), ...);
-    player.room->Tell(push, &player, weight);
+// Messages of a match go to the one that he is in; without any they mean nothing.
+template <class Answer, class Message>
+void GameHub::AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, const Message&)) {
+    methods.AddRun<Answer, Player, Message>(Hub::Game, "", [handler](Player& player, const Message& message) {
+        Match* match = player.room ? player.room->match.get() : nullptr;
+        Fighter* fighter = match ? match->Find(player) : nullptr;
+        if (!fighter) throw Refusal{eRtn_User_Game_Not_Found};
+        return (match->*handler)(*fighter, message);
+    });
 }
 
-void GameHub::Move(Player& player, const game::UPDATE_VELOCITY_ROTATION& notice) {
-    using From = game::UPDATE_VELOCITY_ROTATION;
-    using To = game::SYNC_VELOCITY_ROTATION;
-    Relay<To>(player, notice, Connection::Weight::Fleeting, std::pair(&To::vPos, &From::vPos),
-              std::pair(&To::vVel, &From::vVel), std::pair(&To::rot, &From::rot));
+template <class... Handlers>
+void GameHub::AddMatch(Methods& methods, Handlers... handlers) {
+    (AddToMatch(methods, handlers), ...);
 }
-void GameHub::ChangePose(Player& player, const game::UPDATE_PLAYER_POS_STATE& notice) {
-    using To = game::SYNC_PLAYER_POS_STATE;
-    Relay<To>(player, notice, Connection::Weight::Kept,
-              std::pair(&To::state, &game::UPDATE_PLAYER_POS_STATE::state));
+
+void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
+    if (player.room && player.room->match) Remove(player);
 }
-void GameHub::Animate(Player& player, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice) {
-    using To = game::SYNC_SYNC_GV_ANIM_TYPE;
-    Relay<To>(player, notice, Connection::Weight::Kept,
-              std::pair(&To::animType, &game::UPDATE_SYNC_GV_ANIM_TYPE::animType));
+
+// Everybody is back in the lobby.
+void GameHub::End(Room& room) {
+    for (const Seat& seat : room.seats) seat.player->room = nullptr;
+    rooms_.erase(room.info.RN);
 }
-void GameHub::Zoom(Player& player, const game::UPDATE_USER_ZOOM_STEP& notice) {
-    using To = game::SYNC_USER_ZOOM_STEP;
-    Relay<To>(player, notice, Connection::Weight::Kept,
-              std::pair(&To::zoomStep, &game::UPDATE_USER_ZOOM_STEP::zoomStep));
-}
-void GameHub::Reload(Player& player, const game::UPDATE_RELOAD& notice) {
-    Relay<game::SYNC_RELOAD>(player, notice, Connection::Weight::Kept);
+
+// Such a match runs in the client: the host sees only its end, and believes what can have happened since
+// the last one.
+game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
+    constexpr double kQuickestKill = 3;  // seconds
+    const double now = realm_.timers.Now();
+    const int possible = static_cast<int>(std::min((now - player.lastTraining) / kQuickestKill, 100.0));
+    player.lastTraining = now;
+    game::ANS_TRAINING_GAME_END answer;
+    answer.Kill = std::clamp(asked.Kill, 0, possible);
+    answer.Death = std::max(asked.Death, 0);
+    answer.GainExp = answer.Kill * 2;
+    answer.GainGold = answer.Kill;
+    const int level = realm_.facts.LevelOf(player.Experience());
+    auto& counts = player.account.counts;
+    realm_.Change(player, [&] {
+        counts[0] += answer.GainExp;
+        counts[1] += answer.GainGold;
+    });
+    answer.TotalExp = counts[0];
+    answer.TotalGold = counts[1];
+    answer.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    return answer;
 }
 
 }  // namespace host

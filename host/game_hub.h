@@ -5,9 +5,8 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
+#include "host/match.h"
 #include "host/methods.h"
-#include "host/realm.h"
-#include "host/room.h"
 
 namespace host {
 
@@ -40,12 +39,13 @@ private:
     void EndCount(Player& player, const lobby::UPDATE_GAME_START& notice);
     game::ANS_LOGIN LogIn(Player& player, const game::REQ_LOGIN& asked);
 
-    // ---- what players do in a match ----
-    void Move(Player& player, const game::UPDATE_VELOCITY_ROTATION& notice);
-    void ChangePose(Player& player, const game::UPDATE_PLAYER_POS_STATE& notice);
-    void Animate(Player& player, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice);
-    void Zoom(Player& player, const game::UPDATE_USER_ZOOM_STEP& notice);
-    void Reload(Player& player, const game::UPDATE_RELOAD& notice);
+    // ---- matches ----
+    game::ANS_TRAINING_GAME_END EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked);
+    void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
+    template <class... Handlers>
+    void AddMatch(Methods& methods, Handlers... handlers);
+    template <class Answer, class Message>
+    void AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, const Message&));
 
     Room& Enter(Player& player, Room& room);
     void Remove(Player& player);
@@ -53,10 +53,8 @@ private:
     Room& Mastered(const Player& player, int number) const;
     void StopCount(Room& room, int reason);
     void Start(Room& room);
-    lobby::UserEquipData Equipped(const Player& player);
+    void End(Room& room);
     void SetMode(lobby::QivRoomInfo& info, int mode) const;
-    template <class Push, class Notice, class... Fields>
-    void Relay(Player& player, const Notice& notice, Connection::Weight weight, Fields... fields);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number

@@ -14,6 +14,7 @@ struct Limits {
     double callsPerSecond = 200;
     std::size_t longestMessage = 64 * 1024;
     std::size_t outbox = 1024 * 1024;
+    double hurry = 1;  // how fast the host's clock runs: tests don't wait for a match
 };
 
 using Log = std::function<void(const std::string& line)>;  // called by the host's own thread

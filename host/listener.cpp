@@ -48,13 +48,14 @@ struct Listener::Work {
         certificate->use_private_key(asio::buffer(pem), asio::ssl::context::pem);
     }
 
-    Task<> Tick(Timers* timers) {
+    Task<> Tick(Timers* timers, double hurry) {
         const auto begin = std::chrono::steady_clock::now();
         asio::steady_timer timer(io);
         for (;;) {
             timer.expires_after(kTick);
             co_await timer.async_wait(asio::use_awaitable);
-            timers->Advance(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+            const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+            timers->Advance(passed.count() * hurry);
         }
     }
 
@@ -160,7 +161,7 @@ void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Lim
     work_->files = &files;
     work_->log = log;
     work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
-    asio::co_spawn(work_->io, work_->Tick(&timers), asio::detached);
+    asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry), asio::detached);
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);
     work_->thread = std::thread([io = &work_->io] { io->run(); });
 }

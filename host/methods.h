@@ -31,27 +31,34 @@ public:
     template <class Server, class Answer, class Who, class Message>
     void AddAs(Hub hub, Server& server, std::string_view name,
                Answer (Server::*handler)(Who&, const Message&)) {
+        AddRun<Answer, Who, Message>(hub, name, [&server, handler](Who& who, const Message& message) {
+            return (server.*handler)(who, message);
+        });
+    }
+    // `run(Who&, const Message&)` gives the answer.
+    template <class Answer, class Who, class Message, class Run>
+    void AddRun(Hub hub, std::string_view name, Run run) {
         constexpr bool isNotice = std::is_void_v<Answer>;
         if constexpr (isNotice)
             name = Message::Fields().name;
         else if (name.empty())
             name = Answer::Fields().name;
         methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))] =
-            [&server, handler](Connection& from, std::string_view text) -> std::optional<std::string> {
+            [run](Connection& from, std::string_view text) -> std::optional<std::string> {
             const auto message = engine::FromJson<Message>(text);
-            const auto run = [&](Who& who) -> std::optional<std::string> {
+            const auto answer = [&](Who& who) -> std::optional<std::string> {
                 if constexpr (isNotice) {
-                    (server.*handler)(who, message);
+                    run(who, message);
                     return std::nullopt;
                 } else {
-                    return engine::ToJson((server.*handler)(who, message));
+                    return engine::ToJson(run(who, message));
                 }
             };
             if constexpr (std::is_same_v<Who, Connection>) {
-                return run(from);
+                return answer(from);
             } else {
                 const PlayerPtr player = Proven(from, message.UKey);  // he may be replaced meanwhile
-                return run(*player);
+                return answer(*player);
             }
         };
     }

@@ -41,6 +41,7 @@ public:
     bool isInLobby = false;
     bool isReplaced = false;  // he has signed in anew, from elsewhere
     double lastLine = -1;     // when he said something
+    double lastTraining = 0;  // when he ended a match against bots
     Room* room = nullptr;
     std::array<Connection*, 4> lines{};
 };

@@ -1,8 +1,13 @@
 #include "host/room.h"
 
+#include "host/match.h"
+
 using namespace QivServerCommon::LobbyProtocol;
 
 namespace host {
+
+Room::Room() = default;
+Room::~Room() = default;
 
 int Room::TeamHolds(int team) const {
     if (team == kObservers) return info.AO ? info.MOC : 0;

@@ -17,11 +17,15 @@ struct Seat {
     int number = 0;  // unique in the room; the master's successor has the lowest
     int team = 0;
     bool isReady = false;  // his count is over
-    int index = -1;        // in a match
 };
+
+class Match;
 
 class Room {
 public:
+    Room();
+    ~Room();
+
     enum class Phase { Waiting, Counting, Playing };
 
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
@@ -29,6 +33,7 @@ public:
     Player* master = nullptr;
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
+    std::unique_ptr<Match> match;
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, &Seat::player);

@@ -4,22 +4,6 @@
 
 namespace {
 
-// Whoever came in, with the connections that the lobby's screens open.
-struct Visitor : Guest {
-    Visitor(int port, const std::string& name)
-        : Guest(port, name),
-          game(std::make_unique<RawClient>(port, "GameHub", "&ukey=" + key + "&nick=" + name)),
-          chat(std::make_unique<RawClient>(port, "LobbyChatHub")) {
-        chat->Ask("ANS_LOBBY_CHAT_LOGIN", Said("\"NN\":\"" + name + "\""));
-    }
-    std::string Game(const std::string& method, const std::string& fields = "") {
-        return game->Ask(method, Said(fields));
-    }
-    void Tell(const std::string& method, const std::string& fields) { game->Tell(method, Said(fields)); }
-
-    std::unique_ptr<RawClient> game, chat;
-};
-
 struct Meeting : SmallHost {
     static constexpr auto kRules =
         R"("RO":{"GK":40,"GT":300,"GRW":40,"TB":false,"TC":false,"SPW":false,"SPWT":0,"D":0})";

@@ -29,13 +29,15 @@ struct SmallHost : testing::Test {
         host.reset();
         std::filesystem::remove_all(folder);
     }
-    void Start() {
+    void Start(const host::Limits& limits = {}) {
         host.reset();
-        host = std::make_unique<host::Host>(host::HostSettings{
-            .packed = folder / "packed", .data = folder / "data", .log = [this](const std::string& line) {
-                const std::scoped_lock lock(logMutex_);
-                log_.push_back(line);
-            }});
+        host = std::make_unique<host::Host>(host::HostSettings{.packed = folder / "packed",
+                                                               .data = folder / "data",
+                                                               .limits = limits,
+                                                               .log = [this](const std::string& line) {
+                                                                   const std::scoped_lock lock(logMutex_);
+                                                                   log_.push_back(line);
+                                                               }});
         port = std::stoi(host->Address().substr(17));
     }
     std::vector<std::string> TakeLog() {
@@ -58,7 +60,8 @@ struct SmallHost : testing::Test {
             items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) + "},";
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
                        ",\"Class\":" + std::to_string(slot == 3 ? 7 : 3) +
-                       ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"AmmoDamage\":20,\"Range\":300},";
+                       ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"AmmoDamage\":20,\"ShotsPerMinute\":600,"
+                       "\"Range\":300},";
         };
         for (const auto& [id, slot] : {std::pair(110000005, 0),
                                        {110000011, 0},
@@ -81,6 +84,7 @@ struct SmallHost : testing::Test {
 "Eventdata":[{"EventID":1,"EventType":1,"RewardGroupID":1,"StartDate":"2020-01-01 00:00:00","EndDate":"2099-01-01 00:00:00"}],
 "AttendanceRewardItemTable":[{"RewardGroupID":1,"AttendanceTurn":0,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":70}],
 "MapInfoTable":[{"ID":63,"Use":true},{"ID":75,"Use":true}],
+"StartPoints":[{"Map":63,"Team":0,"X":-5},{"Map":63,"Team":1,"X":5,"Turn":180}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"UseMode":true},
 {"ID":14,"ModeType":14,"MapList":"75","DefaultOptionGoal":"1","DefaultOptionTime":"600","UseMode":true}]})";
@@ -119,4 +123,20 @@ struct Guest {
     std::unique_ptr<RawClient> auth, lobby;
     std::string key, token, lobbyKey;
     std::string entry;  // what the lobby answered
+};
+
+// Whoever came in, with the connections that the lobby's screens open.
+struct Visitor : Guest {
+    Visitor(int port, const std::string& name)
+        : Guest(port, name),
+          game(std::make_unique<RawClient>(port, "GameHub", "&ukey=" + key + "&nick=" + name)),
+          chat(std::make_unique<RawClient>(port, "LobbyChatHub")) {
+        chat->Ask("ANS_LOBBY_CHAT_LOGIN", Said("\"NN\":\"" + name + "\""));
+    }
+    std::string Game(const std::string& method, const std::string& fields = "") {
+        return game->Ask(method, Said(fields));
+    }
+    void Tell(const std::string& method, const std::string& fields) { game->Tell(method, Said(fields)); }
+
+    std::unique_ptr<RawClient> game, chat;
 };

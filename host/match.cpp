@@ -1,0 +1,737 @@
+#include "host/match.h"
+
+#include <glm/geometric.hpp>
+
+#include "client/net/protocol/game_define.h"
+#include "engine/core/text.h"
+#include "host/methods.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::LobbyProtocol::UserEquipData;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+namespace {
+
+constexpr double kLoading = GameDefine::WaitOtherUserTime / 1000.0;
+constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
+constexpr double kBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
+constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
+constexpr double kSafe = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
+constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
+constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
+constexpr int kDropLives = 20;      // seconds
+constexpr float kReach = 15;        // from where a thing was dropped; it rolls
+constexpr float kReachSlack = 5;    // positions are a moment old
+constexpr double kRateSlack = 0.7;  // and shots don't arrive evenly
+constexpr double kFuse = 12;        // the longest from throw to bang
+constexpr std::size_t kMostPellets = 32;
+constexpr int kKnives = 7, kThrown = 6;  // classes of weapons
+constexpr int kNobody = -1;
+constexpr int kHead = 0, kBody = 1;
+
+double RatioOf(const std::string& byNode, int node) {
+    double ratio = 1;
+    std::size_t at = 0;
+    for (int i = 0; i <= node && at < byNode.size(); ++i) {
+        const std::size_t end = std::min(byNode.find(',', at), byNode.size());
+        if (i == node) ratio = std::atof(byNode.substr(at, end - at).c_str());
+        at = end + 1;
+    }
+    return ratio;
+}
+
+InGamePos Falling(const glm::vec3& place) {
+    InGamePos pos;
+    pos.vP = place;
+    pos.vVel = glm::vec3(0, -1, 0);
+    return pos;
+}
+
+}  // namespace
+
+const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {
+    const auto weapon = std::ranges::find(weapons, wanted, &EquipWeaponInfo::ES);
+    return weapon == weapons.end() ? nullptr : &*weapon;
+}
+
+const EquipWeaponInfo* Fighter::Holds(int item) const {
+    const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);
+    return weapon == weapons.end() ? nullptr : &*weapon;
+}
+
+Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
+    : realm_(realm), room_(room), onOver_(std::move(onOver)), mode_(room.info.eMI) {
+    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
+                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
+                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
+    int count[3] = {};
+    for (const Seat& seat : room.seats) {
+        Fighter& fighter = *fighters_.emplace_back(std::make_unique<Fighter>());
+        fighter.player = seat.player;
+        fighter.team = seat.team;
+        fighter.index = kFirst[seat.team] + count[seat.team]++;
+
+        const Account& account = seat.player->account;
+        const auto bag = realm.accounts.InBags(account.id).at(account.bag);
+        for (const Item& item : realm.accounts.Items(account.id)) {
+            if (item.uid == account.character) fighter.kit.CID = item.id;
+            for (int slot = 0; slot < kBagSlots; ++slot)
+                if (bag.UID[slot] == item.uid) fighter.kit.BID[slot] = item.id;
+        }
+        fighter.weapons = WeaponsOf(fighter);
+        if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    }
+    After(kLoading, [this] {
+        if (phase_ != Phase::Loading) return;
+        for (auto& fighter : std::vector(room_.seats))
+            if (Fighter* slow = Find(*fighter.player); slow && !slow->isLoaded) {
+                slow->player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
+                Leave(*slow->player);
+            }
+        if (phase_ == Phase::Loading) BeginRound();
+    });
+}
+
+std::vector<UserEquipData> Match::Kits() const {
+    std::vector<UserEquipData> kits;
+    for (const auto& fighter : fighters_) kits.push_back(fighter->kit);
+    return kits;
+}
+
+const QivData::WeaponInfo::Info* Match::WeaponRow(int item) const {
+    const auto* row = realm_.facts.items.GetItem(item);
+    return row ? realm_.facts.weapons.GetItem(row->LinkID) : nullptr;
+}
+
+// Some matches are for knives, or for one class of weapons and knives.
+std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
+    std::vector<EquipWeaponInfo> weapons;
+    for (int slot = 0; slot < kWeaponSlots; ++slot) {
+        const int item = fighter.kit.BID[slot];
+        const auto* row = WeaponRow(item);
+        if (!row) continue;
+        const auto& rules = room_.info.RO;
+        const bool isAllowed =
+            row->Class == kKnives || (mode_ != kLastOnes && (!rules.SPW || row->Class == rules.SPWT));
+        if (isAllowed) weapons.push_back({slot, item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+    }
+    return weapons;
+}
+
+void Match::After(double seconds, std::function<void()> action) {
+    realm_.timers.After(seconds, [alive = std::weak_ptr(alive_), action = std::move(action)] {
+        if (!alive.expired()) action();
+    });
+}
+
+void Match::InThisRound(double seconds, std::function<void()> action) {
+    After(seconds, [this, round = round_, action = std::move(action)] {
+        if (round == round_ && phase_ != Phase::Between && phase_ != Phase::Over) action();
+    });
+}
+
+Fighter* Match::Find(const Player& player) {
+    for (const auto& fighter : fighters_)
+        if (fighter->player == &player) return fighter.get();
+    return nullptr;
+}
+
+Fighter* Match::At(int index) {
+    for (const auto& fighter : fighters_)
+        if (fighter->index == index) return fighter.get();
+    return nullptr;
+}
+
+int Match::Living(int team) const {
+    return static_cast<int>(std::ranges::count_if(
+        fighters_, [team](const auto& fighter) { return fighter->team == team && fighter->isAlive; }));
+}
+
+void Match::Leave(Player& player) {
+    Fighter* fighter = Find(player);
+    if (!fighter) return;
+    if (fighter->index == carrier_) LoseBomb(*fighter);
+    SYNC_PLAYER_OUT out;
+    out.charIndex = static_cast<std::int16_t>(fighter->index);
+    room_.Tell(out, &player);
+    std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
+    const auto plays = [this](int team) {
+        return std::ranges::any_of(fighters_, [team](const auto& f) { return f->team == team; });
+    };
+    if (phase_ == Phase::Over || mode_ == kRaidMode) return;
+    if (!plays(0) || !plays(1)) return End(plays(0) ? 0 : plays(1) ? 1 : kNobody);
+    if (phase_ == Phase::Loading && std::ranges::all_of(fighters_, [](const auto& f) { return f->isLoaded; }))
+        BeginRound();
+    CheckSides();
+}
+
+// ---- coming in ----
+
+void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
+    Player& viewer = *from.player;
+    SYNC_ENTER_WORLD world;
+    for (const auto& fighter : fighters_) world.RUI.push_back(fighter->player->KeyFor(viewer));
+    viewer.Tell(Hub::Game, world);
+    SYNC_ENTER_MY_INFO me;
+    me.charIndex = static_cast<std::int16_t>(from.index);
+    me.team = static_cast<std::uint8_t>(from.team);
+    me.nickName = viewer.account.name;
+    viewer.Tell(Hub::Game, me);
+    for (const auto& fighter : fighters_) {
+        SYNC_PLAYER_IN in;
+        in.UKey = fighter->player->KeyFor(viewer);
+        in.charIndex = static_cast<std::int16_t>(fighter->index);
+        in.charID = fighter->kit.CID;
+        in.team = static_cast<std::uint8_t>(fighter->team);
+        in.nickName = fighter->player->account.name;
+        in.respawnTime = GameDefine::TD_RespawnTime;
+        in.equipWeaponInfos = fighter->weapons;
+        viewer.Tell(Hub::Game, in);
+    }
+}
+
+void Match::EndLoading(Fighter& from, const UPDATE_LOADING_END&) {
+    if (phase_ != Phase::Loading) return;
+    from.isLoaded = true;
+    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; }))
+        return BeginRound();
+    from.player->Tell(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
+}
+
+// ---- rounds ----
+
+void Match::BeginRound() {
+    ++round_;
+    phase_ = Phase::Ready;
+    if (round_ == 1) began_ = realm_.timers.Now();
+    const auto& rules = room_.info.RO;
+    SYNC_GAME_REPLICATION_INFO_ALL state;
+    state.blScore = static_cast<std::int16_t>(score_[0]);
+    state.grScore = static_cast<std::int16_t>(score_[1]);
+    state.goalKill = rules.GK;
+    state.goalTime = rules.GT;
+    state.goalRoundWin = rules.GRW;
+    room_.Tell(state);
+
+    dropped_.clear();
+    nextDrop_ = 1;
+    const auto* map = realm_.facts.maps.GetItem(room_.info.MI);
+    for (int place = 1; mode_ == kLastOnes && map && place <= 40; ++place, ++nextDrop_)
+        if (const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, place))
+            if (const auto* row = WeaponRow(item))
+                dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
+
+    isPlanted_ = false;
+    defusingSince_ = -1;
+    carrier_ = kNobody;
+    std::vector<int> possible;
+    for (const auto& fighter : fighters_) {
+        if (fighter->team == kObservers) continue;
+        fighter->weapons = WeaponsOf(*fighter);
+        Place(*fighter);
+        if (fighter->team == attackers_) possible.push_back(fighter->index);
+    }
+    if (mode_ == kBomb && !possible.empty())
+        carrier_ = possible[random_.Whole(0, static_cast<int>(possible.size()))];
+
+    SYNC_ROUND_START_READY ready;
+    ready.waitingTime = static_cast<std::int16_t>(kReady);
+    ready.goalKill = rules.GK;
+    ready.goalTime = rules.GT;
+    ready.goalRoundWin = rules.GRW;
+    ready.HBCI = static_cast<std::int16_t>(carrier_);
+    room_.Tell(ready);
+    InThisRound(kReady, [this] {
+        phase_ = Phase::Playing;
+        room_.Tell(SYNC_ROUND_START());
+        SYNC_ROUND_TIME time;
+        time.roundTime = room_.info.RO.GT;
+        room_.Tell(time);
+        InThisRound(room_.info.RO.GT, [this] { TimeIsUp(); });
+    });
+}
+
+void Match::Place(Fighter& fighter) {
+    const int kind = mode_ == kAll ? 2 : fighter.team;
+    const auto& starts = realm_.facts.StartsOf(room_.info.MI, kind);
+    SYNC_RESPAWN back;
+    back.charIndex = static_cast<std::int16_t>(fighter.index);
+    back.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    if (!starts.empty()) {
+        const StartPoint& start = starts[nextStart_[kind]++ % starts.size()];
+        back.vPos = glm::vec3(start.X, start.Y, start.Z);
+        const float half = start.Turn * 3.14159265f / 360;
+        back.rot.y = std::sin(half);
+        back.rot.w = std::cos(half);
+    }
+    fighter.place = back.vPos;
+    fighter.isAlive = true;
+    fighter.health = kFullHealth;
+    fighter.lastAttacker = fighter.attackerBefore = kNobody;
+    fighter.safeUntil = realm_.timers.Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
+    room_.Tell(back);
+}
+
+void Match::TimeIsUp() {
+    if (mode_ == kBomb) {
+        if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
+        return;
+    }
+    if (mode_ == kLastOnes) {
+        const int a = Living(0), b = Living(1);
+        return EndRound(a == b ? kNobody : a > b ? 0 : 1, 0);
+    }
+    if (mode_ == kAll) {
+        const auto best =
+            std::ranges::max_element(fighters_, {}, [](const auto& fighter) { return fighter->kills; });
+        return End((*best)->team);
+    }
+    End(score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1);
+}
+
+// A side without anybody alive has lost, as long as nothing ticks.
+void Match::CheckSides() {
+    if (phase_ != Phase::Playing || !HasRounds()) return;
+    const int a = Living(0), b = Living(1);
+    if (a > 0 && b > 0) return;
+    if (mode_ == kBomb && isPlanted_ && Living(1 - attackers_) > 0) return;
+    EndRound(a > 0 ? 0 : b > 0 ? 1 : mode_ == kBomb ? attackers_ : kNobody, 0);
+}
+
+void Match::EndRound(int winner, int how) {
+    phase_ = Phase::Between;
+    if (winner >= 0) ++score_[winner];
+    const auto& rules = room_.info.RO;
+    if (mode_ == kBomb && rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1))
+        attackers_ = 1 - attackers_;
+    SYNC_ROUND_END end;
+    end.winTeam = winner;
+    end.EndType = static_cast<std::uint8_t>(how);
+    end.teamAScore = score_[0];
+    end.teamBScore = score_[1];
+    end.ATS = static_cast<std::uint8_t>(attackers_);
+    room_.Tell(end);
+    const bool isDecided = winner >= 0 && score_[winner] >= rules.GRW;
+    After(kBetweenRounds, [this, isDecided, winner] {
+        if (phase_ == Phase::Over) return;
+        if (isDecided) return End(winner);
+        BeginRound();
+    });
+}
+
+void Match::End(int winner) {
+    if (phase_ == Phase::Over) return;
+    phase_ = Phase::Over;
+    SYNC_GAME_END end;
+    end.winTeam = winner;
+    end.teamAScore = score_[0];
+    end.teamBScore = score_[1];
+    const int minutes = round_ > 0 ? static_cast<int>((realm_.timers.Now() - began_) / 60) : 0;
+    for (const auto& fighter : fighters_) {
+        if (fighter->team == kObservers) continue;
+        Player& player = *fighter->player;
+        Account& account = player.account;
+        UserGameResult& result = end.ugrl.emplace_back();
+        result.nn = account.name;
+        result.T = static_cast<std::uint8_t>(fighter->team);
+        result.K = fighter->kills;
+        result.D = fighter->deaths;
+        result.A = fighter->assists;
+        result.S = fighter->Score();
+        const bool hasWon = fighter->team == winner;
+        if (round_ > 0) {
+            result.GE = 40 + (hasWon ? 30 : 0) + fighter->Score() / 30;
+            result.GG = result.GE / 2;
+        }
+        const int level = realm_.facts.LevelOf(player.Experience());
+        realm_.Change(player, [&] {
+            account.counts[0] += result.GE;
+            account.counts[1] += result.GG;
+            auto& log = account.baseLog;
+            const int won = mode_ == kBomb ? 17 : mode_ == kLastOnes ? 19 : 15;
+            for (const int place : {1, won}) ++log[hasWon ? place : place + 1];
+            log[3] += fighter->kills;
+            log[4] += fighter->deaths;
+            log[5] += fighter->assists;
+            log[6] += fighter->heads;
+            log[23] += minutes;
+        });
+        result.TE = account.counts[0];
+        result.TG = account.counts[1];
+        result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    }
+    room_.TellEach([&](const Player& viewer) {
+        SYNC_GAME_END seen = end;
+        std::size_t i = 0;
+        for (const auto& fighter : fighters_)
+            if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
+        return seen;
+    });
+    After(0, onOver_);
+}
+
+// ---- what is passed on ----
+
+template <class Push, class Fill>
+void Match::Relay(Fighter& from, const Fill& fill, Connection::Weight weight) {
+    Push push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    fill(push);
+    room_.Tell(push, from.player, weight);
+}
+
+void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
+    from.place = notice.vPos;
+    const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
+        push.vPos = notice.vPos;
+        push.vVel = notice.vVel;
+        push.rot = notice.rot;
+    };
+    Relay<SYNC_VELOCITY_ROTATION>(from, fill, Connection::Weight::Fleeting);
+}
+void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
+    Relay<SYNC_PLAYER_POS_STATE>(from, [&](auto& push) { push.state = notice.state; });
+}
+void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {
+    Relay<SYNC_SYNC_GV_ANIM_TYPE>(from, [&](auto& push) { push.animType = notice.animType; });
+}
+void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {
+    Relay<SYNC_USER_ZOOM_STEP>(from, [&](auto& push) { push.zoomStep = notice.zoomStep; });
+}
+void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
+    Relay<SYNC_RELOAD>(from, [](auto&) {});
+}
+void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
+    SYNC_RELOAD_FINISH push;
+    push.characterIndex = from.index;
+    room_.Tell(push, from.player);
+}
+
+void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
+    const auto* weapon = from.WeaponIn(notice.slot);
+    const bool isBomb = notice.slot == kWeaponSlots && from.index == carrier_;
+    if (!weapon && !isBomb) return;
+    from.slot = notice.slot;
+    SYNC_WEAPON_INFO push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
+    push.WS = notice.slot;
+    room_.Tell(push);
+}
+
+void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
+    SYNC_RADIO_MESSAGE push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.VT = notice.voiceType;
+    push.VC = notice.voiceCategory;
+    for (const auto& mate : fighters_)
+        if (mate->team == from.team && mate.get() != &from) mate->player->Tell(Hub::Game, push);
+}
+
+// ---- weapons ----
+
+void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(notice.weaponIndex) ||
+        now < from.firesAgain || notice.bulletList.size() > kMostPellets)
+        return;
+    from.firesAgain =
+        std::max(from.firesAgain, now - 0.2) + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+
+    Relay<SYNC_FIRE>(from, [&](auto& push) {
+        push.weaponIndex = notice.weaponIndex;
+        push.shotCount = notice.shotCount;
+        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
+    });
+    for (const auto& bullet : notice.bulletList) {
+        Fighter* victim = At(bullet.hitCharIndex);
+        if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
+        const double distance = glm::distance(from.place, victim->place);
+        if (distance > row->Range + kReachSlack) continue;
+        const double damage = (row->DamageVariantionFactor + 1.2) *
+                              std::max(1 - row->DamageFactorByDistance * distance, 0.0) *
+                              RatioOf(row->SimpleDamageRatioPerNode, bullet.hitNodeType) * row->AmmoDamage;
+        Hurt(*victim, from, damage, notice.weaponIndex, bullet.hitNodeType);
+    }
+}
+
+void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kKnives ||
+        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
+        return;
+    from.firesAgain = now + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+    Relay<SYNC_KNIFE_ATTACK>(from, [&](auto& push) {
+        push.attackType = notice.attackType;
+        push.weaponIndex = notice.weaponIndex;
+    });
+    Fighter* victim = At(notice.hitCharIndex);
+    const bool isStrong = notice.attackType == 2;
+    const auto ranges = Numbers(isStrong ? row->KnifeBigshotRange : row->KnifeNormalRange);
+    if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll) ||
+        ranges.empty() || glm::distance(from.place, victim->place) > ranges[0] + kReachSlack)
+        return;
+    const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
+    const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
+    if (column < damages.size())
+        Hurt(*victim, from, damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType),
+             notice.weaponIndex, notice.hitNodeType);
+}
+
+// To the thrower as well: only his own copy says whom it hits.
+void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kThrown ||
+        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
+        return;
+    from.firesAgain = now + 0.5;
+    from.threw = now;
+    SYNC_THROW_GRENADE push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.weaponIndex = notice.weaponIndex;
+    push.shotPos = notice.shotPos;
+    push.shotVel = notice.shotVel;
+    room_.Tell(push);
+}
+
+void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    Fighter* victim = At(notice.hitCharIndex);
+    if (phase_ != Phase::Playing || !row || row->Class != kThrown || row->Range <= 0 || !victim ||
+        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse)
+        return;
+    const double distance = glm::distance(glm::vec3(notice.boomPos), victim->place);
+    const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
+    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1),
+         notice.weaponIndex, kBody);
+}
+
+void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
+    if (phase_ == Phase::Playing && from.isAlive) Kill(from, from, 0, kBody);
+}
+
+void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
+    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
+    victim.attackerBefore = victim.lastAttacker;
+    victim.lastAttacker = attacker.index;
+    const int dealt = std::min(victim.health, static_cast<int>(damage));
+    victim.health -= dealt;
+    SYNC_DAMAGE push;
+    push.victimCharIndex = static_cast<std::int16_t>(victim.index);
+    push.attackerIndex = static_cast<std::int16_t>(attacker.index);
+    push.damage = static_cast<std::int16_t>(dealt);
+    push.hitNodeType = static_cast<std::int16_t>(node);
+    push.health = static_cast<std::int16_t>(victim.health);
+    push.WID = weapon;
+    room_.Tell(push);
+    if (victim.health <= 0) Kill(victim, attacker, weapon, node);
+}
+
+void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
+    SYNC_USER_REPLICATION_INFO push;
+    push.charIndex = static_cast<std::int16_t>(fighter.index);
+    push.type = static_cast<std::int16_t>(what);
+    push.value = value;
+    room_.Tell(push);
+}
+
+void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
+    victim.isAlive = false;
+    victim.health = 0;
+    ++victim.deaths;
+    const bool isOwnDoing = &victim == &attacker;
+    Fighter* helper = At(victim.attackerBefore);
+    if (helper == &attacker || helper == &victim) helper = nullptr;
+
+    SYNC_DIE push;
+    push.charIndex = static_cast<std::int16_t>(victim.index);
+    push.killerIndex = static_cast<std::int16_t>(attacker.index);
+    push.killWeaponIndex = weapon;
+    push.hitNode = static_cast<std::int16_t>(node);
+    push.assistCharIndex = static_cast<std::int16_t>(helper ? helper->index : attacker.index);
+    push.dp.GUID = nextDrop_++;
+    push.dp.RM = kDropLives;
+    push.dp.pos = Falling(victim.place);
+    if (!victim.weapons.empty()) {
+        const auto& first = victim.weapons.front();
+        push.dp.ID = first.WID;
+        dropped_[push.dp.GUID] = {first.WID, first.MG, first.CMA, victim.place};
+        InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
+    }
+    room_.Tell(push);
+    if (victim.index == carrier_) LoseBomb(victim);
+
+    if (!isOwnDoing) {
+        ++attacker.kills;
+        if (node == kHead) ++attacker.heads;
+        Count(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    }
+    if (helper) {
+        ++helper->assists;
+        Count(*helper, Assist, helper->assists);
+        Count(*helper, Score, helper->Score());
+    }
+    if (!isOwnDoing) Count(attacker, Score, attacker.Score());
+    Count(victim, Death, victim.deaths);
+
+    if (HasRounds()) return CheckSides();
+    const int other = 1 - victim.team;
+    ++score_[other];
+    SYNC_GAME_REPLICATION_INFO score;
+    score.type = static_cast<std::int16_t>(other);
+    score.value1 = score_[other];
+    room_.Tell(score);
+    const int goal = room_.info.RO.GK;
+    if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
+        return End(mode_ == kAll ? attacker.team : other);
+    InThisRound(kRespawn, [this, index = victim.index] {
+        if (Fighter* back = At(index)) Place(*back);
+    });
+}
+
+// ---- what lies about ----
+
+void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
+    const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
+    if (!from.isAlive || weapon == from.weapons.end()) return;
+    const auto* now = from.WeaponIn(notice.NEWSI);
+    SYNC_DROP_ITEM push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.WID = now ? now->WID : 0;
+    push.NEWSI = notice.NEWSI;
+    push.dropWSI = notice.SI;
+    push.dp = {nextDrop_++, weapon->WID, kDropLives, notice.pos};
+    dropped_[push.dp.GUID] = {weapon->WID, std::clamp(notice.CA, 0, weapon->MG),
+                              std::clamp(notice.MA, 0, weapon->CMA), from.place};
+    InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
+    from.weapons.erase(weapon);
+    from.slot = notice.NEWSI;
+    room_.Tell(push);
+}
+
+ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
+    const auto found = dropped_.find(asked.GUID);
+    SYNC_REMOVE_DROP_ITEM gone;
+    gone.GUID = asked.GUID;
+    const bool isThere = found != dropped_.end() && from.isAlive && asked.WS >= 0 &&
+                         asked.WS < kWeaponSlots && realm_.facts.Fits(found->second.item, asked.WS) &&
+                         (!found->second.place || glm::distance(*found->second.place, from.place) < kReach);
+    if (!isThere) {
+        from.player->Tell(Hub::Game, gone);  // or his client never picks up anything again
+        throw Refusal{eRtn_User_Weapon_Not_Enable};
+    }
+    const Dropped item = found->second;
+    dropped_.erase(found);
+    const auto* row = WeaponRow(item.item);
+    std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
+    from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+    room_.Tell(gone);
+    ANS_GET_DROP_ITEM answer;
+    answer.GUID = asked.GUID;
+    answer.ID = item.item;
+    answer.CA = item.magazine;
+    answer.MA = item.spare;
+    answer.WS = asked.WS;
+    answer.MZ = row->AmmoPerMagazine;
+    answer.ISCW = asked.ISCW;
+    return answer;
+}
+
+// ---- the bomb ----
+
+void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
+    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
+    SYNC_START_SETUP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.ST = GameDefine::bombSetUpTimeMSec / 1000.0f;
+    room_.Tell(push);
+}
+
+void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
+    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_) return;
+    isPlanted_ = true;
+    carrier_ = kNobody;
+    SYNC_FINISH_SETUP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.bombTime = kBombTicks;
+    push.Pos = notice.Pos;
+    push.Rot = notice.Rot;
+    room_.Tell(push);
+    InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
+}
+
+void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
+    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
+    defuser_ = from.index;
+    defusingSince_ = realm_.timers.Now();
+    SYNC_START_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.defuseTime = kDefuse;
+    room_.Tell(push);
+}
+
+void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
+    if (defuser_ != from.index || defusingSince_ < 0) return;
+    defusingSince_ = -1;
+    room_.Tell(SYNC_CANCEL_DEFUSE_C4());
+}
+
+void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
+    constexpr double kSlack = 0.5;
+    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
+        defusingSince_ < 0 || realm_.timers.Now() < defusingSince_ + kDefuse - kSlack)
+        return;
+    SYNC_FINISH_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    room_.Tell(push);
+    EndRound(1 - attackers_, 0);
+}
+
+void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
+    if (from.index != carrier_) return;
+    carrier_ = kNobody;
+    SYNC_DROP_C4_POS push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.Pos = notice.Pos;
+    room_.Tell(push);
+}
+
+// Who dies or leaves says nothing of the bomb.
+void Match::LoseBomb(Fighter& carrier) {
+    UPDATE_DROP_C4_POS notice;
+    notice.Pos = Falling(carrier.place);
+    DropBomb(carrier, notice);
+}
+
+void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
+    if (mode_ != kBomb || phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
+        from.team != attackers_)
+        return;
+    carrier_ = from.index;
+    SYNC_GET_DROP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    room_.Tell(push);
+}
+
+void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
+    if (!isPlanted_ || from.team == attackers_) return;
+    SYNC_FIND_OUT_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.Pos = notice.Pos;
+    push.Rot = notice.Rot;
+    room_.Tell(push);
+}
+
+}  // namespace host

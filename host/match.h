@@ -1,0 +1,129 @@
+// A match: who is where, who hits whom, and who wins. Clients say what they do and see; this keeps the score.
+#pragma once
+
+#include <glm/vec3.hpp>
+
+#include "client/net/protocol/game_protocol.h"
+#include "engine/core/random.h"
+#include "host/realm.h"
+#include "host/room.h"
+
+namespace host {
+
+namespace game = QivServerCommon::GameProtocol;
+
+enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13 };
+
+// One who takes part.
+struct Fighter {
+    Player* player = nullptr;
+    int index = 0, team = 0;
+    QivServerCommon::LobbyProtocol::UserEquipData kit;
+    std::vector<game::EquipWeaponInfo> weapons;
+    int slot = 0;  // in his hand
+    bool isLoaded = false, isAlive = false;
+    int health = 0;
+    glm::vec3 place{};
+    double safeUntil = 0;   // after he came back
+    double firesAgain = 0;  // not before
+    double threw = -100;
+    int kills = 0, deaths = 0, assists = 0, heads = 0;
+    int lastAttacker = -1, attackerBefore = -1;
+
+    int Score() const { return 300 * kills + 100 * assists; }
+    const game::EquipWeaponInfo* WeaponIn(int slot) const;
+    const game::EquipWeaponInfo* Holds(int item) const;
+};
+
+class Match {
+public:
+    // `onOver` may destroy it.
+    Match(Realm& realm, Room& room, std::function<void()> onOver);
+
+    Fighter* Find(const Player& player);
+    std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
+        const;  // in the order of the room's seats
+    void Leave(Player& player);
+
+    // ---- what clients say ----
+    void Enter(Fighter& from, const game::UPDATE_ENTER_WORLD& notice);
+    void EndLoading(Fighter& from, const game::UPDATE_LOADING_END& notice);
+    void Move(Fighter& from, const game::UPDATE_VELOCITY_ROTATION& notice);
+    void ChangePose(Fighter& from, const game::UPDATE_PLAYER_POS_STATE& notice);
+    void Animate(Fighter& from, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice);
+    void Zoom(Fighter& from, const game::UPDATE_USER_ZOOM_STEP& notice);
+    void Reload(Fighter& from, const game::UPDATE_RELOAD& notice);
+    void EndReload(Fighter& from, const game::UPDATE_RELOAD_FINISH& notice);
+    void ChangeWeapon(Fighter& from, const game::UPDATE_CHANGE_WEAPON_SLOT& notice);
+    void Fire(Fighter& from, const game::UPDATE_FIRE& notice);
+    void Stab(Fighter& from, const game::UPDATE_KNIFE_ATTACK& notice);
+    void Throw(Fighter& from, const game::UPDATE_THROW_GRENADE& notice);
+    void HitByGrenade(Fighter& from, const game::UPDATE_HIT_GRENADE& notice);
+    void Fall(Fighter& from, const game::UPDATE_SUICIDE& notice);
+    void Call(Fighter& from, const game::UPDATE_RADIO_MESSAGE& notice);
+    void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
+    game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
+
+    void StartPlanting(Fighter& from, const game::UPDATE_START_SETUP_C4& notice);
+    void EndPlanting(Fighter& from, const game::UPDATE_FINISH_SETUP_C4& notice);
+    void StartDefusing(Fighter& from, const game::UPDATE_START_DEFUSE_C4& notice);
+    void StopDefusing(Fighter& from, const game::UPDATE_CANCEL_DEFUSE_C4& notice);
+    void EndDefusing(Fighter& from, const game::UPDATE_FINISH_DEFUSE_C4& notice);
+    void DropBomb(Fighter& from, const game::UPDATE_DROP_C4_POS& notice);
+    void TakeBomb(Fighter& from, const game::UPDATE_GET_DROP_C4& notice);
+    void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
+
+private:
+    enum class Phase { Loading, Ready, Playing, Between, Over };
+    struct Dropped {
+        int item = 0, magazine = 0, spare = 0;
+        std::optional<glm::vec3> place;  // none: where the map has it
+    };
+
+    bool HasRounds() const { return mode_ == kBomb || mode_ == kLastOnes; }
+    void After(double seconds, std::function<void()> action);  // not if the match is over by then
+    void InThisRound(double seconds, std::function<void()> action);
+    Fighter* At(int index);
+    int Living(int team) const;
+    std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
+    const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+
+    void BeginRound();
+    void Place(Fighter& fighter);
+    void EndRound(int winner, int how);
+    void CheckSides();
+    void TimeIsUp();
+    void End(int winner);
+
+    void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
+    void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
+    void Count(const Fighter& fighter, QivServerCommon::GameProtocol::eUserReplicationInfoType what,
+               int value);
+    void LoseBomb(Fighter& carrier);
+    template <class Push, class Fill>
+    void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept);
+
+    Realm& realm_;
+    Room& room_;
+    const std::function<void()> onOver_;
+    const int mode_;
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    engine::Random random_;
+
+    std::vector<std::unique_ptr<Fighter>> fighters_;
+    Phase phase_ = Phase::Loading;
+    int round_ = 0;
+    int score_[2] = {};
+    int attackers_ = 0;  // the team that plants
+    double began_ = 0;   // the first round
+    int nextStart_[3] = {};
+    std::map<int, Dropped> dropped_;  // by number
+    int nextDrop_ = 1;
+
+    int carrier_ = -1;  // of the bomb
+    bool isPlanted_ = false;
+    double defusingSince_ = -1;
+    int defuser_ = -1;
+};
+
+}  // namespace host

@@ -1,0 +1,126 @@
+// Matches from the loading screen to the result. The host's clock runs fast here.
+#include "tests/host/small_host.h"
+
+namespace {
+
+struct Matches : SmallHost {
+    std::unique_ptr<Visitor> anna, bruno;
+
+    Matches() {
+        Start({.callsPerSecond = 1e6, .hurry = 20});
+        anna = std::make_unique<Visitor>(port, "Anna");
+        bruno = std::make_unique<Visitor>(port, "Bruno");
+    }
+    std::vector<Visitor*> Both() const { return {anna.get(), bruno.get()}; }
+
+    // Up to the first round, whose pushes are still to be read.
+    void Begin(const std::string& rules) {
+        anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        bruno->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        EXPECT_EQ(anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", "\"RN\":1,\"MI\":63," + rules), R"({"RS":0})");
+        anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        Until(*bruno, "SYNC_GAME_START_GAME_COUNT");
+        for (Visitor* each : Both()) each->Tell("UPDATE_GAME_START", "\"RN\":1");
+        for (Visitor* each : Both()) {
+            Until(*each, "SYNC_GAME_START ");
+            each->Tell("UPDATE_ENTER_WORLD", "\"x\":0");
+        }
+    }
+    static std::string Until(Visitor& who, const std::string& push) {
+        for (;;)
+            if (const std::string next = who.game->Push(); next.starts_with(push)) return next;
+    }
+    static void Shoot(Visitor& who, int victim, int node = 1) {
+        who.Tell(
+            "UPDATE_FIRE",
+            R"("UID":0,"weaponIndex":1110000005,"shotCount":1,"bulletList":[{"shotDir":{"x":1,"y":0,"z":0},"hitCharIndex":)" +
+                std::to_string(victim) + ",\"hitNodeType\":" + std::to_string(node) + "}]");
+    }
+};
+
+TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
+    Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
+    // Everybody hears of everybody, himself included.
+    EXPECT_EQ(anna->game->Push(), "SYNC_ENTER_WORLD {\"RUI\":[\"" + anna->key + "\",\"p2\"]}");
+    EXPECT_EQ(anna->game->Push(), R"(SYNC_ENTER_MY_INFO {"charIndex":0,"team":0,"nickName":"Anna"})");
+    for (const auto& [index, name] : {std::pair(0, "Anna"), {8, "Bruno"}}) {
+        const std::string in = anna->game->Push();
+        EXPECT_EQ(in.substr(0, 14) + Field(in, "charIndex") + Field(in, "nickName"),
+                  "SYNC_PLAYER_IN" + std::to_string(index) + name);
+        EXPECT_NE(in.find(R"("equipWeaponInfos":[{"ES":0,"WID":1110000005,"CMA":90,"MG":30},)"), in.npos)
+            << in;
+    }
+    anna->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    EXPECT_EQ(anna->game->Push(), "SYNC_WAIT_OTHER_PLAYER {}");
+    bruno->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    EXPECT_EQ(
+        anna->game->Push(),
+        R"(SYNC_GAME_REPLICATION_INFO_ALL {"blScore":0,"grScore":0,"goalKill":2,"goalTime":300,"goalRoundWin":2})");
+    EXPECT_EQ(
+        anna->game->Push(),
+        R"(SYNC_RESPAWN {"charIndex":0,"vPos":{"x":-5,"y":0,"z":0},"rot":{"x":0,"y":0,"z":0,"w":1},"superModeTime":3})");
+    EXPECT_EQ(Field(anna->game->Push(), "charIndex"), "8");
+    EXPECT_EQ(
+        anna->game->Push(),
+        R"(SYNC_ROUND_START_READY {"waitingTime":5,"goalKill":2,"goalTime":300,"goalRoundWin":2,"HBCI":-1})");
+    EXPECT_EQ(anna->game->Push(), "SYNC_ROUND_START {}");
+
+    for (int kill = 1; kill <= 2; ++kill) {
+        Until(*anna, kill == 1 ? "SYNC_ROUND_TIME" : "SYNC_RESPAWN");
+        std::this_thread::sleep_for(std::chrono::milliseconds(3000 / 20 + 50));  // nobody is hurt at first
+        for (int shot = 1; shot <= 5; ++shot) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(25));  // no faster than the weapon
+            Shoot(*anna, 8);
+            EXPECT_TRUE(Until(*bruno, "SYNC_FIRE")
+                            .starts_with(R"(SYNC_FIRE {"charIndex":0,"weaponIndex":1110000005,)"));
+            EXPECT_EQ(Until(*anna, "SYNC_DAMAGE"),
+                      "SYNC_DAMAGE {\"victimCharIndex\":8,\"attackerIndex\":0,\"damage\":" +
+                          std::to_string(shot < 5 ? 24 : 4) + ",\"hitNodeType\":1,\"health\":" +
+                          std::to_string(shot < 5 ? 100 - 24 * shot : 0) + ",\"WID\":1110000005,\"AC\":0}");
+        }
+        EXPECT_EQ(Field(anna->game->Push(), "killerIndex"), "0");
+        EXPECT_EQ(anna->game->Push(), "SYNC_USER_REPLICATION_INFO {\"charIndex\":0,\"type\":1,\"value\":" +
+                                          std::to_string(kill) + "}");
+        Until(*anna, "SYNC_GAME_REPLICATION_INFO {\"type\":0,\"value1\":" + std::to_string(kill));
+    }
+    const std::string end = anna->game->Push();
+    EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
+    EXPECT_NE(
+        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":90,"TG":5045,"GE":90,"GG":45)"),
+        end.npos)
+        << end;
+    EXPECT_EQ(end.find(bruno->key), end.npos);
+    while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
+    }
+    EXPECT_NE(anna->Lobby("ANS_USER_PROFILE").find("\"userbaselog\":[90,1,0,2,0,0,"), std::string::npos);
+    EXPECT_EQ(TakeLog(), std::vector<std::string>());
+}
+
+TEST_F(Matches, ABombDecidesARound) {
+    Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_ROUND_START_READY"), "HBCI"), "0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    const std::string site = R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})";
+    bruno->Tell("UPDATE_FINISH_SETUP_C4", site);  // he has none
+    anna->Tell("UPDATE_FINISH_SETUP_C4", site);
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_FINISH_SETUP_C4"), "CI"), "0");
+    bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
+    bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");  // much too fast
+    EXPECT_EQ(Until(*bruno, "SYNC_ROUND_END"),
+              R"(SYNC_ROUND_END {"winTeam":0,"EndType":1,"teamAScore":1,"teamBScore":0,"ATS":0})");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
+}
+
+TEST_F(Matches, WhoIsAloneHasWon) {
+    Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
+    EXPECT_EQ(anna->game->Push(), R"(SYNC_PLAYER_OUT {"charIndex":8})");
+    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+    EXPECT_EQ(anna->Game("ANS_TRAINING_GAME_END", R"("Kill":1000000,"Death":0)").find("1000000"),
+              std::string::npos);
+}
+
+}  // namespace
