@@ -241,6 +241,55 @@ void CheckNames(Workshop& shop, const std::string& table, const Row& row,
     }
 }
 
+// ---- what the host must know of maps ----
+
+const Source* FindNamed(const Source& tree, const std::string& name) {
+    if (tree.Text("name") == name) return &tree;
+    const Source* children = tree.Find("children");
+    for (std::size_t i = 0; children && i < children->items.size(); ++i)
+        if (const Source* found = FindNamed(children->items[i], name)) return found;
+    return nullptr;
+}
+
+const Source* FindWorld(const Source& tree) {
+    if (const Source* world = tree.Find("QivWorld")) return world;
+    const Source* children = tree.Find("children");
+    for (std::size_t i = 0; children && i < children->items.size(); ++i)
+        if (const Source* found = FindWorld(children->items[i])) return found;
+    return nullptr;
+}
+
+// Where players begin, a row each. Start points stand at the top of their scene: nothing moves them.
+std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
+    constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos"};
+    std::string rows;
+    for (const Row& map : maps) {
+        const std::string scene = map.value.Text("MapData");
+        for (const auto& file : shop.Files("layouts/scenes", ".json"))
+            shop.Try(file.name, [&] {
+                if (file.stem != scene) return;
+                const Source tree = ParseSource(file.name, ReadFile(file.path));
+                const Source* world = FindWorld(tree);
+                for (int team = 0; world && team < 3; ++team) {
+                    const Source* list = world->Find(kLists[team]);
+                    if (!list) continue;
+                    for (const Source& name : list->items) {
+                        const Source* point = FindNamed(tree, name.text);
+                        if (!point || !point->Find("position"))
+                            throw SourceError(file.name, name.line, "no start point " + name.text);
+                        const auto place = point->Find("position")->Numbers();
+                        const Source* rotation = point->Find("rotation");
+                        rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
+                                       rows.empty() ? "" : ",\n", static_cast<int>(map.value.Number("ID")),
+                                       team, place.at(0), place.at(1), place.at(2),
+                                       rotation ? rotation->Numbers().at(1) : 0.0);
+                    }
+                }
+            });
+    }
+    return "[" + rows + "]";
+}
+
 }  // namespace
 
 std::string Sealed(const std::string& text) {
@@ -281,7 +330,7 @@ void PackTables(Workshop& shop) {
     const auto& raids = rows["PVEMapData"];
     if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
     serve("PVEMapData", kRaidMaps, raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json());
-    shop.Keep("host.json", plain + "}");
+    shop.Keep("host.json", plain + ",\n\"StartPoints\":" + StartPoints(shop, rows["MapInfoTable"]) + "}");
 
     for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
 }
