@@ -212,11 +212,11 @@ HubServer::HubServer(std::string path, Rules& rules, Timers& timers, Limits limi
     Beat();
 }
 
-HubServer::~HubServer() = default;
+HubServer::~HubServer() { timers_.Cancel(nextBeat_); }
 
 void HubServer::Beat() {
     for (const auto& [token, line] : std::unordered_map(lines_)) line->Beat();
-    timers_.After(limits_.keepAlive, [this] { Beat(); });
+    nextBeat_ = timers_.After(limits_.keepAlive, [this] { Beat(); });
 }
 
 HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {

@@ -42,6 +42,7 @@ private:
     const std::string path_;
     Rules& rules_;
     Timers& timers_;
+    Timers::Id nextBeat_;
     const Limits limits_;
     const Log log_;
     std::unordered_map<std::string, LinePtr> lines_;  // by token

@@ -1,32 +1,21 @@
 #include "client/login/login_elem.h"
 
-#include <map>
-
 #include "client/core/qiv_log.h"
-#include "engine/core/process_state.h"
+#include "client/login/facebook_sign_in_adapter.h"
 
 namespace PlatformDependency {
 
 namespace {
 
-struct Adapters {
-    std::map<eSignInAdapterEnum, SignInAdapterFactory::Make> makers;
-};
-
 constexpr int kPatience = 10;  // seconds until a provider is given up
 
 }  // namespace
 
-void SignInAdapterFactory::Add(eSignInAdapterEnum type, Make make) {
-    engine::ProcessState::Of<Adapters>().makers[type] = make;
-}
-
 std::unique_ptr<abSocialSignInAdapter> SignInAdapterFactory::Create(eSignInAdapterEnum type) {
     if (type == eSignInAdapterEnum::google || type == eSignInAdapterEnum::none)
         QivLog::LogError("[ LoginElem::Init ] invalid adapter type.");
-    const auto& makers = engine::ProcessState::Of<Adapters>().makers;
-    const auto maker = makers.find(type);
-    return maker == makers.end() ? nullptr : maker->second();
+    const bool known = type == eSignInAdapterEnum::facebook && FacebookLibrary::Now();
+    return known ? std::make_unique<FacebookSignInAdapter>() : nullptr;
 }
 
 engine::Routine LoginElem::Init(eSignInAdapterEnum adapterType) {

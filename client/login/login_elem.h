@@ -1,7 +1,6 @@
 // Signing in through an outside provider: an adapter for each does the talking.
 //
-// No provider's library comes with this program. An adapter that is added with SignInAdapterFactory::Add
-// signs in; without one nobody is signed in, and signing in fails at once.
+// Without one nobody is signed in, and signing in fails at once.
 #pragma once
 
 #include "client/login/platform_dependency.h"
@@ -11,7 +10,8 @@ namespace PlatformDependency {
 class abSocialSignInAdapter {
 public:
     virtual ~abSocialSignInAdapter() = default;
-    std::string DisplayName, ID, Mail, Token;
+    std::string DisplayName, ID, Mail;
+    virtual std::string Token() const = 0;  // empty while nobody is signed in
     virtual bool IsInitialized() const = 0;
     virtual bool IsLoggedIn() const = 0;
     virtual void Init() = 0;
@@ -21,8 +21,6 @@ public:
 };
 
 struct SignInAdapterFactory {
-    using Make = std::unique_ptr<abSocialSignInAdapter> (*)();
-    static void Add(eSignInAdapterEnum type, Make make);
     static std::unique_ptr<abSocialSignInAdapter> Create(eSignInAdapterEnum type);  // none if there is none
 };
 
@@ -38,7 +36,7 @@ public:
     std::string GetUserName() const override { return _adapter ? _adapter->DisplayName : ""; }
     std::string GetEmail() const override { return _adapter ? _adapter->Mail : ""; }
     void SetEmail(const std::string& email) override;
-    std::string GetAccessToken() const override { return _adapter ? _adapter->Token : ""; }
+    std::string GetAccessToken() const override { return _adapter ? _adapter->Token() : ""; }
     std::string GetBirthDay() const override { return "19700101"; }
 
 private:

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "client/core/qiv_log.h"
 #include "client/net/manager.h"
+#include "engine/application/application.h"
 #include "engine/assets/settings.h"
 #include "engine/core/text.h"
+#include "engine/net/http.h"
 
 using namespace engine;
 
@@ -14,7 +17,14 @@ constexpr const char* PLAYER_PREFS_KEY = "USER_REGION";
 
 struct Host {
     std::string config = "http://127.0.0.1:8400/";
+    std::string location;
 };
+
+struct IPLocation {
+    std::string ip, country, cc;
+    HAS_FIELDS(IPLocation)
+};
+FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
@@ -61,4 +71,26 @@ void ServiceManager::SaveRegionData() const {
 void ServiceManager::ClearRegionData() {
     Settings::Now().Set(PLAYER_PREFS_KEY, std::string());
     Settings::Now().Save();
+}
+
+std::string& ServiceManager::LocationService() { return ProcessState::Of<Host>().location; }
+
+std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
+    return cc == "PT" || cc == "BR" ? "BR" : cc == "KR" ? "KR" : "US";
+}
+
+Routine ServiceManager::GetIPInfo() {
+    const auto answer = std::make_shared<std::optional<HttpAnswer>>();
+    Http::Get({.url = LocationService()}, {this, [answer](const HttpAnswer& came) { *answer = came; }});
+    while (!*answer) co_await NextFrame();
+    if (!(*answer)->Ok()) {
+        QivLog::LogError("[ FirstScene::GetIPInfo ] error : " + (*answer)->error);
+        co_return;
+    }
+    try {
+        _region = GetServiceRegionWithCC(FromJson<IPLocation>((*answer)->body).cc);
+    } catch (const JsonError&) {
+        const std::string language = Application::Now().Language();
+        _region = GetServiceRegionWithCC(language == "ko" ? "KR" : language == "pt" ? "BR" : "US");
+    }
 }

@@ -52,6 +52,11 @@ public:
     void SaveRegionData() const;
     static void ClearRegionData();
 
+    // Guesses it by where this machine is on the net, or by its language.
+    static std::string& LocationService();  // answers {"ip":"","country":"","cc":"BR"}; none asks nobody
+    engine::Routine GetIPInfo();
+    static std::string GetServiceRegionWithCC(const std::string& cc);
+
     // ---- the language ----
 
     eLocalizing localizingType() const { return localizing.localizingType(); }

@@ -4,6 +4,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/text_filter.h"
+#include "client/login/facebook_sign_in_adapter.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_scene.h"
@@ -12,6 +13,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
+#include "engine/net/http.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
 #include "tools/sources.h"
@@ -291,6 +293,86 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
               std::string::npos);
     EXPECT_TRUE(Shows("emailLogin"));  // the address has an account
     EXPECT_FALSE(Shows("register"));
+}
+
+// ---- outside providers ----
+
+struct Library : PlatformDependency::FacebookLibrary {
+    bool ready = false, signedIn = false, willing = true;
+    std::string me = R"({"id":"f1","first_name":"Anna","last_name":"Otter","email":"anna@yard.io"})";
+
+    bool IsInitialized() const override { return ready; }
+    void Init(Handler<> done) override {
+        ready = true;
+        done();
+    }
+    void ActivateApp() override {}
+    bool IsLoggedIn() const override { return signedIn; }
+    std::string AccessToken() const override { return "f-token"; }
+    void LogIn(const std::vector<std::string>&, OnResult result) override {
+        signedIn = willing;
+        result(Result{.cancelled = !willing});
+    }
+    void Get(const std::string&, OnResult result) override { result(Result{.json = me}); }
+    void LogOut() override { signedIn = false; }
+};
+
+TEST_F(Login, FacebookSignsInWhereItsLibraryIs) {
+    const auto library = std::make_shared<Library>();
+    PlatformDependency::FacebookLibrary::Use(library);
+    Answer("XJ_SOCIAL_AUTH", R"({"RS":0,"XjCode":0,"UKey":"f1","XjToken":"x"})");
+    Enter();
+    EXPECT_EQ(Asked(), Texts{"CHECK_EXIST_GUEST"});
+    library->willing = false;
+    Click("login/FacebookBTN");
+    EXPECT_EQ(Asked(), Texts());
+    EXPECT_TRUE(Shows("login"));
+    library->willing = true;
+    Click("login/FacebookBTN");
+    EXPECT_NE(servers.sent[0].text.find(R"("Provider":1,"AccessToken":"f-token","Email":"anna@yard.io")"),
+              std::string::npos);
+    EXPECT_EQ(Asked(), (Texts{"XJ_SOCIAL_AUTH", "XJ_AUTH_ENTER", "GAME_CHANNEL_LIST"}));
+    EXPECT_EQ(Blackboard::Instance().LastLoginType, QivServerCommon::AuthProtocol::FACEBOOK);
+
+    DestroyNow(root);
+    Answer("XJ_SOCIAL_AUTH", R"({"RS":7,"XjCode":7})");  // the birthday is asked for whatever else is wrong
+    Answer("XJ_BIND_USER_INFO", R"({"RS":0,"XjCode":0})");
+    Enter();
+    EXPECT_EQ(Asked(), (Texts{"XJ_SOCIAL_AUTH", "XJ_BIND_USER_INFO", "XJ_AUTH_ENTER", "GAME_CHANNEL_LIST"}));
+}
+
+TEST_F(Login, WithoutProvidersTheirButtonsGiveUp) {
+    ServiceManager::Instance().servicePlatform = eServicePlatform::mobile_ios;
+    Enter();
+    Asked();
+    for (const char* button : {"login/FacebookBTN", "login/AppleBTN"}) {
+        Click(button);
+        EXPECT_EQ(Asked(), Texts()) << button;
+        EXPECT_TRUE(Shows("login")) << button;
+    }
+}
+
+TEST_F(Login, TheRegionCanBeGuessed) {
+    const struct {
+        HttpAnswer answer;
+        bool selected;
+        const char* region;  // none: no row has it
+    } cases[] = {
+        {{.status = 200, .body = R"({"ip":"1","country":"Portugal","cc":"PT"})"}, true, "BR"},
+        {{.status = 200, .body = R"({"cc":"FR"})"}, true, "US"},
+        {{.status = 0, .error = "no way"}, false, ""},
+    };
+    for (const auto& each : cases) {
+        ServiceManager service;
+        Http::AnswerBy([&](const HttpRequest&) { return each.answer; });
+        client->StartRoutine(service.GetIPInfo());
+        stage.Frames(5);
+        EXPECT_EQ(service.IsRegionSelected(), each.selected);
+        service.SaveRegionData();
+        EXPECT_EQ(Settings::Now().Text("USER_REGION"), each.region);
+        ServiceManager::ClearRegionData();
+    }
+    Http::AnswerBy(nullptr);
 }
 
 }  // namespace
