@@ -128,7 +128,12 @@ void GameRoomUi::UpdateRoomInfo() {
     UpdateGamePvInfo();
 }
 
-void GameRoomUi::UpdateTitle() { TitleName->text = Format("{0}, {1}", Room().RN, Room().RT); }
+void GameRoomUi::UpdateTitle() {
+    const auto* mode = RoomMode();
+    const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
+    TitleName->text = isTraining && mode ? UILabelEx::GetString(mode->NameStringID)
+                                         : Format("{0}, {1}", Room().RN, Room().RT);
+}
 
 void GameRoomUi::SetupUserView() {
     const bool isRaid = Room().eMI == ModeIndex_AIRaid;
@@ -178,6 +183,7 @@ void GameRoomUi::SetupUiInteractable() {
     SetStartButtonInteractable();
     UpdateUiLockState();
     UpdateIntrusionAllow();
+    if (_currentUserViewer) _currentUserViewer->OnUpdateRoomInfo(Room());
 }
 
 void GameRoomUi::SetStartButtonInteractable() {

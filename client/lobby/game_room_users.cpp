@@ -110,6 +110,14 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     const auto* row = ModeRow(room.eMI);
     if (!row) return;
     ::Show(_allowObserverUi, row->CanObserver);
+    ::Show(_observerTeamSlotRoot, row->CanObserver);
+    if (_changeTeamObserverBtn) {
+        _changeTeamObserverBtn->Owner().SetActive(row->CanObserver);
+        _changeTeamObserverBtn->SetEnabled(room.AO == 1);
+    }
+    if (_allowObserverBtn) _allowObserverBtn->SetEnabled(GameRoom::me() && GameRoom::me()->RM);
+    for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})  // bots stay where they are
+        if (button) button->SetEnabled(room.RN != GameRoom::sAIRoomNo);
     ::Show(_allowObserverCheckBox, room.AO == 1);
     ::Show(_allowObserverLockUi, room.AO != 1);
 }
