@@ -6,7 +6,6 @@
 
 class Blackboard : public Singleton<Blackboard> {
 public:
-    bool UseLocalRes = false;  // tables and bundles are read from this machine instead of the content host
     QivServerCommon::AuthProtocol::eProviderType LastLoginType = {};
     bool FromOption = false;  // the player logged out: the login scene waits for him to choose
 };

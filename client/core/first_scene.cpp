@@ -7,6 +7,7 @@
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/text_filter.h"
+#include "client/login/game_option.h"
 #include "client/login/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
@@ -33,6 +34,7 @@ void ForgetTheOldRegion() {
     ProcessState::ResetGame();
     ServiceManager::ConfigHost() = host;
     Define::QivClient()->MakeManagers();
+    GameOption::Init();
     auto& fresh = ServiceManager::Instance();
     if (!code.empty()) fresh.SetServiceRegion(code);
     fresh.localizing.SetLocalizingType(language);

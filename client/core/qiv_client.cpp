@@ -224,9 +224,11 @@ void QivClient::OnApplicationPause(bool paused) {
     const double now = World::now->clock.real;
     if (paused) {
         _pausedAt = now;
-    } else if (now - _pausedAt >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame) {
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {this, &QivClient::ReturnToLogin}, {});
+        return;
     }
+    const double away = now - std::exchange(_pausedAt, now);
+    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {this, &QivClient::ReturnToLogin}, {});
 }
 
 // ---- where the player is ----
@@ -283,15 +285,14 @@ void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full;
 bool QivClient::GetIsFullScreen() const { return Application::Now().fullScreen; }
 
 void QivClient::SpawnSubLoading(bool show, const std::string& message) {
+    if (!show && !_goSubloading) return;
     const auto root = World::now->Find("UI Root");
     if (root && !root->Child("subloading")) {
         const auto overlay = Bundle::BuiltIn().Find<Template>("subloading");
         _goSubloading = overlay ? overlay->Copy(root) : nullptr;
     }
-    if (!_goSubloading) {
-        if (show) QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
-        return;
-    }
+    if (!_goSubloading)
+        return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
     const auto fade = _goSubloading->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
     fade->from = show ? 0 : fade->Value();

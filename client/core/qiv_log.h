@@ -7,6 +7,6 @@
 class QivLog {
 public:
     static void Log(const std::string& text);
-    static void LogWarn(const std::string& text);
+    static void LogWarning(const std::string& text);
     static void LogError(const std::string& text);
 };

@@ -1,10 +1,16 @@
 #include "client/net/hub.h"
 
+#include "client/net/protocol/game_define.h"
+
 namespace QivSignalR {
 
-// In the order of eHubType.
-const std::array<std::string, 8> Define::hubNames{"AuthHub", "LobbyHub", "GameHub",      "BuddyHub",
-                                                  "ClanHub", "RaidHub",  "LobbyChatHub", "GameChatHub"};
+using QivServerCommon::Protocol::Define::GameDefine;
+
+const std::array<std::string, 8> Define::hubNames{
+    std::string(GameDefine::AuthHubName),      std::string(GameDefine::LobbyHubName),
+    std::string(GameDefine::GameHubName),      std::string(GameDefine::BuddyHubName),
+    std::string(GameDefine::ClanHubName),      std::string(GameDefine::RaidHubName),
+    std::string(GameDefine::LobbyChatHubName), std::string(GameDefine::GameChatHubName)};
 
 namespace {
 std::string MethodOf(const std::string& push) { return "FUNC_" + push; }

@@ -116,7 +116,8 @@ void Manager::Connect(eConnectAddressType slot, const std::vector<eHubType>& typ
         hubs.push_back(hub);
     }
     const auto* info = GetConnectAddressInfo(slot);
-    if (!info || info->address.empty()) QivLog::LogWarn("no address for " + Define::HubName(types.front()));
+    if (!info || info->address.empty())
+        QivLog::LogWarning("no address for " + Define::HubName(types.front()));
     if (!info) return;
 
     auto& connection = Now().dicSignalR[info->serverName];

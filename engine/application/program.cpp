@@ -232,11 +232,13 @@ Program::~Program() = default;
 bool Program::Frame() {
     Application& application = Application::Now();
     Wait();
+    const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
     if (application.Paused() || !(application.runsUnwatched || hands_->watched)) {
+        world.clock.real = now;
         hands_->Take();  // until it is looked at again
     } else {
         Follow();
-        world.Frame(std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count());
+        world.Frame(now);
         window.Show();
     }
     if (!application.Quitting()) return true;

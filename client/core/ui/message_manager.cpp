@@ -59,12 +59,21 @@ void MessageManager::OnSwitchedOn() {
     pump = StartRoutine(Pump());
 }
 
+// Whoever waits for one that is left out goes on.
+void MessageManager::SkipToNewest() {
+    auto& waiting = State::Now().waiting;
+    std::deque<MessageInfo> skipped = std::exchange(waiting, {});
+    waiting.push_back(std::move(skipped.back()));
+    skipped.pop_back();
+    for (const MessageInfo& info : skipped) info.callBack();
+}
+
 Routine MessageManager::Pump() {
     auto& waiting = State::Now().waiting;
     while (true) {
         co_await NextFrame();
         if (waiting.empty() || !m_MessageElementPrefab) continue;
-        if (waiting.size() > 3) waiting.erase(waiting.begin(), waiting.end() - 1);
+        if (waiting.size() > 3) SkipToNewest();
         if (m_MessageElementPrefab->IsUp()) {
             m_MessageElementPrefab->Renew_Release(0.01f);
             co_await Seconds(0.1);

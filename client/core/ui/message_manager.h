@@ -48,6 +48,7 @@ private:
 
     void OnSwitchedOn() override;
     engine::Routine Pump();
+    static void SkipToNewest();
 
     engine::RoutineHandle pump;
 };

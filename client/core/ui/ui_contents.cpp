@@ -17,7 +17,8 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 
 bool UiContents::Show() {
     const Ref<SceneObject> root = &contentsRoot->Owner();
-    if (root->SwitchedOn() && contentsRoot->from == 0) {  // it has faded in from nothing before
+    const bool shows = root->SwitchedOn() && contentsRoot->from == 0 && contentsRoot->to == 1;
+    if (shows) {  // it has faded in from nothing before, and not out again
         OnFinishedShowTween();
         return false;
     }

@@ -46,7 +46,7 @@ void UiContentsLoader::Load(ContentsInfo& contentsInfo, Handler<> onNext) {
     ShowDownloadUI();
     const auto arrived = [this, open, onNext] {
         OnLoadDone(open);
-        onNext();
+        if (open->ui) onNext();
     };
     Define::QivDataLoader()->LoadResourceBundle(key, {this, arrived}, 256);
 }

@@ -40,7 +40,7 @@ class UIDropDown : public engine::Component {
 public:
     struct DropDownValue {
         std::string text = {};
-        int TextID = -1;          // where there is no text
+        int TextID = -1;               // where there is no text
         std::string TexturePath = {};  // a picture
         std::string spriteName = {};
         int key = 0;

@@ -1,11 +1,13 @@
+#include "tests/client/screen_kit.h"
+
 #include "client/core/page_controller.h"
+#include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/qiv_itween.h"
 #include "client/core/ui/ui_drop_down.h"
-#include "tests/client/screen_kit.h"
 
 using namespace engine;
 
@@ -29,6 +31,28 @@ TEST_F(Popups, TheNewestAsksAndIsGoneBeforeItsActionRuns) {
     EXPECT_TRUE(PopupManager::IsShowingPopup()) << "the popup that an answer opens stays";
     Tap("one/okay");
     EXPECT_EQ(Heard(), Lines{"again yes"});
+}
+
+// A minute away from the app ends the session, unless the player was in a match or nowhere yet.
+TEST_F(Popups, ALongAbsenceLeadsBackToTheLogin) {
+    const auto client = Create("GameMain")->Add<QivClient>();
+    struct {
+        QivClient::USER_STAYS_SCENE place;
+        double seconds;
+        bool asked;
+    } const cases[] = {{QivClient::eLobby, 59, false},  {QivClient::eLobby, 61, true},
+                       {QivClient::eGame, 600, false},  {QivClient::eNone, 61, false},
+                       {QivClient::eLoading, 61, true}, {QivClient::eResult, 61, true}};
+    for (const auto& [place, seconds, asked] : cases) {
+        client->UserSceneStays = place;
+        Application::Now().SetPaused(true);
+        stage.world.clock.real += seconds;
+        Application::Now().SetPaused(false);
+        EXPECT_EQ(PopupManager::IsShowingPopup(), asked) << place << " " << seconds;
+        PopupManager::HideCommomPopup();
+        stage.world.Tell(&Component::OnApplicationPause, false);  // again, as some phones do
+        EXPECT_FALSE(PopupManager::IsShowingPopup());
+    }
 }
 
 TEST_F(Popups, WhatLiesBelowGetsNoTouch) {
