@@ -87,9 +87,13 @@ Routine FirstScene::SetUp() {
                                 [this](const std::string& json) { OnFinishDownloadConfig(json); });
 }
 
-// There are no texts yet that the player could read in his language.
-void FirstScene::OnWaiting(int seconds, const std::string& file) {
-    if (_status) _status->text = seconds > 0 ? Format("{0} ... {1}", file, seconds) : "";
+// The texts of the game are still to come.
+void FirstScene::OnWaiting(int seconds, const std::string&) {
+    if (!_status) return;
+    const bool inPortuguese = ServiceManager::Instance().localizingType() == eLocalizing::br;
+    const char* text = inPortuguese ? "O servidor não responde. Nova tentativa em {0} s"
+                                    : "The server doesn't answer. Next try in {0} s";
+    _status->text = seconds > 0 ? Format(text, seconds) : "";
 }
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {

@@ -1,12 +1,18 @@
 // Which bundles are opened when, what becomes of those that can't be had, and which are closed again.
 #include "client/core/define.h"
+#include "client/core/ui/localizing_system_manager.h"
+#include "client/core/ui/ui_label_ex.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "engine/application/application.h"
 #include "engine/assets/bundle.h"
+#include "engine/assets/font.h"
 #include "engine/assets/manifest.h"
+#include "engine/assets/material.h"
 #include "engine/net/http.h"
+#include "engine/ui/atlas.h"
+#include "engine/ui/shared_font.h"
 #include "tests/stage.h"
 
 using namespace engine;
@@ -19,7 +25,8 @@ struct Loader : testing::Test, Object {
     const std::filesystem::path folder =
         std::filesystem::temp_directory_path() / ("loader_test" + std::to_string(getpid()));
     Stage stage;
-    std::map<std::string, std::string> host;  // bundles by name
+    std::map<std::string, std::string> host;       // bundles by name
+    std::map<std::string, Bundle::Stored> assets;  // what is in them; others hold a text
     Lines asked, heard;
 
     void Serve(std::map<std::string, Lines> needs, eDataLoaderType type, int loaders = 1) {
@@ -27,8 +34,10 @@ struct Loader : testing::Test, Object {
         auto manifest = std::make_shared<Manifest>();
         std::string map;
         for (const auto& [name, others] : needs) {
-            host[name] = Bundle::Write({{"in " + name, "text", name}});
-            map += (map.empty() ? "[" : ",") + (R"({"Name":"in )" + name) + R"(","QivABData":")" + name +
+            const auto& asset =
+                assets.emplace(name, Bundle::Stored{"in " + name, "text", name}).first->second;
+            host[name] = Bundle::Write({asset});
+            map += (map.empty() ? "[" : ",") + (R"({"Name":")" + asset.name) + R"(","QivABData":")" + name +
                    R"(","Manifest":")" + Bundle::HashIn(host[name]) + "\"}";
         }
         manifest->needs = std::move(needs);
@@ -124,6 +133,50 @@ TEST_F(Loader, ContentIsClosedAfterUseWhenStreaming) {
     EXPECT_EQ(open(), (Lines{"font", "yard", "sound_ui"}));
     Now().UnLoadAllAssets();
     EXPECT_EQ(open(), (Lines{"font", "yard"}));
+}
+
+TEST_F(Loader, EachLanguageBringsItsTextsLettersAndBadges) {
+    const auto layout = [](const std::string& json) {
+        return Template::Write("", [&](const std::string&) { return std::optional(json); });
+    };
+    assets = {
+        {"font", {"dynamicfonttype2", "template", layout(R"({"SharedFont":{}})")}},
+        {"ranks", {"atlas_rank_ko_obj", "template", layout(R"({"Atlas":{}})")}},
+        {"latin", {"sdswaggerttf", "font", Font::Write("latin", "", "")}},
+        {"chinese", {"notosanscjksc-regular", "font", Font::Write("chinese", "", "")}},
+        {"narrow", {"bebasneue-regular", "font", Font::Write("narrow", "", "")}},
+        {"usual badges", {"atlas_rank_ko_mat", "material", R"({"queue":1})"}},
+        {"chinese badges", {"atlas_rank_cn_mat", "material", R"({"queue":2})"}},
+    };
+    std::map<std::string, Lines> needs;
+    for (const auto& [name, asset] : assets) needs[name];
+    Serve(needs, eDataLoaderType::Predownload);
+    const auto label = Create("label")->Add<UILabelEx>();
+    label->SetStringID(5);
+
+    struct {
+        eLocalizing language;
+        const char *text, *letters;
+        int badges;
+    } const cases[] = {{eLocalizing::ko, "확인", "latin", 1},
+                       {eLocalizing::cn, "确定", "chinese", 2},
+                       {eLocalizing::en, "Okay", "latin", 1},
+                       {eLocalizing::br, "Certo", "narrow", 1}};
+    LocalizingSystemManager localizing;
+    for (const auto& [language, text, letters, badges] : cases) {
+        SCOPED_TRACE(text);
+        const std::string before = label->text;
+        QivData::GameData::SetStringInfoTable(std::string(R"([{"Index":5,"Value":")") + text + "\"}]");
+        if (const auto missing = localizing.UpdateLocalizing(language); !missing.empty()) {
+            EXPECT_EQ(label->text, before) << "nothing changes before all is there";
+            for (const auto& asset : missing) Load(asset, 100);
+            Finish();
+        }
+        EXPECT_TRUE(localizing.UpdateLocalizing(language).empty());
+        EXPECT_EQ(label->text, text);
+        EXPECT_EQ(SharedFont::usual->font->regular, letters);
+        EXPECT_EQ(Now().GetAsset<Template>("atlas_rank_ko_obj")->root->Get<Atlas>()->material->queue, badges);
+    }
 }
 
 }  // namespace
