@@ -1,5 +1,6 @@
 #include "client/core/qiv_client.h"
 
+#include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
@@ -193,16 +194,22 @@ void TellAll(const Notification& notification) {
         if (Manager::IsAlive(address)) Manager::Notify(hub, notification);
 }
 
-void Quit() { Application::Now().Quit(); }
-
 }  // namespace
 
 void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
     TellAll(QivServerCommon::BaseProtocol::UPDATE_PONG());
 }
 
+// The login waits then: signing in by itself would push out the other device.
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100458, &Quit, {});
+    const auto client = Define::QivClient();
+    if (!client) return;
+    Manager::CloseAll();
+    const auto toLogin = [client] {
+        Blackboard::Instance().FromOption = true;
+        client->ReturnToLogin();
+    };
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100458, {client.Get(), toLogin}, {});
 }
 void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);

@@ -1,4 +1,5 @@
 // From the list of channels into the lobby and back, against servers that say what the test wants.
+#include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
@@ -10,6 +11,7 @@
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
+#include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "engine/assets/bundle.h"
 #include "tests/hub_stand_in.h"
@@ -66,6 +68,11 @@ struct Road : testing::Test {
             list.push_back(channel);
         }
         ChannelListManager::Instance().SetChannelList(list);
+    }
+    void Connect() {
+        QivSignalR::Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+        QivSignalR::LobbyHub::Connecting({});
+        stage.Frames(2);
     }
     void Show(const std::string& scene) {
         root = Copy(tools::ReadSourceLayout("content", "scenes/" + scene).get());
@@ -207,12 +214,22 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
     EXPECT_FALSE(At("back")->Active());
 }
 
+TEST_F(Road, WhoSignsInElsewhereIsAskedAtTheLogin) {
+    Connect();
+    servers.Push("LobbyHub", "SYNC_DUPLICATE_LOGIN", "{}");
+    Show("lobbyscene_new");
+    EXPECT_FALSE(servers.Connected("LobbyHub"));
+    EXPECT_NE(Said().find("100458"), std::string::npos);
+    stage.Tap(stage.world.Find<CommonPopup>()->_oneBtnSet._confirmBtn);
+    stage.Advance(0.5);
+    EXPECT_TRUE(WentTo("mobileloginscene_new"));
+    EXPECT_TRUE(Blackboard::Instance().FromOption);
+}
+
 TEST_F(Road, ARefusedWayOutCanBeTriedAgain) {
+    Connect();
     Show("lobbyscene_new");
     const auto lobby = LobbyScene::instance();
-    QivSignalR::Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
-    QivSignalR::Manager::Connect(eConnectAddressType::lobby, {QivSignalR::eHubType::lobby}, {});
-    stage.Frames(2);
     int left = 0;
     const Handler<> leaves(&*client, [&] { ++left; });
     Answer("CHANNEL_LEAVE", R"({"RS":4})");
