@@ -198,8 +198,8 @@ ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WA
         return std::ranges::find(list, value) != std::end(list);
     };
     const auto& rules = asked.RO;
-    if (!mode || !isIn(kRoomModes, asked.eMI) || !isIn(Numbers(mode->MapList), asked.MI) || rules.GK < 1 ||
-        rules.GK > kHighestGoal || rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
+    if (!mode || !mode->UseMode || !isIn(kRoomModes, asked.eMI) || !isIn(Numbers(mode->MapList), asked.MI) ||
+        rules.GK < 1 || rules.GK > kHighestGoal || rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
         throw Refusal{eRtn_FailRuleDontfind};
     if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool toRaid = asked.eMI == kRaidMode && room.info.eMI != kRaidMode;

@@ -159,14 +159,17 @@ void Match::Leave(Player& player) {
     out.charIndex = static_cast<std::int16_t>(fighter->index);
     room_.Tell(out, &player);
     std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
+    if (phase_ == Phase::Loading) return BeginWhenLoaded();
+    if (!EndIfAlone()) CheckSides();
+}
+
+bool Match::EndIfAlone() {
     const auto plays = [this](int team) {
-        return std::ranges::any_of(fighters_, [team](const auto& f) { return f->team == team; });
+        return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
-    if (phase_ == Phase::Over || mode_ == kRaidMode) return;
-    if (!plays(0) || !plays(1)) return End(plays(0) ? 0 : plays(1) ? 1 : kNobody);
-    if (phase_ == Phase::Loading && std::ranges::all_of(fighters_, [](const auto& f) { return f->isLoaded; }))
-        BeginRound();
-    CheckSides();
+    if (phase_ == Phase::Over || (plays(0) && plays(1))) return phase_ == Phase::Over;
+    End(plays(0) ? 0 : plays(1) ? 1 : kNobody);
+    return true;
 }
 
 // ---- coming in ----
@@ -197,9 +200,12 @@ void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
 void Match::EndLoading(Fighter& from, const UPDATE_LOADING_END&) {
     if (phase_ != Phase::Loading) return;
     from.isLoaded = true;
-    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; }))
-        return BeginRound();
-    from.player->Tell(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
+    BeginWhenLoaded();
+    if (phase_ == Phase::Loading) from.player->Tell(Hub::Game, SYNC_WAIT_OTHER_PLAYER());
+}
+
+void Match::BeginWhenLoaded() {
+    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) BeginRound();
 }
 
 // ---- rounds ----
@@ -246,6 +252,7 @@ void Match::BeginRound() {
     ready.HBCI = static_cast<std::int16_t>(carrier_);
     room_.Tell(ready);
     InThisRound(kReady, [this] {
+        if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
         room_.Tell(SYNC_ROUND_START());
         SYNC_ROUND_TIME time;

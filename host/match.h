@@ -88,7 +88,9 @@ private:
     std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
 
+    void BeginWhenLoaded();
     void BeginRound();
+    bool EndIfAlone();
     void Place(Fighter& fighter);
     void EndRound(int winner, int how);
     void CheckSides();
