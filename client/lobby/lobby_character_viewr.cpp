@@ -87,7 +87,11 @@ Routine LobbyCharacterViewr::HoldWeapon() {
         return (characterObj && characterObj->_itemID == characterID) || TakeModel();
     };
     while (!isThere() || !factory.IsCompleteLoadingWeaponAssets(weaponID)) {
-        if (World::now->clock.real > until) co_return;
+        if (World::now->clock.real > until) {
+            QivLog::LogError("no figure " + std::to_string(characterID) + " with " +
+                             std::to_string(weaponID));
+            co_return;
+        }
         co_await EndOfFrame();
     }
     const auto& held = characterObj->weaponObj;

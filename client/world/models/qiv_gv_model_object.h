@@ -28,6 +28,7 @@ public:
     void ModelClear() override;
 
 private:
+    void OnCreated() override;
     void OnFrame() override;
     void OnTurned() override;
     void CheckClampLowerBody();

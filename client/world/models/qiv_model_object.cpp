@@ -6,6 +6,7 @@
 #include "client/world/models/qiv_gv_model_object.h"
 #include "client/world/models/qiv_pv_model_object.h"
 #include "engine/core/maths.h"
+#include "engine/physics/collider.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -116,6 +117,14 @@ void QivAnimKey::PlayPVWeaponAnimation(const std::string& name) {
 }
 
 // ---- a figure ----
+
+void QivGVModelObject::OnCreated() {
+    QivModelObject::OnCreated();
+    if (Owner().Get<BoxCollider>()) return;
+    const auto body = Owner().Add<BoxCollider>();
+    body->centre = {0, 2, 0};
+    body->size = {1.3f, 3.8f, 1.3f};
+}
 
 void QivGVModelObject::OnFrame() {
     _goalLookRotDelta += static_cast<float>(World::now->clock.delta) * 5;

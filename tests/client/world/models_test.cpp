@@ -1,0 +1,136 @@
+// Figures and weapons out of their pools.
+#include "client/core/define.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_gv_model_object.h"
+#include "engine/assets/bundle.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr int kRanger = 14, kScout = 15, kRifle = 5, kPair = 6;
+
+struct Models : testing::Test {
+    Stage stage;
+    std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
+    QivGVModelFactory& factory = Define::QivGVModelFactory();
+    std::string map;
+
+    Models() {
+        stage.world.layers[11] = "GVModel";
+        GameData::SetItemInfoTable(
+            R"([{"ID":14,"LinkID":130000014},{"ID":15,"LinkID":130000014},{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006}])");
+        GameData::SetCharacterInfoTable(R"([{"ID":130000014,"GVModel":"figure","Gender":"man"}])");
+        GameData::SetWeaponInfo(
+            R"([{"ID":110000005,"Class":3,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":2},
+            {"ID":110000006,"Class":0,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":2,
+             "PairWeapon":true,"GVDualWeaponModel":"left"}])");
+        WeaponButeManager::Initialize();
+        const auto machine = StateMachine::Read(
+            R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"sit","type":"Bool"},{"name":"now","type":"Trigger"}],
+                "layers":[{"name":"Body","states":[{"name":"stand","clip":"stand"}]},{"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"}]}],
+                "clips":[{"name":"stand"}]})");
+        Put("gv_man_basecontroller", machine);
+        Put("gv_woman_basecontroller", machine);
+        Put("clips", R"({"AnimationContainer": {}})");
+        Put("rifle", R"({"children": [{"name": "other"}, {"name": "weapon_root"}]})");
+        Put("left", R"({"children": [{"name": "only"}]})");
+        Put("figure",
+            R"({"QivGVModelObject": {"_RightWeaponPoint": "right", "_LeftWeaponPoint": "left"}, "Animator": {},
+            "children": [{"name": "right"}, {"name": "left"}]})");
+        GameData::SetDataInfoTable(map + "]");
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
+        factory.Init();
+        factory.DownloadBaseController();
+        factory.DownloadCharacterAsset(kRanger);
+    }
+    void Put(const std::string& name, std::shared_ptr<Asset> asset) {
+        bundle->Add(name, std::move(asset));
+        map += (map.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
+    }
+    void Put(const std::string& name, const std::string& layout) {
+        Put(name, Template::Read(name, [&](const std::string&) { return layout; }));
+    }
+};
+
+TEST_F(Models, AreFetchedOnceAndUsedAgain) {
+    int pieces = 0;
+    const Handler<> counts(&factory, [&] { ++pieces; });
+    EXPECT_FALSE(factory.IsCompleteLoadingWeaponAssets(kPair));
+    factory.DownloadWeaponAssets(kPair, counts);
+    EXPECT_TRUE(factory.IsCompleteLoadingWeaponAssets(kPair));
+    EXPECT_GT(std::exchange(pieces, 0), 0);
+    factory.DownloadWeaponAssets(kPair, counts);
+    EXPECT_EQ(pieces, 0) << "nothing was missing";
+
+    const auto one = factory.GetCharacterGVModel(kRanger), two = factory.GetCharacterGVModel(kScout);
+    EXPECT_NE(one, two);
+    EXPECT_EQ(one->_itemID, kRanger);
+    EXPECT_EQ(two->_itemID, kScout) << "it only looks the same";
+    factory.Remove3rdPlayer(one);
+    EXPECT_FALSE(one->Owner().Active());
+    EXPECT_EQ(factory.GetCharacterGVModel(kRanger), one);
+    EXPECT_FALSE(factory.GetCharacterGVModel(404));
+    factory.DisposePool();
+    stage.Frames(1);
+    EXPECT_FALSE(one);
+    EXPECT_FALSE(factory.GetCharacterGVModel(kRanger));
+}
+
+TEST_F(Models, AFigureGoesOnWhenItsWeaponChanges) {
+    const auto figure = factory.GetCharacterGVModel(kRanger);
+    EXPECT_LT(factory.ChangeWeapondDummy(figure, kRifle), 0) << "it has to be fetched first";
+    for (const int weapon : {kRifle, kPair}) factory.DownloadWeaponAssets(weapon, {});
+    EXPECT_EQ(factory.ChangeWeapondDummy(figure, kRifle), 1);
+    const auto rifle = figure->weaponObj;
+    EXPECT_EQ(rifle->Owner().Parent()->name, "right");
+    EXPECT_EQ(rifle->Owner().Local().scale.x, 2);
+
+    Animator& animator = *figure->GetAnimator();
+    animator.SetFloat("Move_X", 0.7f);
+    animator.SetBool("sit", true);
+    animator.SetTrigger("now");
+    EXPECT_EQ(factory.ChangeWeapondDummy(figure, kPair), 1);
+    EXPECT_EQ(animator.GetFloat("Move_X"), 0.7f);
+    EXPECT_TRUE(animator.GetBool("sit"));
+    EXPECT_FALSE(animator.GetBool("now"));
+    stage.Frames(1);
+    EXPECT_TRUE(animator.Now(1).Is("swap"));
+    EXPECT_EQ(figure->weaponObj, rifle) << "it went back and came again";
+    EXPECT_EQ(figure->_DualWeaponObj->Owner().Parent()->name, "left");
+    EXPECT_EQ(figure->_DualWeaponObj->Owner().Local().scale.x, 1);
+    EXPECT_EQ(figure->_lookAtOffset.y, 5.2f);
+
+    factory.Remove3rdPlayer(figure);
+    EXPECT_FALSE(figure->weaponObj);
+    EXPECT_EQ(rifle->Owner().Parent()->name, "GvWeaponPoolRoot");
+}
+
+TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
+    const auto figure = factory.GetCharacterGVModel(kRanger);
+    factory.DownloadWeaponAssets(kRifle, {});
+    const auto yaw = [&] { return std::remainder(ToAngles(figure->Owner().Global().rotation).y, 360.0f); };
+    const auto look = [&](float to, bool isMove) {
+        figure->SetLookRot(FromAngles({0, to, 0}), isMove);
+        stage.Advance(0.3);
+        figure->SetLookRot(FromAngles({0, to, 0}), isMove);
+        stage.Advance(0.4);
+    };
+    look(30, false);
+    EXPECT_NEAR(yaw(), 0, 0.1);
+    look(90, true);
+    EXPECT_NEAR(yaw(), 0, 0.1) << "whoever runs turns by running";
+    look(90, false);
+    EXPECT_NEAR(yaw(), 90, 0.1);
+    look(-30, false);
+    EXPECT_NEAR(yaw(), -30, 0.1);
+}
+
+}  // namespace
