@@ -143,3 +143,13 @@ void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {
 // ---- the connection ----
 
 void ChattingManager::ConnectChat_Lobby() { LobbyChatHub::Connect(); }
+
+void ChattingManager::OnLogin(const std::string& userName) {
+    if (std::exchange(_userName, userName) != userName) {
+        messageHistory.clear();
+        whisperTargetUser.clear();
+    }
+    _state = eState::eEnable;
+    ShowSystemLine(UILabelEx::GetString(100411));
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+}

@@ -61,6 +61,7 @@ public:
 
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
+    void OnLogin(const std::string& userName);
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
@@ -86,6 +87,7 @@ private:
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
+    std::string _userName;  // who plays; another account finds nothing of what was said to this one
     eState _state = eState::eNone;
     OnGetMessageLobby _LobbyChattingCallBack;
     std::deque<ChattingHistory> messageHistory;  // while there is no window

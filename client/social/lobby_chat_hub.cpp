@@ -14,11 +14,7 @@ using QivSignalR::Manager;
 namespace {
 
 void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    if (answer.RS != 0) return;
-    auto& chat = ChattingManager::Instance();
-    chat.LobbyChatting_ChangeState(ChattingManager::eState::eEnable);
-    chat.ShowSystemLine(UILabelEx::GetString(100411));
-    chat.ChangeChattingType_Command(ChattingType::NormalMessage);
+    if (answer.RS == 0) ChattingManager::Instance().OnLogin(MyInfo::Instance().NickName);
 }
 
 void OnConnected() {
