@@ -9,9 +9,19 @@ using namespace engine;
 FIELDS(UiContents, void, contentsKey, contentsRoot, uiAnchors)
 REGISTER_COMPONENT(UiContents)
 
+namespace {
+
+constexpr int kOverPages = 300;  // higher than the lists that fold out of a page
+
+}  // namespace
+
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _contentsInfo = contentsInfo;
     _showStartFunc = std::move(showStartFunc);
+    if (contentsInfo) {
+        if (const auto page = Owner().Get<Widget>()) page->depth = contentsInfo->IsMain() ? 0 : kOverPages;
+        Owner().SetSiblingIndex(Owner().Parent()->ChildCount());  // of equals the last lies on top
+    }
     Show();
 }
 
