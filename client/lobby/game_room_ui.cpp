@@ -81,7 +81,6 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
     if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
     _isGameCountDownStarted = false;
-    _messageID_731 = _messageID_1210 = -1;
     UpdateRoomInfo();
     SetupUiInteractable();
 }
@@ -225,13 +224,9 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 // ---- the buttons ----
 
 void GameRoomUi::UiBtn_ClickStartBtn() {
-    if (_messageID_1210 != -1) return;
+    constexpr int kTooFew = 1210, kNotTheMaster = 731;
     const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
-    if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) {
-        _messageID_1210 = MessageManager::AddMessage(MessageManager::Normal, 1210, 2,
-                                                     {this, [this] { _messageID_1210 = -1; }});
-        return;
-    }
+    if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
     if (IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
@@ -241,10 +236,18 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
         GameRoom::update_game_start_count();
     } else if (Room().S == kPlaying) {
         GameRoom::req_intrusion_start();
-    } else if (_messageID_731 == -1) {
-        _messageID_731 = MessageManager::AddMessage(MessageManager::Normal, 731, 2,
-                                                    {this, [this] { _messageID_731 = -1; }});
+    } else {
+        RefuseStart(kNotTheMaster);
     }
+}
+
+// Once for as long as it can be read.
+void GameRoomUi::RefuseStart(int why) {
+    constexpr float kSeconds = 2;
+    const double now = World::now->clock.real;
+    if (now - _refusedAt < kSeconds) return;
+    _refusedAt = now;
+    MessageManager::AddMessage(why, kSeconds);
 }
 
 void GameRoomUi::UiBtn_ClickCancleBtn() {

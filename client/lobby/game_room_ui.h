@@ -61,6 +61,7 @@ private:
     void OnClickIntrusionAllow();
 
     // ---- the count ----
+    void RefuseStart(int why);
 
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
@@ -73,7 +74,7 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
-    int _messageID_731 = -1, _messageID_1210 = -1;
+    double _refusedAt = -10;               // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;
     engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp;
     Ref<BGMPlayer> _bgmPlayer;

@@ -262,6 +262,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
     const auto* refusal = std::ranges::find(refusals, code, &Refusal::code);
     const bool known = refusal != std::end(refusals);
     MessageManager::AddMessage(known ? refusal->text : 960, known ? refusal->seconds : 2);
+    if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
 
     // It got its password after the list was made: the next time the player is asked for it.
     auto* room = code == eRtn_JoinRoom_WrongPassword ? RoomList::sData().Find(currentSelectRoomNo) : nullptr;

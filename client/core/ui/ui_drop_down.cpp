@@ -62,6 +62,7 @@ void UIDropDown::OnDestroyed() {
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     if (!std::exchange(knowsLines, true) && DropDownsRoot)
         pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
+    if (Current() == this) Toggle(false);  // it closes
     for (const auto& line : DropDowns) line->Owner().SetActive(false);
     pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());  // each keeps its place
     DropDowns.clear();

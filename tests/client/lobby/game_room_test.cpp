@@ -1,14 +1,18 @@
 #include "client/lobby/game_room.h"
 
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room_setting.h"
+#include "client/items/notification.h"
+#include "client/lobby/game_room_ui.h"
+#include "client/login/game_option.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/world/sound/scene_sounds.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
+#include "tools/sources.h"
 
 using namespace QivSignalR;
 using QivData::GameData;
@@ -197,6 +201,71 @@ TEST_F(Rooms, BotsFillTheTrainingRoom) {
     EXPECT_EQ(GameMode::playerDatas().at("botUkey_blue_0")._characterID, equipped[0].CID);
     GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
     EXPECT_EQ(heard, Lines{"exit"});
+}
+
+// The page as the lobby opens it.
+struct WaitingRoom : Rooms {
+    ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
+    engine::Ref<GameRoomUi> page;
+
+    WaitingRoom() {
+        GameRoom::currentRoomInfo().S = 1;
+        const auto layout = tools::ReadSourceLayout("content", "rooms/gameroom_new");
+        page = engine::Copy(layout.get())->Get<GameRoomUi>();
+        stage.TakeLog();  // pictures that only the program has
+        page->Enter(&info, {});
+        stage.Frames(20);
+    }
+    bool Shows(const engine::Ref<engine::Button>& button) { return button->Owner().Active(); }
+};
+
+TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
+    const float music = GameOption::Now().BgmSound;
+    const struct {
+        const char* login;  // what the server answers; none: no match comes at all
+        double seconds;     // until the player is free again
+    } ends[] = {{R"({"loginResult":false})", 1}, {nullptr, 36}};
+    for (const auto& end : ends) {
+        Sent();
+        Push("SYNC_GAME_START_GAME_COUNT", "{}");
+        EXPECT_EQ(stage.ui.only.size(), 1u);
+        EXPECT_TRUE(Shows(page->CancleButton) && PopupManager::IsActiveIssueToken());
+        stage.Advance(4.5);
+        EXPECT_EQ(BGMPlayer::Fade(), 0);
+        stage.Advance(1);
+        EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START"});
+        EXPECT_EQ(BGMPlayer::Fade(), 1);
+        EXPECT_FALSE(Shows(page->CancleButton));
+        if (end.login) {
+            servers.answers["FUNC_ANS_LOGIN"] = end.login;
+            Push("SYNC_GAME_START", "{}");
+        }
+        stage.Advance(end.seconds);
+        EXPECT_TRUE(stage.ui.only.empty());
+        EXPECT_TRUE(Shows(page->StartButton) && !PopupManager::IsActiveIssueToken());
+    }
+    EXPECT_EQ(GameOption::Now().BgmSound, music);
+    stage.TakeLog();
+}
+
+TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
+    Push("SYNC_GAME_START_GAME_COUNT", "{}");
+    Notification::Now().isServerClose = true;
+    stage.Advance(1.1);
+    EXPECT_TRUE(stage.ui.only.empty());
+    EXPECT_EQ(Sent().back(), "FUNC_UPDATE_GAME_START_CANCEL");
+    stage.TakeLog();
+}
+
+TEST_F(WaitingRoom, WhoLeavesTellsTheServerOnce) {
+    Sent();
+    page->Exit();
+    EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_LEAVE_WAITING_ROOM"});
+    EXPECT_EQ(GameRoom::currentRoomInfo().RN, 0);
+    EXPECT_EQ(GameRoom::sData().Count(), 0u);
+    Push("SYNC_GAME_START_GAME_COUNT", "{}");
+    EXPECT_TRUE(stage.ui.only.empty()) << "it counts no more";
+    stage.TakeLog();
 }
 
 TEST(GameSetting, TimesAreWrittenInMinutes) {
