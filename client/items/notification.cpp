@@ -86,11 +86,10 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 
 // Later notices change the time that it counts down.
 Routine Notification::QuitClientTimer() {
-    State& now = Now();
-    while (now.serverCloseRemainTime > 0) {
+    while (Now().serverCloseRemainTime > 0) {
         co_await Seconds(1);
-        now.serverCloseRemainTime -= 1;
-        now.onChangeCloseTime(GetCurrentServerCloseTime());
+        Now().serverCloseRemainTime -= 1;
+        Now().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
     Reset();
