@@ -33,9 +33,10 @@ bool BundleCache::Has(const std::string& bundle, const BundleHash& version) cons
 void BundleCache::Open(const std::string& bundle, const BundleHash& version, int priority,
                        Handler<std::shared_ptr<Bundle>> answer) {
     if (Has(bundle, version)) {
-        const auto bytes = ReadFile(FolderOf(bundle) / version);
+        auto bytes = ReadFile(FolderOf(bundle) / version);
         const bool fits = bytes && Bundle::HashIn(*bytes) == version;
-        if (auto open = fits ? Bundle::Open(bundle, *bytes) : nullptr) return answer(std::move(open));
+        if (auto open = fits ? Bundle::Open(bundle, std::move(*bytes)) : nullptr)
+            return answer(std::move(open));
         Log("bundle " + bundle + ": the copy kept here is damaged, so it is fetched again");
     }
     FetchWhole(bundle, version, priority, answer);
@@ -63,8 +64,8 @@ void BundleCache::FetchWhole(const std::string& bundle, const BundleHash& versio
             Log("bundle " + bundle + ": what came is not version " + version);
             return answer(nullptr);
         }
-        auto open = Bundle::Open(bundle, *bytes);
-        if (open) self->Store(bundle, version, *bytes);
+        auto open = Bundle::Open(bundle, std::move(*bytes));
+        if (open) self->Store(bundle, version, open->Bytes());
         answer(std::move(open));
     };
     fetch_(bundle, version, priority, take);
