@@ -14,7 +14,8 @@ class Player;
 
 class Connection {
 public:
-    enum class Weight { Kept, Fleeting };  // where a connection is slow, fleeting pushes are left out
+    // Where a connection is slow, fleeting pushes are left out. One that is ahead goes out before the answer.
+    enum class Weight { Kept, Fleeting, Ahead };
 
     virtual ~Connection() = default;
     // A push that an answer causes goes out after that answer.

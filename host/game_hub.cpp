@@ -31,7 +31,7 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
                 &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
                 &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount, &GameHub::LogIn,
-                &GameHub::EndTraining, &GameHub::LeaveMatch);
+                &GameHub::EndTraining, &GameHub::StartLate, &GameHub::ComeLate, &GameHub::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
@@ -114,7 +114,8 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    if (room.phase != Room::Phase::Waiting) throw Refusal{eRtn_JoinRoom_Already_Started};
+    if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
+    if (room.phase == Room::Phase::Playing) CheckLateJoin(room);
     if (room.info.PW != asked.PW) throw Refusal{eRtn_JoinRoom_WrongPassword};
     if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
@@ -375,6 +376,43 @@ void GameHub::AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, co
 template <class... Handlers>
 void GameHub::AddMatch(Methods& methods, Handlers... handlers) {
     (AddToMatch(methods, handlers), ...);
+}
+
+void GameHub::CheckLateJoin(const Room& room) const {
+    const auto* mode = realm_.facts.Mode(room.info.eMI);
+    if (!room.info.AI || !mode || !mode->CanInstrusion) throw Refusal{eRtn_Room_Disallow_Intrusion};
+    if (const int why = room.match->WhyNotJoin()) throw Refusal{why};
+}
+
+// His client loads first, with all that the others wear; then he is in.
+game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
+    if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
+    Room& room = *player.room;
+    CheckLateJoin(room);
+    game::ANS_INTRUSION_START answer;
+    const auto add = [&](const Player& one) {
+        const auto kit = room.match->KitOf(one);
+        game::PlayerLoadingInfo& info = answer.PLIL.emplace_back();
+        info.UKey = one.KeyFor(player);
+        info.CID = kit.CID;
+        info.BID = kit.BID;
+    };
+    for (const Seat& seat : room.seats)
+        if (seat.player == &player || room.match->Find(*seat.player)) add(*seat.player);
+    room.TellEach(
+        [&](const Player& viewer) {
+            game::SYNC_INTRUSION_START news;
+            news.RN = room.info.RN;
+            news.UKey = player.KeyFor(viewer);
+            return news;
+        },
+        &player);
+    return answer;
+}
+
+game::ANS_INTRUSION_LOADING_END GameHub::ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END&) {
+    if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
+    return player.room->match->Join(player, player.room->SeatOf(player)->team);
 }
 
 void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {

@@ -41,6 +41,8 @@ private:
 
     // ---- matches ----
     game::ANS_TRAINING_GAME_END EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked);
+    game::ANS_INTRUSION_START StartLate(Player& player, const game::REQ_INTRUSION_START& asked);
+    game::ANS_INTRUSION_LOADING_END ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END& asked);
     void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
     template <class... Handlers>
     void AddMatch(Methods& methods, Handlers... handlers);
@@ -54,6 +56,7 @@ private:
     void StopCount(Room& room, int reason);
     void Start(Room& room);
     void End(Room& room);
+    void CheckLateJoin(const Room& room) const;
     void SetMode(lobby::QivRoomInfo& info, int mode) const;
 
     Realm& realm_;

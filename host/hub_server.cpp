@@ -50,7 +50,7 @@ public:
         json += ",\"A\":[";
         WriteText(text, json);
         json += "]}";
-        if (answering_)
+        if (answering_ && weight != Weight::Ahead)
             held_.push_back({0, std::move(json), false, fleeting});
         else
             Add({0, std::move(json), false, fleeting});

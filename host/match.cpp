@@ -65,26 +65,7 @@ const EquipWeaponInfo* Fighter::Holds(int item) const {
 
 Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
     : realm_(realm), room_(room), onOver_(std::move(onOver)), mode_(room.info.eMI) {
-    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
-                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
-                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    int count[3] = {};
-    for (const Seat& seat : room.seats) {
-        Fighter& fighter = *fighters_.emplace_back(std::make_unique<Fighter>());
-        fighter.player = seat.player;
-        fighter.team = seat.team;
-        fighter.index = kFirst[seat.team] + count[seat.team]++;
-
-        const Account& account = seat.player->account;
-        const auto bag = realm.accounts.InBags(account.id).at(account.bag);
-        for (const Item& item : realm.accounts.Items(account.id)) {
-            if (item.uid == account.character) fighter.kit.CID = item.id;
-            for (int slot = 0; slot < kBagSlots; ++slot)
-                if (bag.UID[slot] == item.uid) fighter.kit.BID[slot] = item.id;
-        }
-        fighter.weapons = WeaponsOf(fighter);
-        if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
-    }
+    for (const Seat& seat : room.seats) Add(*seat.player, seat.team);
     After(kLoading, [this] {
         if (phase_ != Phase::Loading) return;
         for (auto& fighter : std::vector(room_.seats))
@@ -94,6 +75,36 @@ Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
             }
         if (phase_ == Phase::Loading) BeginRound();
     });
+}
+
+Fighter& Match::Add(Player& player, int team) {
+    constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
+                              GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
+                              GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
+    Fighter& fighter = *fighters_.emplace_back(std::make_unique<Fighter>());
+    fighter.index = -1;
+    int index = kFirst[team];
+    while (At(index)) ++index;
+    fighter.index = index;
+    fighter.player = &player;
+    fighter.team = team;
+    fighter.kit = KitOf(player);
+    fighter.weapons = WeaponsOf(fighter);
+    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    return fighter;
+}
+
+// The items of his current bag.
+UserEquipData Match::KitOf(const Player& player) const {
+    const Account& account = player.account;
+    const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
+    UserEquipData kit;
+    for (const Item& item : realm_.accounts.Items(account.id)) {
+        if (item.uid == account.character) kit.CID = item.id;
+        for (int slot = 0; slot < kBagSlots; ++slot)
+            if (bag.UID[slot] == item.uid) kit.BID[slot] = item.id;
+    }
+    return kit;
 }
 
 std::vector<UserEquipData> Match::Kits() const {
@@ -157,7 +168,7 @@ void Match::Leave(Player& player) {
     if (fighter->index == carrier_) LoseBomb(*fighter);
     SYNC_PLAYER_OUT out;
     out.charIndex = static_cast<std::int16_t>(fighter->index);
-    room_.Tell(out, &player);
+    Tell(out, &player);
     std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
     if (!EndIfAlone()) CheckSides();
@@ -208,6 +219,84 @@ void Match::BeginWhenLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) BeginRound();
 }
 
+// ---- coming late ----
+
+int Match::TimeLeft() const {
+    return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : room_.info.RO.GT;
+}
+
+int Match::WhyNotJoin() const {
+    const auto& rules = room_.info.RO;
+    const int most = std::max(score_[0], score_[1]);
+    if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
+    if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
+    const bool endsSoon =
+        HasRounds() ? rules.GRW - most <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT
+                    : TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
+                          static_cast<float>(most) >= static_cast<float>(rules.GK) *
+                                                          GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
+    return endsSoon ? eRtn_Room_End_Game_Soon : 0;
+}
+
+PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {
+    PlayerSnapshotInfo seen;
+    seen.UKey = fighter.player->KeyFor(viewer);
+    seen.NN = fighter.player->account.name;
+    seen.T = static_cast<std::uint8_t>(fighter.team);
+    seen.TE = fighter.player->Experience();
+    seen.CID = fighter.kit.CID;
+    seen.CI = static_cast<std::int16_t>(fighter.index);
+    seen.BID = fighter.kit.BID;
+    seen.PRI.S = fighter.Score();
+    seen.PRI.KC = static_cast<std::int16_t>(fighter.kills);
+    seen.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
+    seen.PRI.AC = static_cast<std::int16_t>(fighter.assists);
+    seen.PRI.HP = static_cast<std::int16_t>(fighter.health);
+    seen.PRI.PG = true;
+    seen.PRI.DS = !fighter.isAlive;
+    seen.PWI = fighter.weapons;
+    const auto* weapon = fighter.WeaponIn(fighter.slot);
+    seen.CWID = weapon ? weapon->WID : 0;
+    seen.CWS = fighter.slot;
+    seen.RT = GameDefine::TD_RespawnTime;
+    return seen;
+}
+
+ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
+    if (const int why = WhyNotJoin()) throw Refusal{why};
+    if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
+    const Fighter& joiner = Add(player, team);
+    ANS_INTRUSION_LOADING_END answer;
+    answer.GSI.ATS = score_[0];
+    answer.GSI.BTS = score_[1];
+    answer.GSI.TS = attackers_ == 1;
+    for (const auto& fighter : fighters_) {
+        answer.PSIL.push_back(Snapshot(player, *fighter));
+        if (fighter.get() == &joiner) continue;
+        SYNC_INTRUSION_START_PLAYER_INFO news;
+        news.PSI = Snapshot(*fighter->player, joiner);
+        fighter->player->Tell(Hub::Game, news);
+    }
+    if (mode_ == kBomb) {
+        SYNC_BLASTING_MODE_STATE_INFO bomb;
+        bomb.BS = isPlanted_ ? 1 : 0;
+        bomb.RBT = isPlanted_ ? static_cast<int>(explodes_ - realm_.timers.Now()) : 0;
+        bomb.HBCI = static_cast<std::int16_t>(carrier_);
+        bomb.PX = bombPlace_.x;
+        bomb.PY = bombPlace_.y;
+        bomb.PZ = bombPlace_.z;
+        player.Tell(Hub::Game, bomb, Connection::Weight::Ahead);
+    }
+    SYNC_ROUND_TIME time;
+    time.roundTime = TimeLeft();
+    player.Tell(Hub::Game, time);
+    if (!HasRounds() && team != kObservers)
+        InThisRound(kRespawn, [this, index = joiner.index] {
+            if (Fighter* fighter = At(index)) Place(*fighter);
+        });
+    return answer;
+}
+
 // ---- rounds ----
 
 void Match::BeginRound() {
@@ -221,7 +310,7 @@ void Match::BeginRound() {
     state.goalKill = rules.GK;
     state.goalTime = rules.GT;
     state.goalRoundWin = rules.GRW;
-    room_.Tell(state);
+    Tell(state);
 
     dropped_.clear();
     nextDrop_ = 1;
@@ -250,14 +339,15 @@ void Match::BeginRound() {
     ready.goalTime = rules.GT;
     ready.goalRoundWin = rules.GRW;
     ready.HBCI = static_cast<std::int16_t>(carrier_);
-    room_.Tell(ready);
+    Tell(ready);
     InThisRound(kReady, [this] {
         if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
-        room_.Tell(SYNC_ROUND_START());
+        Tell(SYNC_ROUND_START());
         SYNC_ROUND_TIME time;
         time.roundTime = room_.info.RO.GT;
-        room_.Tell(time);
+        Tell(time);
+        ends_ = realm_.timers.Now() + room_.info.RO.GT;
         InThisRound(room_.info.RO.GT, [this] { TimeIsUp(); });
     });
 }
@@ -280,7 +370,7 @@ void Match::Place(Fighter& fighter) {
     fighter.health = kFullHealth;
     fighter.lastAttacker = fighter.attackerBefore = kNobody;
     fighter.safeUntil = realm_.timers.Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
-    room_.Tell(back);
+    Tell(back);
 }
 
 void Match::TimeIsUp() {
@@ -321,7 +411,7 @@ void Match::EndRound(int winner, int how) {
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackers_);
-    room_.Tell(end);
+    Tell(end);
     const bool isDecided = winner >= 0 && score_[winner] >= rules.GRW;
     After(kBetweenRounds, [this, isDecided, winner] {
         if (phase_ == Phase::Over) return;
@@ -371,13 +461,14 @@ void Match::End(int winner) {
         result.TG = account.counts[1];
         result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
     }
-    room_.TellEach([&](const Player& viewer) {
+    for (const auto& receiver : fighters_) {
+        const Player& viewer = *receiver->player;
         SYNC_GAME_END seen = end;
         std::size_t i = 0;
         for (const auto& fighter : fighters_)
             if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
-        return seen;
-    });
+        receiver->player->Tell(Hub::Game, seen);
+    }
     After(0, onOver_);
 }
 
@@ -388,7 +479,7 @@ void Match::Relay(Fighter& from, const Fill& fill, Connection::Weight weight) {
     Push push;
     push.charIndex = static_cast<std::int16_t>(from.index);
     fill(push);
-    room_.Tell(push, from.player, weight);
+    Tell(push, from.player, weight);
 }
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
@@ -415,7 +506,7 @@ void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
 void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
     SYNC_RELOAD_FINISH push;
     push.characterIndex = from.index;
-    room_.Tell(push, from.player);
+    Tell(push, from.player);
 }
 
 void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
@@ -427,7 +518,7 @@ void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice)
     push.charIndex = static_cast<std::int16_t>(from.index);
     push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
     push.WS = notice.slot;
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
@@ -505,7 +596,7 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     push.weaponIndex = notice.weaponIndex;
     push.shotPos = notice.shotPos;
     push.shotVel = notice.shotVel;
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
@@ -537,7 +628,7 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     push.hitNodeType = static_cast<std::int16_t>(node);
     push.health = static_cast<std::int16_t>(victim.health);
     push.WID = weapon;
-    room_.Tell(push);
+    Tell(push);
     if (victim.health <= 0) Kill(victim, attacker, weapon, node);
 }
 
@@ -546,7 +637,7 @@ void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int val
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.type = static_cast<std::int16_t>(what);
     push.value = value;
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
@@ -572,7 +663,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
         dropped_[push.dp.GUID] = {first.WID, first.MG, first.CMA, victim.place};
         InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
     }
-    room_.Tell(push);
+    Tell(push);
     if (victim.index == carrier_) LoseBomb(victim);
 
     if (!isOwnDoing) {
@@ -594,7 +685,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     SYNC_GAME_REPLICATION_INFO score;
     score.type = static_cast<std::int16_t>(other);
     score.value1 = score_[other];
-    room_.Tell(score);
+    Tell(score);
     const int goal = room_.info.RO.GK;
     if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
         return End(mode_ == kAll ? attacker.team : other);
@@ -620,7 +711,7 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
     from.weapons.erase(weapon);
     from.slot = notice.NEWSI;
-    room_.Tell(push);
+    Tell(push);
 }
 
 ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
@@ -639,7 +730,7 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     const auto* row = WeaponRow(item.item);
     std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
     from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
-    room_.Tell(gone);
+    Tell(gone);
     ANS_GET_DROP_ITEM answer;
     answer.GUID = asked.GUID;
     answer.ID = item.item;
@@ -659,7 +750,7 @@ void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     push.ST = GameDefine::bombSetUpTimeMSec / 1000.0f;
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
@@ -672,7 +763,9 @@ void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     push.bombTime = kBombTicks;
     push.Pos = notice.Pos;
     push.Rot = notice.Rot;
-    room_.Tell(push);
+    Tell(push);
+    bombPlace_ = notice.Pos;
+    explodes_ = realm_.timers.Now() + kBombTicks;
     InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
 }
 
@@ -684,13 +777,13 @@ void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     push.defuseTime = kDefuse;
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
     if (defuser_ != from.index || defusingSince_ < 0) return;
     defusingSince_ = -1;
-    room_.Tell(SYNC_CANCEL_DEFUSE_C4());
+    Tell(SYNC_CANCEL_DEFUSE_C4());
 }
 
 void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
@@ -701,17 +794,18 @@ void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
-    room_.Tell(push);
+    Tell(push);
     EndRound(1 - attackers_, 0);
 }
 
 void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     if (from.index != carrier_) return;
     carrier_ = kNobody;
+    bombPlace_ = notice.Pos.vP;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.Pos = notice.Pos;
-    room_.Tell(push);
+    Tell(push);
 }
 
 // Who dies or leaves says nothing of the bomb.
@@ -728,7 +822,7 @@ void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
     carrier_ = from.index;
     SYNC_GET_DROP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
-    room_.Tell(push);
+    Tell(push);
 }
 
 void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
@@ -738,7 +832,7 @@ void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
     push.SI = notice.SI;
     push.Pos = notice.Pos;
     push.Rot = notice.Rot;
-    room_.Tell(push);
+    Tell(push);
 }
 
 }  // namespace host

@@ -41,9 +41,14 @@ public:
     Match(Realm& realm, Room& room, std::function<void()> onOver);
 
     Fighter* Find(const Player& player);
+    int WhyNotJoin() const;  // a result code, 0 if one can still come
+    QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
     void Leave(Player& player);
+
+    // Somebody whose client has loaded comes into the running match.
+    game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
 
     // ---- what clients say ----
     void Enter(Fighter& from, const game::UPDATE_ENTER_WORLD& notice);
@@ -81,6 +86,17 @@ private:
     };
 
     bool HasRounds() const { return mode_ == kBomb || mode_ == kLastOnes; }
+    Fighter& Add(Player& player, int team);
+    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
+    int TimeLeft() const;
+    template <engine::HasFields Push>
+    void Tell(const Push& push, const Player* sender = nullptr,
+              Connection::Weight weight = Connection::Weight::Kept) {
+        const std::string json = engine::ToJson(push);
+        for (const auto& fighter : fighters_)
+            if (fighter->player != sender)
+                fighter->player->Tell(Hub::Game, Push::Fields().name, json, weight);
+    }
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
     Fighter* At(int index);
@@ -118,12 +134,15 @@ private:
     int score_[2] = {};
     int attackers_ = 0;  // the team that plants
     double began_ = 0;   // the first round
+    double ends_ = 0;    // this round's time
+    glm::vec3 bombPlace_{};
     int nextStart_[3] = {};
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
 
     int carrier_ = -1;  // of the bomb
     bool isPlanted_ = false;
+    double explodes_ = 0;
     double defusingSince_ = -1;
     int defuser_ = -1;
 };

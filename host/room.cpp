@@ -47,7 +47,7 @@ RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
     user.TI = static_cast<std::uint8_t>(seat.team);
     user.UKey = seat.player->KeyFor(viewer);
     user.SI = seat.number;
-    user.ST = info.S;
+    user.ST = match && match->Find(*seat.player) ? 2 : 1;
     user.RM = seat.player == master;
     user.NN = seat.player->account.name;
     user.TE = seat.player->Experience();

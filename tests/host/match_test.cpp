@@ -112,6 +112,28 @@ TEST_F(Matches, ABombDecidesARound) {
     EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
 }
 
+TEST_F(Matches, SomebodyComesLate) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
+    Visitor clara(port, "Clara");
+    EXPECT_EQ(Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "2050") << "it still loads";
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    EXPECT_EQ(Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "S"), "2");
+    const std::string loads = clara.Game("ANS_INTRUSION_START");
+    EXPECT_NE(loads.find("{\"UKey\":\"" + clara.key + "\",\"CID\":1131000014,\"BID\":[1110000005,"),
+              loads.npos)
+        << loads;
+    const std::string in = clara.Game("ANS_INTRUSION_LOADING_END");
+    EXPECT_NE(in.find("{\"UKey\":\"" + clara.key + R"(","NN":"Clara","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
+              in.npos)
+        << in;
+    EXPECT_NE(Until(*bruno, "SYNC_INTRUSION_START_PLAYER_INFO").find(R"("NN":"Clara")"), in.npos);
+    EXPECT_EQ(Field(Until(clara, "SYNC_RESPAWN"), "charIndex"), "1");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    Shoot(*bruno, 1);
+    EXPECT_EQ(Field(Until(clara, "SYNC_DAMAGE"), "victimCharIndex"), "1");
+}
+
 TEST_F(Matches, WhoIsAloneHasWon) {
     Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
