@@ -175,6 +175,7 @@ void Run(const std::string& address, pid_t process, int players, double seconds)
         clients[i]->Tell(start);
     }
     load.Until([&] { return std::ranges::all_of(clients, &Client::plays); });
+    for (const auto& client : clients) client->Tell(GameProtocol::UPDATE_LOADING_END());
 
     const double start = Now();
     const Process before = Look(process);
@@ -215,7 +216,8 @@ int main(int count, char** words) {
     const double seconds = count > 2 ? std::atof(words[2]) : 60;
     const fs::path folder = fs::temp_directory_path() / ("load_host" + std::to_string(getpid()));
     fs::create_directories(folder / "files");
-    std::ofstream(folder / "host.json") << "{}";
+    std::ofstream(folder / "host.json")
+        << R"({"ModeInfoTable":[{"ModeType":0,"DefaultOptionTime":"3600","DefaultOptionGoal":"9"}]})";
     int ends[2];
     if (pipe(ends) != 0) return 1;
     const pid_t process = fork();
