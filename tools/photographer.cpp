@@ -1,5 +1,7 @@
 #include "tools/photographer.h"
 
+#include <SDL.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -129,10 +131,8 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
                           : FindPlace(shot, rotation, CornersOf(world.Scene()));
     const int times = shot.size.x > 640 ? 1 : 2;
     const glm::ivec2 size = shot.size * times;
-    if (!window_ || window_->Size() != size) {
-        window_.reset();
-        window_ = std::make_unique<Window>(size, Window::Hidden);
-    }
+    if (!window_) window_ = std::make_unique<Window>(size, Window::Hidden);
+    SDL_SetWindowSize(window_->Handle(), size.x, size.y);
     const glm::vec2 screen = std::exchange(Screen::Now().size, size);
 
     const auto camera = Create("camera")->Add<Camera>();
@@ -148,7 +148,7 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     world.Frame(time += 0.02);
     const auto picture = window_->Capture(*camera);
     Screen::Now().size = screen;
-    return Shrink(*picture, shot.size, times, shot.tint);
+    return times == 1 && !shot.tint ? picture : Shrink(*picture, shot.size, times, shot.tint);
 }
 
 }  // namespace tools

@@ -31,7 +31,7 @@ public:
                                           const std::string& scene);  // as templates are packed
 
 private:
-    std::unique_ptr<engine::Window> window_;  // as large as the last picture needed it
+    std::unique_ptr<engine::Window> window_;  // as large as the last picture
 };
 
 }  // namespace tools

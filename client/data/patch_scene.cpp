@@ -11,6 +11,7 @@
 #include "client/login/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/progress_bar.h"
@@ -67,6 +68,7 @@ engine::Routine PatchScene::Initialize() {
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddLoaded();
+    Define::SoundMgr().PreloadUiSound();
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);

@@ -1,5 +1,7 @@
 #include "client/world/sound/scene_sounds.h"
 
+#include "client/core/define.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
 #include "engine/core/random.h"
 #include "engine/scene/class_info.h"
@@ -9,9 +11,11 @@ using namespace engine;
 FIELDS(BGMPlayer, void, bgmSource)
 FIELDS(SoundRandomPlayer, void, RandomAudios, MySource, RandomStartTime, RandomEndTime)
 FIELDS(QivLoopSound, void, loopTime, audioList)
+FIELDS(ButtonSound, void, sound)
 REGISTER_COMPONENT(BGMPlayer)
 REGISTER_COMPONENT(SoundRandomPlayer)
 REGISTER_COMPONENT(QivLoopSound)
+REGISTER_COMPONENT(ButtonSound)
 
 // ---- the lobby's music ----
 
@@ -70,4 +74,10 @@ Routine QivLoopSound::PlayOn() {
         co_await Seconds(loopTime);
         if (const auto source = Owner().Get<AudioSource>()) source->PlayOnce(AnyOf(audioList));
     }
+}
+
+// ---- buttons ----
+
+void ButtonSound::OnPress(bool down) {
+    if (down) Define::SoundMgr().PlaySound(sound, nullptr, false);
 }

@@ -1,6 +1,7 @@
 // Sounds that scenes bring along.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "engine/audio/audio_source.h"
@@ -50,4 +51,13 @@ public:
 
 private:
     engine::Routine PlayOn();
+};
+
+// Heard when a finger comes down on its object.
+class ButtonSound : public engine::Component {
+public:
+    std::string sound = "ui_click";  // of the sound table
+    HAS_FIELDS(ButtonSound)
+
+    void OnPress(bool down) override;
 };
