@@ -20,7 +20,8 @@ void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
         if (const auto page = Owner().Get<Widget>()) page->depth = contentsInfo->IsMain() ? 0 : kOverPages;
-        Owner().SetSiblingIndex(Owner().Parent()->ChildCount());  // of equals the last lies on top
+        if (const auto pages = Owner().Parent())
+            Owner().SetSiblingIndex(pages->ChildCount());  // of equals the last lies on top
     }
     Show();
 }
