@@ -104,6 +104,18 @@ UserEquipData Match::KitOf(const Player& player) const {
         for (int slot = 0; slot < kBagSlots; ++slot)
             if (bag.UID[slot] == item.uid) kit.BID[slot] = item.id;
     }
+
+    // Who has no weapon of the one class that counts here is lent one.
+    const auto& rules = room_.info.RO;
+    const auto counts = [&](int item) {
+        const auto* row = WeaponRow(item);
+        return row && row->Class == rules.SPWT;
+    };
+    if (!rules.SPW || std::ranges::any_of(kit.BID, counts)) return kit;
+    const auto& items = realm_.facts.items.Infos.Info;
+    const auto lent = std::ranges::find_if(items, counts, &QivData::ItemInfoTable::Info::ID);
+    if (lent != items.end())
+        kit.BID.at(std::clamp(WeaponRow(lent->ID)->TargetSlot, 0, kWeaponSlots - 1)) = lent->ID;
     return kit;
 }
 

@@ -134,6 +134,16 @@ TEST_F(Matches, SomebodyComesLate) {
     EXPECT_EQ(Field(Until(clara, "SYNC_DAMAGE"), "victimCharIndex"), "1");
 }
 
+TEST_F(Matches, OneClassOfWeaponsIsLentToThoseWithout) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":300,"GRW":2,"SPW":true,"SPWT":4})");
+    const std::string in = Until(*anna, "SYNC_PLAYER_IN");
+    EXPECT_NE(
+        in.find(
+            R"("equipWeaponInfos":[{"ES":0,"WID":1110000009,"CMA":90,"MG":30},{"ES":3,"WID":1110000007,)"),
+        in.npos)
+        << in;
+}
+
 TEST_F(Matches, WhoIsAloneHasWon) {
     Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");

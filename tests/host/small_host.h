@@ -59,7 +59,10 @@ struct SmallHost : testing::Test {
         const auto weapon = [&](int id, int slot) {
             items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) + "},";
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
-                       ",\"Class\":" + std::to_string(slot == 3 ? 7 : 3) +
+                       ",\"Class\":" +
+                       std::to_string(slot == 3         ? 7
+                                      : id == 110000009 ? 4
+                                                        : 3) +
                        ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"AmmoDamage\":20,\"ShotsPerMinute\":600,"
                        "\"Range\":300},";
         };
@@ -68,7 +71,8 @@ struct SmallHost : testing::Test {
                                        {110000006, 2},
                                        {110000007, 3},
                                        {110000008, 4},
-                                       {110000010, 4}})
+                                       {110000010, 4},
+                                       {110000009, 0}})
             weapon(id, slot);
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
