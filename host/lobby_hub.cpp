@@ -2,6 +2,7 @@
 
 #include "engine/core/date.h"
 #include "engine/core/text.h"
+#include "host/match.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -14,7 +15,6 @@ constexpr double kTicket = 600;  // seconds to come back from a channel
 constexpr std::size_t kStateBytes = 64;
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
-constexpr int kKills = 3, kDeaths = 4, kAssists = 5;  // of the base record
 
 }  // namespace
 

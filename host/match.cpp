@@ -20,29 +20,9 @@ constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
 constexpr double kSafe = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
-constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
-constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
-constexpr int kDropLives = 20;      // seconds
-constexpr float kReach = 15;        // from where a thing was dropped; it rolls
-constexpr float kReachSlack = 5;    // positions are a moment old
-constexpr double kRateSlack = 0.7;  // and shots don't arrive evenly
-constexpr double kFuse = 12;        // the longest from throw to bang
-constexpr std::size_t kMostPellets = 32;
-constexpr int kKnives = 7, kThrown = 6;  // classes of weapons
-constexpr int kNobody = -1;
-constexpr int kHead = 0, kBody = 1;
 
-double RatioOf(const std::string& byNode, int node) {
-    double ratio = 1;
-    std::size_t at = 0;
-    for (int i = 0; i <= node && at < byNode.size(); ++i) {
-        const std::size_t end = std::min(byNode.find(',', at), byNode.size());
-        if (i == node) ratio = std::atof(byNode.substr(at, end - at).c_str());
-        at = end + 1;
-    }
-    return ratio;
-}
+}  // namespace
 
 InGamePos Falling(const glm::vec3& place) {
     InGamePos pos;
@@ -50,8 +30,6 @@ InGamePos Falling(const glm::vec3& place) {
     pos.vVel = glm::vec3(0, -1, 0);
     return pos;
 }
-
-}  // namespace
 
 const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {
     const auto weapon = std::ranges::find(weapons, wanted, &EquipWeaponInfo::ES);
@@ -460,14 +438,16 @@ void Match::End(int winner) {
         realm_.Change(player, [&] {
             account.counts[0] += result.GE;
             account.counts[1] += result.GG;
-            auto& log = account.baseLog;
-            const int won = mode_ == kBomb ? 17 : mode_ == kLastOnes ? 19 : 15;
-            for (const int place : {1, won}) ++log[hasWon ? place : place + 1];
-            log[3] += fighter->kills;
-            log[4] += fighter->deaths;
-            log[5] += fighter->assists;
-            log[6] += fighter->heads;
-            log[23] += minutes;
+            auto& log = fighter->baseLog;
+            const int byMode = mode_ == kBomb ? kWonBomb : mode_ == kLastOnes ? kWonLastOnes : kWonTeams;
+            for (const int place : {int{kWon}, byMode}) ++log[hasWon ? place : place + 1];
+            log[kKills] = fighter->kills;
+            log[kDeaths] = fighter->deaths;
+            log[kAssists] = fighter->assists;
+            log[kMinutes] = minutes;
+            std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
+            std::ranges::transform(account.weaponLog, fighter->weaponLog, account.weaponLog.begin(),
+                                   std::plus());
         });
         result.TE = account.counts[0];
         result.TG = account.counts[1];
@@ -485,14 +465,6 @@ void Match::End(int winner) {
 }
 
 // ---- what is passed on ----
-
-template <class Push, class Fill>
-void Match::Relay(Fighter& from, const Fill& fill, Connection::Weight weight) {
-    Push push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    fill(push);
-    Tell(push, from.player, weight);
-}
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     from.place = notice.vPos;
@@ -540,311 +512,6 @@ void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
     push.VC = notice.voiceCategory;
     for (const auto& mate : fighters_)
         if (mate->team == from.team && mate.get() != &from) mate->player->Tell(Hub::Game, push);
-}
-
-// ---- weapons ----
-
-void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(notice.weaponIndex) ||
-        now < from.firesAgain || notice.bulletList.size() > kMostPellets)
-        return;
-    from.firesAgain =
-        std::max(from.firesAgain, now - 0.2) + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
-
-    Relay<SYNC_FIRE>(from, [&](auto& push) {
-        push.weaponIndex = notice.weaponIndex;
-        push.shotCount = notice.shotCount;
-        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
-    });
-    for (const auto& bullet : notice.bulletList) {
-        Fighter* victim = At(bullet.hitCharIndex);
-        if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
-        const double distance = glm::distance(from.place, victim->place);
-        if (distance > row->Range + kReachSlack) continue;
-        const double damage = (row->DamageVariantionFactor + 1.2) *
-                              std::max(1 - row->DamageFactorByDistance * distance, 0.0) *
-                              RatioOf(row->SimpleDamageRatioPerNode, bullet.hitNodeType) * row->AmmoDamage;
-        Hurt(*victim, from, damage, notice.weaponIndex, bullet.hitNodeType);
-    }
-}
-
-void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kKnives ||
-        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
-        return;
-    from.firesAgain = now + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
-    Relay<SYNC_KNIFE_ATTACK>(from, [&](auto& push) {
-        push.attackType = notice.attackType;
-        push.weaponIndex = notice.weaponIndex;
-    });
-    Fighter* victim = At(notice.hitCharIndex);
-    const bool isStrong = notice.attackType == 2;
-    const auto ranges = Numbers(isStrong ? row->KnifeBigshotRange : row->KnifeNormalRange);
-    if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll) ||
-        ranges.empty() || glm::distance(from.place, victim->place) > ranges[0] + kReachSlack)
-        return;
-    const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
-    const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
-    if (column < damages.size())
-        Hurt(*victim, from, damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType),
-             notice.weaponIndex, notice.hitNodeType);
-}
-
-// To the thrower as well: only his own copy says whom it hits.
-void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kThrown ||
-        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
-        return;
-    from.firesAgain = now + 0.5;
-    from.threw = now;
-    SYNC_THROW_GRENADE push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    push.weaponIndex = notice.weaponIndex;
-    push.shotPos = notice.shotPos;
-    push.shotVel = notice.shotVel;
-    Tell(push);
-}
-
-void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    Fighter* victim = At(notice.hitCharIndex);
-    if (phase_ != Phase::Playing || !row || row->Class != kThrown || row->Range <= 0 || !victim ||
-        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse)
-        return;
-    const double distance = glm::distance(glm::vec3(notice.boomPos), victim->place);
-    const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
-    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1),
-         notice.weaponIndex, kBody);
-}
-
-void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
-    if (phase_ == Phase::Playing && from.isAlive) Kill(from, from, 0, kBody);
-}
-
-void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
-    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
-    victim.attackerBefore = victim.lastAttacker;
-    victim.lastAttacker = attacker.index;
-    const int dealt = std::min(victim.health, static_cast<int>(damage));
-    victim.health -= dealt;
-    SYNC_DAMAGE push;
-    push.victimCharIndex = static_cast<std::int16_t>(victim.index);
-    push.attackerIndex = static_cast<std::int16_t>(attacker.index);
-    push.damage = static_cast<std::int16_t>(dealt);
-    push.hitNodeType = static_cast<std::int16_t>(node);
-    push.health = static_cast<std::int16_t>(victim.health);
-    push.WID = weapon;
-    Tell(push);
-    if (victim.health <= 0) Kill(victim, attacker, weapon, node);
-}
-
-void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
-    SYNC_USER_REPLICATION_INFO push;
-    push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.type = static_cast<std::int16_t>(what);
-    push.value = value;
-    Tell(push);
-}
-
-void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
-    victim.isAlive = false;
-    victim.health = 0;
-    ++victim.deaths;
-    const bool isOwnDoing = &victim == &attacker;
-    Fighter* helper = At(victim.attackerBefore);
-    if (helper == &attacker || helper == &victim) helper = nullptr;
-
-    SYNC_DIE push;
-    push.charIndex = static_cast<std::int16_t>(victim.index);
-    push.killerIndex = static_cast<std::int16_t>(attacker.index);
-    push.killWeaponIndex = weapon;
-    push.hitNode = static_cast<std::int16_t>(node);
-    push.assistCharIndex = static_cast<std::int16_t>(helper ? helper->index : attacker.index);
-    push.dp.GUID = nextDrop_++;
-    push.dp.RM = kDropLives;
-    push.dp.pos = Falling(victim.place);
-    if (!victim.weapons.empty()) {
-        const auto& first = victim.weapons.front();
-        push.dp.ID = first.WID;
-        dropped_[push.dp.GUID] = {first.WID, first.MG, first.CMA, victim.place};
-        InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
-    }
-    Tell(push);
-    if (victim.index == carrier_) LoseBomb(victim);
-
-    if (!isOwnDoing) {
-        ++attacker.kills;
-        if (node == kHead) ++attacker.heads;
-        Count(attacker, eUserReplicationInfoType::Kill, attacker.kills);
-    }
-    if (helper) {
-        ++helper->assists;
-        Count(*helper, Assist, helper->assists);
-        Count(*helper, Score, helper->Score());
-    }
-    if (!isOwnDoing) Count(attacker, Score, attacker.Score());
-    Count(victim, Death, victim.deaths);
-
-    if (HasRounds()) return CheckSides();
-    const int other = 1 - victim.team;
-    ++score_[other];
-    SYNC_GAME_REPLICATION_INFO score;
-    score.type = static_cast<std::int16_t>(other);
-    score.value1 = score_[other];
-    Tell(score);
-    const int goal = room_.info.RO.GK;
-    if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
-        return End(mode_ == kAll ? attacker.team : other);
-    InThisRound(kRespawn, [this, index = victim.index] {
-        if (Fighter* back = At(index)) Place(*back);
-    });
-}
-
-// ---- what lies about ----
-
-void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
-    const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
-    if (!from.isAlive || weapon == from.weapons.end()) return;
-    const auto* now = from.WeaponIn(notice.NEWSI);
-    SYNC_DROP_ITEM push;
-    push.charIndex = static_cast<std::int16_t>(from.index);
-    push.WID = now ? now->WID : 0;
-    push.NEWSI = notice.NEWSI;
-    push.dropWSI = notice.SI;
-    push.dp = {nextDrop_++, weapon->WID, kDropLives, notice.pos};
-    dropped_[push.dp.GUID] = {weapon->WID, std::clamp(notice.CA, 0, weapon->MG),
-                              std::clamp(notice.MA, 0, weapon->CMA), from.place};
-    InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
-    from.weapons.erase(weapon);
-    from.slot = notice.NEWSI;
-    Tell(push);
-}
-
-ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
-    const auto found = dropped_.find(asked.GUID);
-    SYNC_REMOVE_DROP_ITEM gone;
-    gone.GUID = asked.GUID;
-    const bool isThere = found != dropped_.end() && from.isAlive && asked.WS >= 0 &&
-                         asked.WS < kWeaponSlots && realm_.facts.Fits(found->second.item, asked.WS) &&
-                         (!found->second.place || glm::distance(*found->second.place, from.place) < kReach);
-    if (!isThere) {
-        from.player->Tell(Hub::Game, gone);  // or his client never picks up anything again
-        throw Refusal{eRtn_User_Weapon_Not_Enable};
-    }
-    const Dropped item = found->second;
-    dropped_.erase(found);
-    const auto* row = WeaponRow(item.item);
-    std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
-    from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
-    Tell(gone);
-    ANS_GET_DROP_ITEM answer;
-    answer.GUID = asked.GUID;
-    answer.ID = item.item;
-    answer.CA = item.magazine;
-    answer.MA = item.spare;
-    answer.WS = asked.WS;
-    answer.MZ = row->AmmoPerMagazine;
-    answer.ISCW = asked.ISCW;
-    return answer;
-}
-
-// ---- the bomb ----
-
-void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
-    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
-    SYNC_START_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.ST = GameDefine::bombSetUpTimeMSec / 1000.0f;
-    Tell(push);
-}
-
-void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
-    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_) return;
-    isPlanted_ = true;
-    carrier_ = kNobody;
-    SYNC_FINISH_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.bombTime = kBombTicks;
-    push.Pos = notice.Pos;
-    push.Rot = notice.Rot;
-    Tell(push);
-    bombPlace_ = notice.Pos;
-    explodes_ = realm_.timers.Now() + kBombTicks;
-    InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
-}
-
-void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
-    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    defuser_ = from.index;
-    defusingSince_ = realm_.timers.Now();
-    SYNC_START_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.defuseTime = kDefuse;
-    Tell(push);
-}
-
-void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (defuser_ != from.index || defusingSince_ < 0) return;
-    defusingSince_ = -1;
-    Tell(SYNC_CANCEL_DEFUSE_C4());
-}
-
-void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
-    constexpr double kSlack = 0.5;
-    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
-        defusingSince_ < 0 || realm_.timers.Now() < defusingSince_ + kDefuse - kSlack)
-        return;
-    SYNC_FINISH_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    Tell(push);
-    EndRound(1 - attackers_, 0);
-}
-
-void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
-    if (from.index != carrier_) return;
-    carrier_ = kNobody;
-    bombPlace_ = notice.Pos.vP;
-    SYNC_DROP_C4_POS push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.Pos = notice.Pos;
-    Tell(push);
-}
-
-// Who dies or leaves says nothing of the bomb.
-void Match::LoseBomb(Fighter& carrier) {
-    UPDATE_DROP_C4_POS notice;
-    notice.Pos = Falling(carrier.place);
-    DropBomb(carrier, notice);
-}
-
-void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
-    if (mode_ != kBomb || phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
-        from.team != attackers_)
-        return;
-    carrier_ = from.index;
-    SYNC_GET_DROP_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    Tell(push);
-}
-
-void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
-    if (!isPlanted_ || from.team == attackers_) return;
-    SYNC_FIND_OUT_C4 push;
-    push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
-    push.Pos = notice.Pos;
-    push.Rot = notice.Rot;
-    Tell(push);
 }
 
 }  // namespace host

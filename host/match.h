@@ -13,6 +13,8 @@ namespace host {
 namespace game = QivServerCommon::GameProtocol;
 
 enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13 };
+inline constexpr int kThrown = 6, kKnives = 7;  // classes of weapons
+inline constexpr int kNobody = -1;
 
 // One who takes part.
 struct Fighter {
@@ -27,13 +29,37 @@ struct Fighter {
     double safeUntil = 0;   // after he came back
     double firesAgain = 0;  // not before
     double threw = -100;
-    int kills = 0, deaths = 0, assists = 0, heads = 0;
+    int kills = 0, deaths = 0, assists = 0;
+    double lastKill = -100;
+    int killsInARow = 0, killsInALife = 0;
+    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     int lastAttacker = -1, attackerBefore = -1;
 
     int Score() const { return 300 * kills + 100 * assists; }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;
     const game::EquipWeaponInfo* Holds(int item) const;
 };
+
+// What an account's record counts, by place.
+enum Record : int {
+    kWon = 1,  // matches; lost ones stand behind them
+    kKills = 3,
+    kDeaths = 4,
+    kAssists = 5,
+    kHeadShots = 6,
+    kDoubleKills = 7,
+    kTripleKills = 8,
+    kStreaks = 9,
+    kFirstKills = 10,
+    kPlanted = 11,
+    kDefused = 12,
+    kWonTeams = 15,
+    kWonBomb = 17,
+    kWonLastOnes = 19,
+    kMinutes = 23
+};
+
+game::InGamePos Falling(const glm::vec3& place);  // straight down
 
 class Match {
 public:
@@ -117,9 +143,15 @@ private:
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Count(const Fighter& fighter, QivServerCommon::GameProtocol::eUserReplicationInfoType what,
                int value);
+    void Remember(Fighter& attacker, int node);
     void LoseBomb(Fighter& carrier);
     template <class Push, class Fill>
-    void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept);
+    void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept) {
+        Push push;
+        push.charIndex = static_cast<std::int16_t>(from.index);
+        fill(push);
+        Tell(push, from.player, weight);
+    }
 
     Realm& realm_;
     Room& room_;
@@ -136,6 +168,7 @@ private:
     double began_ = 0;   // the first round
     double ends_ = 0;    // this round's time
     glm::vec3 bombPlace_{};
+    bool isFirstKill_ = true;
     int nextStart_[3] = {};
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;

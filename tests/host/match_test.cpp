@@ -92,7 +92,9 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     EXPECT_EQ(end.find(bruno->key), end.npos);
     while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
     }
-    EXPECT_NE(anna->Lobby("ANS_USER_PROFILE").find("\"userbaselog\":[90,1,0,2,0,0,"), std::string::npos);
+    const std::string profile = anna->Lobby("ANS_USER_PROFILE");
+    EXPECT_NE(profile.find("\"userbaselog\":[90,1,0,2,0,0,0,"), profile.npos) << profile;
+    EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }
 

@@ -1,0 +1,112 @@
+// The bomb of a bomb match: who carries, plants and defuses it.
+#include "client/net/protocol/game_define.h"
+#include "host/match.h"
+#include "host/methods.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+namespace {
+
+constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
+constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
+
+}  // namespace
+
+void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
+    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
+    SYNC_START_SETUP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.ST = GameDefine::bombSetUpTimeMSec / 1000.0f;
+    Tell(push);
+}
+
+void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
+    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_) return;
+    isPlanted_ = true;
+    ++from.baseLog[kPlanted];
+    carrier_ = kNobody;
+    SYNC_FINISH_SETUP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.bombTime = kBombTicks;
+    push.Pos = notice.Pos;
+    push.Rot = notice.Rot;
+    Tell(push);
+    bombPlace_ = notice.Pos;
+    explodes_ = realm_.timers.Now() + kBombTicks;
+    InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
+}
+
+void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
+    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
+    defuser_ = from.index;
+    defusingSince_ = realm_.timers.Now();
+    SYNC_START_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.defuseTime = kDefuse;
+    Tell(push);
+}
+
+void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
+    if (defuser_ != from.index || defusingSince_ < 0) return;
+    defusingSince_ = -1;
+    Tell(SYNC_CANCEL_DEFUSE_C4());
+}
+
+void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
+    constexpr double kSlack = 0.5;
+    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
+        defusingSince_ < 0 || realm_.timers.Now() < defusingSince_ + kDefuse - kSlack)
+        return;
+    ++from.baseLog[kDefused];
+    SYNC_FINISH_DEFUSE_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    Tell(push);
+    EndRound(1 - attackers_, 0);
+}
+
+void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
+    if (from.index != carrier_) return;
+    carrier_ = kNobody;
+    bombPlace_ = notice.Pos.vP;
+    SYNC_DROP_C4_POS push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.Pos = notice.Pos;
+    Tell(push);
+}
+
+// Who dies or leaves says nothing of the bomb.
+void Match::LoseBomb(Fighter& carrier) {
+    UPDATE_DROP_C4_POS notice;
+    notice.Pos = Falling(carrier.place);
+    DropBomb(carrier, notice);
+}
+
+void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
+    if (mode_ != kBomb || phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
+        from.team != attackers_)
+        return;
+    carrier_ = from.index;
+    SYNC_GET_DROP_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    Tell(push);
+}
+
+void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
+    if (!isPlanted_ || from.team == attackers_) return;
+    SYNC_FIND_OUT_C4 push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.SI = notice.SI;
+    push.Pos = notice.Pos;
+    push.Rot = notice.Rot;
+    Tell(push);
+}
+
+}  // namespace host

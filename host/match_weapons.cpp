@@ -1,0 +1,276 @@
+// Shots, stabs, grenades, and weapons that lie about.
+#include <glm/geometric.hpp>
+
+#include "client/net/protocol/game_define.h"
+#include "host/match.h"
+#include "host/methods.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+namespace {
+
+constexpr int kDropLives = 20;      // seconds
+constexpr float kReach = 15;        // from where a thing was dropped; it rolls
+constexpr float kReachSlack = 5;    // positions are a moment old
+constexpr double kRateSlack = 0.7;  // and shots don't arrive evenly
+constexpr double kFuse = 12;        // the longest from throw to bang
+constexpr std::size_t kMostPellets = 32;
+constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
+constexpr int kHead = 0, kBody = 1;
+
+// Places in the record of weapons. Of most classes it counts what hit, and behind it all.
+constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
+constexpr int kStabs = 12, kThrows = 14;
+
+double RatioOf(const std::string& byNode, int node) {
+    double ratio = 1;
+    std::size_t at = 0;
+    for (int i = 0; i <= node && at < byNode.size(); ++i) {
+        const std::size_t end = std::min(byNode.find(',', at), byNode.size());
+        if (i == node) ratio = std::atof(byNode.substr(at, end - at).c_str());
+        at = end + 1;
+    }
+    return ratio;
+}
+
+}  // namespace
+
+void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(notice.weaponIndex) ||
+        now < from.firesAgain || notice.bulletList.size() > kMostPellets)
+        return;
+    from.firesAgain =
+        std::max(from.firesAgain, now - 0.2) + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+
+    Relay<SYNC_FIRE>(from, [&](auto& push) {
+        push.weaponIndex = notice.weaponIndex;
+        push.shotCount = notice.shotCount;
+        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
+    });
+    const bool isRecorded = row->Class >= 0 && row->Class < std::ssize(kShotsByClass);
+    int unrecorded = 0;
+    int& hits = isRecorded ? from.weaponLog[kShotsByClass[row->Class]] : unrecorded;
+    if (isRecorded)
+        from.weaponLog[kShotsByClass[row->Class] + 1] += static_cast<int>(notice.bulletList.size());
+    for (const auto& bullet : notice.bulletList) {
+        Fighter* victim = At(bullet.hitCharIndex);
+        if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
+        const double distance = glm::distance(from.place, victim->place);
+        if (distance > row->Range + kReachSlack) continue;
+        ++hits;
+        const double damage = (row->DamageVariantionFactor + 1.2) *
+                              std::max(1 - row->DamageFactorByDistance * distance, 0.0) *
+                              RatioOf(row->SimpleDamageRatioPerNode, bullet.hitNodeType) * row->AmmoDamage;
+        Hurt(*victim, from, damage, notice.weaponIndex, bullet.hitNodeType);
+    }
+}
+
+void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kKnives ||
+        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
+        return;
+    from.firesAgain = now + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+    Relay<SYNC_KNIFE_ATTACK>(from, [&](auto& push) {
+        push.attackType = notice.attackType;
+        push.weaponIndex = notice.weaponIndex;
+    });
+    ++from.weaponLog[kStabs + 1];
+    Fighter* victim = At(notice.hitCharIndex);
+    const bool isStrong = notice.attackType == 2;
+    const auto ranges = Numbers(isStrong ? row->KnifeBigshotRange : row->KnifeNormalRange);
+    if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll) ||
+        ranges.empty() || glm::distance(from.place, victim->place) > ranges[0] + kReachSlack)
+        return;
+    ++from.weaponLog[kStabs];
+    const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
+    const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
+    if (column < damages.size())
+        Hurt(*victim, from, damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType),
+             notice.weaponIndex, notice.hitNodeType);
+}
+
+// To the thrower as well: only his own copy says whom it hits.
+void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    const double now = realm_.timers.Now();
+    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kThrown ||
+        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
+        return;
+    from.firesAgain = now + 0.5;
+    from.threw = now;
+    ++from.weaponLog[kThrows];
+    SYNC_THROW_GRENADE push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.weaponIndex = notice.weaponIndex;
+    push.shotPos = notice.shotPos;
+    push.shotVel = notice.shotVel;
+    Tell(push);
+}
+
+void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
+    const auto* row = WeaponRow(notice.weaponIndex);
+    Fighter* victim = At(notice.hitCharIndex);
+    if (phase_ != Phase::Playing || !row || row->Class != kThrown || row->Range <= 0 || !victim ||
+        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse)
+        return;
+    const double distance = glm::distance(glm::vec3(notice.boomPos), victim->place);
+    const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
+    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1),
+         notice.weaponIndex, kBody);
+}
+
+void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
+    if (phase_ == Phase::Playing && from.isAlive) Kill(from, from, 0, kBody);
+}
+
+void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
+    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
+    victim.attackerBefore = victim.lastAttacker;
+    victim.lastAttacker = attacker.index;
+    const int dealt = std::min(victim.health, static_cast<int>(damage));
+    victim.health -= dealt;
+    SYNC_DAMAGE push;
+    push.victimCharIndex = static_cast<std::int16_t>(victim.index);
+    push.attackerIndex = static_cast<std::int16_t>(attacker.index);
+    push.damage = static_cast<std::int16_t>(dealt);
+    push.hitNodeType = static_cast<std::int16_t>(node);
+    push.health = static_cast<std::int16_t>(victim.health);
+    push.WID = weapon;
+    Tell(push);
+    if (victim.health <= 0) Kill(victim, attacker, weapon, node);
+}
+
+void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
+    SYNC_USER_REPLICATION_INFO push;
+    push.charIndex = static_cast<std::int16_t>(fighter.index);
+    push.type = static_cast<std::int16_t>(what);
+    push.value = value;
+    Tell(push);
+}
+
+void Match::Remember(Fighter& attacker, int node) {
+    constexpr double kInARow = 7;  // seconds from one to the next
+    constexpr int kStreak = 5;     // in one life
+    const double now = realm_.timers.Now();
+    const auto add = [&](int place, bool holds) { attacker.baseLog[place] += holds; };
+    attacker.killsInARow = now - attacker.lastKill < kInARow ? attacker.killsInARow + 1 : 1;
+    attacker.lastKill = now;
+    add(kHeadShots, node == kHead);
+    add(kDoubleKills, attacker.killsInARow == 2);
+    add(kTripleKills, attacker.killsInARow == 3);
+    add(kStreaks, ++attacker.killsInALife == kStreak);
+    add(kFirstKills, std::exchange(isFirstKill_, false));
+}
+
+void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
+    victim.isAlive = false;
+    victim.killsInALife = 0;
+    victim.health = 0;
+    ++victim.deaths;
+    const bool isOwnDoing = &victim == &attacker;
+    Fighter* helper = At(victim.attackerBefore);
+    if (helper == &attacker || helper == &victim) helper = nullptr;
+
+    SYNC_DIE push;
+    push.charIndex = static_cast<std::int16_t>(victim.index);
+    push.killerIndex = static_cast<std::int16_t>(attacker.index);
+    push.killWeaponIndex = weapon;
+    push.hitNode = static_cast<std::int16_t>(node);
+    push.assistCharIndex = static_cast<std::int16_t>(helper ? helper->index : attacker.index);
+    push.dp.GUID = nextDrop_++;
+    push.dp.RM = kDropLives;
+    push.dp.pos = Falling(victim.place);
+    if (!victim.weapons.empty()) {
+        const auto& first = victim.weapons.front();
+        push.dp.ID = first.WID;
+        dropped_[push.dp.GUID] = {first.WID, first.MG, first.CMA, victim.place};
+        InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
+    }
+    Tell(push);
+    if (victim.index == carrier_) LoseBomb(victim);
+
+    if (!isOwnDoing) {
+        ++attacker.kills;
+        Remember(attacker, node);
+        Count(attacker, eUserReplicationInfoType::Kill, attacker.kills);
+    }
+    if (helper) {
+        ++helper->assists;
+        Count(*helper, Assist, helper->assists);
+        Count(*helper, Score, helper->Score());
+    }
+    if (!isOwnDoing) Count(attacker, Score, attacker.Score());
+    Count(victim, Death, victim.deaths);
+
+    if (HasRounds()) return CheckSides();
+    const int other = 1 - victim.team;
+    ++score_[other];
+    SYNC_GAME_REPLICATION_INFO score;
+    score.type = static_cast<std::int16_t>(other);
+    score.value1 = score_[other];
+    Tell(score);
+    const int goal = room_.info.RO.GK;
+    if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
+        return End(mode_ == kAll ? attacker.team : other);
+    InThisRound(kRespawn, [this, index = victim.index] {
+        if (Fighter* back = At(index)) Place(*back);
+    });
+}
+
+// ---- what lies about ----
+
+void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
+    const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
+    if (!from.isAlive || weapon == from.weapons.end()) return;
+    const auto* now = from.WeaponIn(notice.NEWSI);
+    SYNC_DROP_ITEM push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.WID = now ? now->WID : 0;
+    push.NEWSI = notice.NEWSI;
+    push.dropWSI = notice.SI;
+    push.dp = {nextDrop_++, weapon->WID, kDropLives, notice.pos};
+    dropped_[push.dp.GUID] = {weapon->WID, std::clamp(notice.CA, 0, weapon->MG),
+                              std::clamp(notice.MA, 0, weapon->CMA), from.place};
+    InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
+    from.weapons.erase(weapon);
+    from.slot = notice.NEWSI;
+    Tell(push);
+}
+
+ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
+    const auto found = dropped_.find(asked.GUID);
+    SYNC_REMOVE_DROP_ITEM gone;
+    gone.GUID = asked.GUID;
+    const bool isThere = found != dropped_.end() && from.isAlive && asked.WS >= 0 &&
+                         asked.WS < kWeaponSlots && realm_.facts.Fits(found->second.item, asked.WS) &&
+                         (!found->second.place || glm::distance(*found->second.place, from.place) < kReach);
+    if (!isThere) {
+        from.player->Tell(Hub::Game, gone);  // or his client never picks up anything again
+        throw Refusal{eRtn_User_Weapon_Not_Enable};
+    }
+    const Dropped item = found->second;
+    dropped_.erase(found);
+    const auto* row = WeaponRow(item.item);
+    std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
+    from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+    Tell(gone);
+    ANS_GET_DROP_ITEM answer;
+    answer.GUID = asked.GUID;
+    answer.ID = item.item;
+    answer.CA = item.magazine;
+    answer.MA = item.spare;
+    answer.WS = asked.WS;
+    answer.MZ = row->AmmoPerMagazine;
+    answer.ISCW = asked.ISCW;
+    return answer;
+}
+
+}  // namespace host
