@@ -182,7 +182,7 @@ void ChannelListUi::EnterChannel(int chNum) {
     if (std::ranges::count(channels.chList, chNum, &ChannelInfo::ChNum) == 0)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
-    Define::QivClient()->SpawnSubLoading(true, "");
+    Define::QivClient()->SpawnSubLoading(true, UILabelEx::GetString(1200));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
     channels.SetConnectionAddress(chNum);

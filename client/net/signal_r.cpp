@@ -61,7 +61,13 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-void SignalR::OnStateChanged(State old, State) { oldState = old; }
+// The lobby's buttons do nothing meanwhile, so the player is told why. A match has its own signs.
+void SignalR::OnStateChanged(State old, State now) {
+    oldState = old;
+    const auto client = ::Define::QivClient();
+    if (now == State::Reconnecting && serverType < eConnectAddressType::game && client && !client->IsStart)
+        client->SpawnSubLoading(true, "Reconnecting!!!");
+}
 
 void SignalR::OnConnected() { onConnected(); }
 

@@ -145,6 +145,7 @@ TEST_F(Hubs, ALostConnectionSaysWhy) {
     servers.Say("LobbyHub", News::Down);
     stage.Frames(1);
     EXPECT_EQ(heard, (Lines{"closed 3", "connected", "closed 1", "connected", "closed 3"}));
+    EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";
 }
 
 TEST_F(Hubs, TheChatCountsAsClosedEvenWhenItIsOpen) {
