@@ -2,8 +2,6 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/lobby/lobby_scene.h"
-#include "client/match/camera/game_camera_manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/settings.h"
@@ -112,4 +110,8 @@ bool GameOption::IsFireButtonFix() {
 }
 
 void GameOption::SetIsFireButtonFix(bool fix) { Store(AIM_BUTTON_FIX_KEY, fix); }
+bool GameOption::AimAutoFire() {
+    if (!Settings::Now().Has(AIM_AUTO_FIRE)) Store(AIM_AUTO_FIRE, true);
+    return false;
+}
 void GameOption::SetAimAutoFire(bool autoFire) { Store(AIM_AUTO_FIRE, autoFire); }

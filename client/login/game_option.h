@@ -13,7 +13,8 @@ public:
         bool PlaySound = false;  // from the first lobby on
         eEffectLevel EffectLevel = eEffectLevel::High;
         bool PostProcessing = false, WordlLight = false, ModelLight = false;
-        float ReloadRateDefault = 1;  // how fast the arms move when a weapon is taken up
+        int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them
+        float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
         float ReloadRate = 1;
         float MoveingRate = 0.52f;  // added to the player's speed on the ground
         eEffectLevel GunPointFlash = eEffectLevel::Off;
@@ -35,8 +36,11 @@ public:
     static void ActiveCharLight(bool active);
     static void PostProcessingEnable(bool isPostEnabled);
     static void ChangeEffectLevel(eEffectLevel level);
+    static void ChangeShdowResolution(int shadow) { Now().ShadowResolution = shadow; }
+    static void ChangeAnisotropic(int filter) { Now().Anisotropic = filter; }
 
     static bool IsFireButtonFix();
     static void SetIsFireButtonFix(bool fix);
-    static void SetAimAutoFire(bool autoFire);  // kept, but matches don't fire by themselves
+    static bool AimAutoFire();  // never: matches don't fire by themselves
+    static void SetAimAutoFire(bool autoFire);
 };

@@ -37,6 +37,7 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Medium);
     EXPECT_FLOAT_EQ(now.BgmSound, 1);
     EXPECT_TRUE(GameOption::IsFireButtonFix());
+    EXPECT_FALSE(GameOption::AimAutoFire());
 }
 
 // The page as it is in the content; there is no lobby around it.
