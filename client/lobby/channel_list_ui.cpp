@@ -80,7 +80,8 @@ void ChannelListUi::OnCreated() {
 }
 
 void ChannelListUi::OnStart() {
-    if (MyInfo::Instance().channelNum == MyInfo::kReconnect)
+    const bool hasLeftOne = std::exchange(MyInfo::Instance().channelNum, -1) == MyInfo::kReconnect;
+    if (hasLeftOne && Manager::IsClosed(eConnectAddressType::auth))
         Reconnect();
     else
         ShowList();

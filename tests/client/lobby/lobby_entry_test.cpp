@@ -11,6 +11,7 @@
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
+#include "client/net/auth_hub.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "engine/assets/bundle.h"
@@ -143,6 +144,12 @@ TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
     stage.Advance(5);
     EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_CHANNEL_MOVER_ENTRY", &HubStandIn::Sent::method), 3);
     EXPECT_TRUE(WentTo("mobileloginscene_new"));
+
+    DestroyNow(root);  // he signs in again
+    Channels(1);
+    QivSignalR::AuthHub::Connecting({});
+    Show("channelscene_new");
+    EXPECT_TRUE(At("row1")->Active());
 }
 
 TEST_F(Road, ChannelsAreListedPageByPage) {
