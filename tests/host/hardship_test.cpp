@@ -2,6 +2,7 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <sstream>
 #include <thread>
 
 #include "tests/host/small_host.h"
@@ -134,6 +135,110 @@ TEST_F(Hardship, MaintenanceIsTheAnswerToEverything) {
     EXPECT_EQ(anna.Lobby("ANS_SERVER_TIME"), R"({"RS":1006})");
     host->CloseForMaintenance(false);
     EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+}
+
+// Every method gets numbers from the edges of what its fields can hold. Whatever it makes of them, it
+// answers, and the sanitizers stay silent.
+TEST_F(Hardship, OddNumbersHurtNobody) {
+    constexpr std::pair<const char*, const char*> kMethods[] = {
+        {"LobbyHub",
+         "ANS_ATTENDANCE_EVENT_LIST ANS_BAGPACK_EVENT ANS_BUY_ITEM ANS_CHANGE_CHARACTER "
+         "ANS_CHANGE_USER_BLOB_DATA ANS_CHANNEL_LEAVE ANS_CHECK_ATTENDANCE_EVENT ANS_COUPON_REWARD "
+         "ANS_DELETE_EXPIRE_ITEM ANS_DELETE_MAILBOX ANS_INVENTORY_NEW_ITEM ANS_ITEM_PERIOD_EXTENTION "
+         "ANS_KT_REWARD ANS_MAILBOX_LIST ANS_NOTEBOX_LIST ANS_PACKAGE_INFO ANS_PACKAGE_REWARD "
+         "ANS_PLAYER_DEFAULT_ITEM ANS_PRE_REGISTER_REWARD ANS_REFERRAL_REWARD ANS_SEND_NOTE ANS_SERVER_TIME "
+         "ANS_TAKE_MAILBOX ANS_USER_BLOB_DATA ANS_USER_PROFILE ANS_USER_SHOP_INFO ANS_XJ_LOBBY_ENTER "
+         "UPDATE_CHANGE_BAGPACK UPDATE_GAME_OPTION UPDATE_INVENTORY_NEW_ITEM"},
+        {"GameHub",
+         "ANS_CHANGE_ROOM_ALLOW_TYPE ANS_CHANGE_WAITING_ROOM_INFO ANS_CHANGE_WAITING_ROOM_PASSWORD "
+         "ANS_GET_DROP_ITEM ANS_INTRUSION_LOADING_END ANS_INTRUSION_START ANS_JOIN_ROOM ANS_LOGIN "
+         "ANS_MAKE_ROOM ANS_QUICK_JOIN ANS_ROOM_LIST ANS_TRAINING_GAME_END UPDATE_CANCEL_DEFUSE_C4 "
+         "UPDATE_CHANGE_TEAM UPDATE_CHANGE_WEAPON_SLOT UPDATE_DROP_C4_POS UPDATE_DROP_ITEM "
+         "UPDATE_ENTER_WORLD UPDATE_EXIT_WORLD UPDATE_FIND_OUT_C4 UPDATE_FINISH_DEFUSE_C4 "
+         "UPDATE_FINISH_SETUP_C4 UPDATE_FIRE UPDATE_GAME_START UPDATE_GAME_START_CANCEL "
+         "UPDATE_GAME_START_COUNT UPDATE_GET_DROP_C4 UPDATE_HIT_GRENADE UPDATE_KNIFE_ATTACK "
+         "UPDATE_LEAVE_WAITING_ROOM UPDATE_LOADING_END UPDATE_PLAYER_POS_STATE UPDATE_RADIO_MESSAGE "
+         "UPDATE_RELOAD UPDATE_RELOAD_FINISH UPDATE_START_DEFUSE_C4 UPDATE_START_SETUP_C4 UPDATE_SUICIDE "
+         "UPDATE_SYNC_GV_ANIM_TYPE UPDATE_THROW_GRENADE UPDATE_USER_ZOOM_STEP UPDATE_VELOCITY_ROTATION"},
+        {"LobbyChatHub", "UPDATE_USER_CHAT"},
+    };
+    constexpr const char* kNumbers[] = {"RN",
+                                        "eMI",
+                                        "MI",
+                                        "TI",
+                                        "Idx",
+                                        "UID",
+                                        "MT",
+                                        "RT",
+                                        "ID",
+                                        "IUID",
+                                        "SIID",
+                                        "GID",
+                                        "LV",
+                                        "LUID",
+                                        "ReqType",
+                                        "EventID",
+                                        "AttendanceTurn",
+                                        "blobIndex",
+                                        "slot",
+                                        "SI",
+                                        "NEWSI",
+                                        "CA",
+                                        "MA",
+                                        "GUID",
+                                        "WS",
+                                        "weaponIndex",
+                                        "hitCharIndex",
+                                        "hitNodeType",
+                                        "attackType",
+                                        "voiceType",
+                                        "RAT",
+                                        "AF",
+                                        "Kill",
+                                        "Death",
+                                        "roomID",
+                                        "CT"};
+    const auto fields = [&](const std::string& value) {
+        std::string text;
+        for (const char* name : kNumbers)
+            text += std::string(text.empty() ? "\"" : ",\"") + name + "\":" + value;
+        return text + ",\"bulletList\":[{\"hitCharIndex\":" + value + ",\"hitNodeType\":" + value +
+               "}],\"EL\":[{\"bagpackIndex\":" + value + ",\"slotIndex\":" + value +
+               ",\"uid\":3,\"equip\":true}],\"RO\":{\"GK\":" + value + ",\"GRW\":" + value +
+               ",\"GT\":" + value + "},\"NewItemList\":[" + value + "],\"vPos\":{\"x\":1e38}";
+    };
+    Start({.callsPerSecond = 1e6, .hurry = 20});
+    Visitor anna(port, "Anna"), bruno(port, "Bruno");
+    for (const bool inMatch : {false, true}) {
+        const std::string room = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)"), "RN");
+        bruno.Game("ANS_QUICK_JOIN");
+        if (inMatch) {
+            anna.Tell("UPDATE_GAME_START_COUNT", room);
+            anna.Game("ANS_ROOM_LIST");
+            for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_GAME_START", room);
+            for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+            while (!bruno.game->Push().starts_with("SYNC_ROUND_START ")) {
+            }
+        }
+        for (const char* value :
+             {"-1", "0", "1", "3", "14", "127", "255", "32767", "-32768", "2147483647", "-2147483648"})
+            for (const auto& [hub, methods] : kMethods) {
+                RawClient& client = *(hub == std::string("LobbyHub")  ? anna.lobby
+                                      : hub == std::string("GameHub") ? anna.game
+                                                                      : anna.chat);
+                std::istringstream names(methods);
+                for (std::string method; names >> method;) {
+                    if (method == "ANS_CHANNEL_LEAVE" || method == "ANS_XJ_LOBBY_ENTER" ||
+                        method == "UPDATE_EXIT_WORLD")
+                        continue;
+                    const std::string answer = client.Ask(method, anna.Said(fields(value)));
+                    EXPECT_EQ(answer.empty(), method.starts_with("UPDATE_")) << method << " " << value;
+                    EXPECT_NE(Field(answer, "RS"), "1002") << method << " " << value;
+                }
+            }
+    }
+    EXPECT_EQ(Field(bruno.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+    for (const std::string& line : TakeLog()) EXPECT_NE(line.find("can't be read"), line.npos) << line;
 }
 
 // A host in a process of its own, that can be killed.
