@@ -444,6 +444,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto leave = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
     State::Now().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
+    if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(300431, 3);
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
 }
 

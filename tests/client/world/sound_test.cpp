@@ -1,0 +1,85 @@
+// Sounds by the names of the sound table.
+#include "engine/audio/sound.h"
+
+#include "client/core/define.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/login/game_option.h"
+#include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
+#include "engine/assets/bundle.h"
+#include "engine/audio/audio_listener.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+struct Sounds : testing::Test {
+    Stage stage;
+    SoundMgr& sounds = Define::SoundMgr();
+
+    Sounds() {
+        GameData::SetSoundTableInfo(R"([
+            {"CodeSoundName":"count","SoundName":"beep","BundleName":"sounds","volume":0.5,"preload":2},
+            {"CodeSoundName":"shot","SoundName":"bang","BundleName":"sounds","Sound3D":"y","InnerRadius":2,"OuterRadius":40,"volume":1},
+            {"CodeSoundName":"song","SoundName":"bang","BundleName":"sounds","volume":1,"Loop":1}])");
+        GameData::SetDataInfoTable(
+            R"([{"Name":"beep","QivABData":"sounds"},{"Name":"bang","QivABData":"sounds"}])");
+        const auto bundle = std::make_shared<Bundle>("sounds");
+        for (const char* name : {"beep", "bang"}) {
+            const auto sound = std::make_shared<Sound>();
+            sound->samples.resize(44100);  // a second
+            bundle->Add(name, sound);
+        }
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("sounds", 1, bundle);
+        sounds.Initialize();
+        sounds.PreloadUiSound();
+        GameOption::ActiveSound(true);
+    }
+    static const AudioSource& Of(const SoundMgr::Playing& sound) { return *sound->_audioSource; }
+};
+
+TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
+    GameOption::Now().EffectSound = 0.5f;
+    const auto count = sounds.PlaySound("count", nullptr, false);
+    EXPECT_TRUE(Of(count).Playing());
+    EXPECT_EQ(Of(count).volume, 0.25f);
+    GameOption::Now().EffectSound = 1;
+    sounds.UpdateSoundObj();
+    EXPECT_EQ(Of(count).volume, 0.5f);
+    stage.Advance(1.1);
+    EXPECT_FALSE(Of(count).Enabled());
+
+    std::vector<SoundMgr::Playing> all;
+    for (int i = 0; i < 121; ++i) all.push_back(sounds.PlaySound("count", nullptr, false));
+    for (std::size_t i = 1; i < all.size(); ++i) EXPECT_NE(all[0], all[i]) << "all play at once";
+
+    EXPECT_FALSE(sounds.PlaySound("nothing", nullptr, false));
+    GameOption::ActiveSound(false);
+    EXPECT_FALSE(sounds.PlaySound("count", nullptr, false));
+}
+
+TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
+    sounds.Download("bang", false);
+    const auto ears = Create("ears");
+    ears->Add<AudioListener>();
+    const auto other = Create("other");
+    other->SetPosition({10, 2, 5});
+    const auto shot = sounds.PlaySound("shot", other, true);
+    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(-10, 2, -5))
+        << "spread all round, so it is heard behind";
+    EXPECT_EQ(Of(shot).spatialBlend, 1);
+
+    const auto song = sounds.PlayBgm("song");
+    EXPECT_TRUE(Of(song).loop && Of(song).Playing());
+    sounds.DisposePool();
+    EXPECT_FALSE(Of(song).Playing());
+    EXPECT_TRUE(sounds.IsExist("beep"));
+    EXPECT_FALSE(sounds.IsExist("bang"));
+}
+
+}  // namespace
