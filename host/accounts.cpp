@@ -149,7 +149,7 @@ Account Accounts::Make(std::string_view device, std::string_view address, std::s
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
                   {account.key, text(device), text(address), text(password)});
     account.id = database_.NewId();
-    for (const auto& [count, amount] : kStarterCounts) account.counts[count] = amount;
+    account.counts = StarterCounts();
     for (const Starter& starter : kStarters) {
         if (!facts_.KindOf(starter.item)) continue;
         const Item item = Give(account.id, {starter.item});
@@ -220,6 +220,16 @@ std::optional<Item> Accounts::Find(std::int64_t account, std::int64_t uid) {
     database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ?",
                   {uid, account}, [&](const Database::Row& row) { item = ReadItem(row); });
     return item;
+}
+
+bool Accounts::IsStarter(const Item& item) {
+    return item.hours < 0 && std::ranges::find(kStarters, item.id, &Starter::item) != std::end(kStarters);
+}
+
+std::vector<int> Accounts::StarterCounts() {
+    std::vector<int> counts(kFixedItems);
+    for (const auto& [count, amount] : kStarterCounts) counts[count] = amount;
+    return counts;
 }
 
 Item Accounts::Give(std::int64_t account, const Gift& gift) {

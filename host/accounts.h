@@ -86,6 +86,8 @@ public:
 
     std::vector<Item> Items(std::int64_t account);
     std::optional<Item> Find(std::int64_t account, std::int64_t uid);
+    static bool IsStarter(const Item& item);            // one of those that new players get
+    static std::vector<int> StarterCounts();            // and their fixed items
     Item Give(std::int64_t account, const Gift& gift);  // not for fixed items
     void Begin(Item& item, std::int64_t now);           // its time, if that doesn't run yet
     void Extend(Item& item, int hours);                 // -1: for good

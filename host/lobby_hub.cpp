@@ -138,8 +138,10 @@ std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
 
 ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = Shown(realm_.accounts.Items(player.account.id));
-    answer.GD = player.account.counts;
+    auto items = realm_.accounts.Items(player.account.id);
+    std::erase_if(items, [](const Item& item) { return !Accounts::IsStarter(item); });
+    answer.IL = Shown(items);
+    answer.GD = Accounts::StarterCounts();
     return answer;
 }
 
@@ -234,10 +236,9 @@ ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     realm_.Change(player, [&] {
         realm_.accounts.MarkTaken(account.id, mail->UID);
         const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
-        if (granted.item)
-            answer.II = granted.item->Shown(realm_.Now());
-        else
-            answer.GI = granted.slot, answer.C = granted.count;
+        if (granted.item) answer.II = granted.item->Shown(realm_.Now());
+        answer.GI = std::max(granted.slot, 0);
+        answer.C = granted.count;
     });
     return answer;
 }

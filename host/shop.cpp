@@ -81,10 +81,9 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
             TakeUp(player, *package);
         } else {
             const auto granted = realm_.Grant(player, {row.GetItemCode, count, row.Hour > 0 ? row.Hour : -1});
-            if (granted.item)
-                answer.ii = granted.item->Shown(realm_.Now());
-            else
-                answer.PGI = granted.slot, answer.PC = granted.count;
+            if (granted.item) answer.ii = granted.item->Shown(realm_.Now());
+            answer.PGI = granted.slot;
+            answer.PC = granted.count;
         }
         answer.C = player.account.counts[answer.GI];
     });
