@@ -1,6 +1,6 @@
 // Chat, mail and profile on their own pages, with the servers' answers.
 #include "client/data/tables/game_data.h"
-#include "client/items/item_manager.h"
+#include "client/items/inventory_ui_item.h"
 #include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
@@ -264,6 +264,47 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     Tap("letters/letter/send");
     EXPECT_EQ(Popup(), "Sent");
     EXPECT_FALSE(At("letters/letter")->Active());
+}
+
+// ---- item cells ----
+
+TEST_F(Mail, ACellTellsHowLongItsItemStaysAndWhereItIs) {
+    const auto cell =
+        stage.Show(R"({"name":"cell","InventoryUiItem":{"_remainText":"left","_unusedText":"unused",
+        "_equip":"worn","_equipValue":"where"},"children":[{"name":"left","UILabelEx":{}},
+        {"name":"unused","UILabelEx":{}},{"name":"worn","children":[{"name":"where","UILabelEx":{}}]}]})");
+    struct Case {
+        const char* name;
+        int remains, hours;
+        bool active;
+        const char* left;  // none: the cell is gone
+        bool unused;
+    };
+    const Case cases[] = {{"for good", -1, -1, false, "not found id 1031", false},
+                          {"not used yet", -1, 72, false, "not found id 1032", true},
+                          {"runs out", 90, 72, true, "not found id 1034", false},
+                          {"has run out", -5, 72, true, nullptr, false}};
+    auto& mine = ItemManager::Instance();
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.name);
+        ItemManager::CreateItem(7, 1110000005, now.remains, now.active, now.hours, 1, true, &mine);
+        cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
+        EXPECT_EQ(cell->Active(), now.left != nullptr);
+        if (!now.left) continue;
+        EXPECT_EQ(cell->Find("left")->Get<Label>()->text, now.left);
+        EXPECT_EQ(cell->Find("unused")->Active(), now.unused);
+        EXPECT_FALSE(cell->Find("worn")->Active());
+    }
+
+    ItemManager::CreateItem(7, 1110000005, 2, true, 72, 1, true, &mine);
+    mine.InitBag(1, {});
+    mine.SetEquipWeapon(7, eEquipSlot::WEAPONSLOT_MAIN_1, 1);
+    cell->Get<InventoryUiItem>()->Init(7, InventoryUiItem::eItemLocate::inven);
+    EXPECT_EQ(cell->Find("where")->Get<Label>()->text, "not found id 100405");
+    EXPECT_TRUE(cell->Active());
+    stage.Advance(4);
+    EXPECT_FALSE(cell->Active()) << "its time is over";
+    stage.TakeLog();
 }
 
 // ---- profile ----
