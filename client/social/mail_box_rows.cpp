@@ -49,7 +49,8 @@ void MailBoxUiItem::Show(const MailBox& mail, const MailActions& actions) {
     const int seconds = Etc::HourToSecond(mail.IEH);
     const auto item = ItemManager::MakeItem(mail.ID, seconds, false, mail.IEH, mail.C);
     auto* itemUi = new ItemUI::MailItem;
-    itemUi->_getItem = mail.IT == 1 ? actions.removeItem : actions.getItem;
+    const auto askToRemove = [remove = actions.removeItem] { Ask(100827, remove); };
+    itemUi->_getItem = mail.IT == 1 ? Handler<>(this, askToRemove) : actions.getItem;
     SetItemUi(itemUi);
     if (item) itemUi->UpdateUi(*this, *item);
     if (item && item->kind == ItemBase::Kind::fixedItem && seconds == -1 && _remainText)
@@ -95,8 +96,8 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     ShowText(_msg, mail.DES);
     ShowText(_recieveDay, mail.RD);
     _takeBtn->SetEnabled(!taken_);
-    _uiItem->Show(
-        mail, {{}, {this, &MailBoxUIMailDetail::OnClickRemove}, {this, &MailBoxUIMailDetail::OnClickTake}});
+    _uiItem->Show(mail,
+                  {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}});
 }
 
 void MailBoxUIMailDetail::OnClickTake() {
@@ -105,11 +106,12 @@ void MailBoxUIMailDetail::OnClickTake() {
 }
 
 void MailBoxUIMailDetail::OnClickRemove() {
-    const auto remove = [this] {
-        Hide();
-        actions_.removeItem();
-    };
-    Ask(taken_ ? 100827 : 100826, {this, remove});
+    Ask(taken_ ? 100827 : 100826, {this, &MailBoxUIMailDetail::Remove});
+}
+
+void MailBoxUIMailDetail::Remove() {
+    Hide();
+    actions_.removeItem();
 }
 
 // ---- notes ----

@@ -69,6 +69,8 @@ public:
     void OnClickRemove();
 
 private:
+    void Remove();
+
     MailActions actions_;
     bool taken_ = false;
 };

@@ -20,10 +20,6 @@ void MailBoxUI::OnCreated() {
     _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox});
 }
 
-void MailBoxUI::Tell(const std::string& text) {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, text, {}, {});
-}
-
 bool MailBoxUI::Show() {
     const bool begins = UiContents::Show();
     _currentType = eMailBoxType::eMax;
@@ -102,6 +98,8 @@ void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail
     element.UpdateInfo(mail, {{this, open}, actions.removeItem, actions.getItem});
 }
 
+// ---- what the player hears ----
+
 void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
 
 void MailBoxUI::EndWaiting(int result) {
@@ -114,4 +112,8 @@ void MailBoxUI::EndWaiting(int result) {
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
     Tell(UILabelEx::GetString(known == std::end(texts) ? 100459 : known->second));
+}
+
+void MailBoxUI::Tell(const std::string& text) {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, text, {}, {});
 }

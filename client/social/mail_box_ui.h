@@ -55,7 +55,6 @@ private:
     void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
     void StartWaiting();
     void EndWaiting(int result);  // and tells the player if it has failed
-
     static void Tell(const std::string& text);
 
     // ---- mail_box_ui_requests.cpp ----
