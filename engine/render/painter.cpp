@@ -134,6 +134,7 @@ void main() {  // one triangle around the whole picture
 })";
 constexpr char kSkyPixels[] = R"(
 uniform vec3 top;
+uniform float rise;
 uniform vec3 horizon;
 uniform vec3 haze;
 uniform vec3 sunWay;
@@ -142,7 +143,7 @@ in vec3 way;
 out vec4 pixel;
 void main() {
     vec3 to = normalize(way);
-    vec3 colour = mix(horizon, top, pow(clamp(to.y * 1.8, 0.0, 1.0), 0.65));
+    vec3 colour = mix(horizon, top, pow(clamp(to.y * rise, 0.0, 1.0), 0.65));
     colour = mix(colour, haze, smoothstep(0.03, -0.06, to.y));
     float near = max(dot(to, sunWay), 0.0);
     colour += sunColour * vec3(1.0, 0.85, 0.6) * (pow(near, 12.0) * 0.12 + pow(near, 160.0) * 0.2);
@@ -298,6 +299,7 @@ void Painter::DrawSky() {
     const Light* const sun = scenery_->sun;
     Set(skies_, "forward", scenery_->forward);
     Set(skies_, "top", Of(scenery_->sky->top));
+    Set(skies_, "rise", scenery_->sky->rise);
     Set(skies_, "horizon", Of(scenery_->sky->horizon));
     Set(skies_, "haze", Of(scenery_->sky->haze));
     Set(skies_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, -1, 0));

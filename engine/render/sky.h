@@ -10,6 +10,7 @@ namespace engine {
 class Sky : public Component {
 public:
     Colour top{0.33f, 0.60f, 0.66f, 1};
+    float rise = 1.8f;  // a higher one turns to the colour of the top closer to the horizon
     Colour horizon{0.96f, 0.87f, 0.70f, 1};
     Colour haze{0.93f, 0.80f, 0.62f, 1};
     float hazeFrom = 20, hazeTo = 140;  // metres from the camera; more haze than `hazeMost` never
