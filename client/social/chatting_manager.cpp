@@ -11,6 +11,7 @@
 #include "client/hud/nhud_chatting.h"
 #include "client/hud/nhud_manager.h"
 #include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
 #include "client/social/lobby_chat_hub.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
@@ -122,6 +123,7 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
                                           const std::string& message) {
     const std::string line = MakeString(userName, message, type);
     if (const auto chat = MatchChat()) chat->AddMessage(line, type);
+    _newestLine = line;
     _OnTextcallBackList(line, type);
     if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
     messageHistory.push_back({line, type});
@@ -142,13 +144,17 @@ void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {
 
 // ---- the connection ----
 
-void ChattingManager::ConnectChat_Lobby() { LobbyChatHub::Connect(); }
-
-void ChattingManager::OnLogin(const std::string& userName) {
-    if (std::exchange(_userName, userName) != userName) {
+void ChattingManager::ConnectChat_Lobby() {
+    const std::string& userKey = MyInfo::Instance().UKey;
+    if (std::exchange(_userKey, userKey) != userKey) {
         messageHistory.clear();
+        _newestLine.clear();
         whisperTargetUser.clear();
     }
+    LobbyChatHub::Connect();
+}
+
+void ChattingManager::OnLogin() {
     _state = eState::eEnable;
     ShowSystemLine(UILabelEx::GetString(100411));
     ChangeChattingType_Command(ChattingType::NormalMessage);

@@ -55,13 +55,14 @@ public:
     void ShowSystemLine(const std::string& message) {
         OnGetChatting_Lobby("", ChattingType::SystemMessage, message);
     }
-    static const char* ColourOf(ChattingType type);  // "rrggbb"
+    const std::string& NewestLine() const { return _newestLine; }  // of the lobby's
+    static const char* ColourOf(ChattingType type);                // "rrggbb"
 
     // ---- the connection ----
 
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
-    void OnLogin(const std::string& userName);
+    void OnLogin();
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
@@ -87,10 +88,11 @@ private:
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
-    std::string _userName;  // who plays; another account finds nothing of what was said to this one
+    std::string _userKey;  // another account finds nothing of what was said to this one
     eState _state = eState::eNone;
     OnGetMessageLobby _LobbyChattingCallBack;
     std::deque<ChattingHistory> messageHistory;  // while there is no window
+    std::string _newestLine;
 
     // On the real-time clock.
     double SendChattingTime = -CHATTING_DELAY, GotpaneltyTime = 0, FirstChatTime = 0;

@@ -14,7 +14,7 @@ using QivSignalR::Manager;
 namespace {
 
 void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    if (answer.RS == 0) ChattingManager::Instance().OnLogin(MyInfo::Instance().NickName);
+    if (answer.RS == 0) ChattingManager::Instance().OnLogin();
 }
 
 void OnConnected() {

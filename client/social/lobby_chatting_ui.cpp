@@ -110,7 +110,9 @@ void LobbyChattingUI::OnClickReconnecting() {
 
 void MiniChattingUI::OnStart() {
     CallchattingButton->onClick.Add({this, &MiniChattingUI::OnClickShowChatting});
-    ChattingManager::Instance()._OnTextcallBackList.Add({this, &MiniChattingUI::OnChattingRecived});
+    auto& chat = ChattingManager::Instance();
+    OneLineChatting->text = chat.NewestLine();
+    chat._OnTextcallBackList.Add({this, &MiniChattingUI::OnChattingRecived});
 }
 
 void MiniChattingUI::OnClickShowChatting() {

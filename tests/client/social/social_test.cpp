@@ -166,6 +166,10 @@ TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
     EXPECT_TRUE(servers.Connected("LobbyChatHub"));
     window->Exit();
     stage.Advance(0.5);
+
+    const auto line = stage.Show(R"({"name":"last","Button":{},"Label":{},
+        "MiniChattingUI":{"CallchattingButton":".","OneLineChatting":"."}})");
+    EXPECT_EQ(line->Get<Label>()->text, "[F4B82D]System : not found id 100411") << "what was said last";
     stage.TakeLog();
 }
 
