@@ -111,6 +111,12 @@ void GameRoomUi::Exit() {
         GameRoom::update_leave_waiting_room();
 }
 
+// A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
+void GameRoomUi::OnFrame() {
+    const bool isCounting = Ui::now && !Ui::now->only.empty();
+    if (isCounting && _isGameCountDownStarted && PopupManager::IsShowingPopup()) CountDown(false);
+}
+
 void GameRoomUi::OnDestroyed() {
     ClearCallBack();
     BGMPlayer::SetFade(1);

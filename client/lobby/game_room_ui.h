@@ -34,6 +34,7 @@ public:
 
 private:
     void OnCreated() override;
+    void OnFrame() override;
     void OnDestroyed() override;
     void OnReceiveSyncPacket_JoinRoom();
     void ClearCallBack();
