@@ -151,9 +151,7 @@ void BackToTheRooms() {
         {"SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM},
     };
     for (const auto& [push, handler] : pushes) Manager::OnSyncAdd(eHubType::game, push, handler);
-    GameRoom::currentRoomInfo().RN = 0;
-    GameRoom::sData().Clear();
-    GameRoom::onExitRoom() = {};
+    GameRoom::Forget();
 }
 
 }  // namespace
@@ -167,6 +165,7 @@ void QivClient::ReturnToLogin() {
     QivInputManager::init() = false;
     if (latencyListener) latencyListener->ResetLatencyListener();
     if (IsStart) OnExitWorld(eReasonExit_Error);  // asks for the result scene, but the last request wins
+    GameRoom::Forget();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
     login = false;
 }

@@ -77,6 +77,12 @@ HOOK(onExitRoom)
 Handler<bool>& GameRoom::onChangeAllowObserver() { return State::Now().onChangeAllowObserver; }
 Handler<bool>& GameRoom::onChangeAllowIntrusion() { return State::Now().onChangeAllowIntrusion; }
 
+void GameRoom::Forget() {
+    currentRoomInfo().RN = 0;
+    sData().Clear();
+    onExitRoom() = {};
+}
+
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto team = sData().ToArrayValue();
     std::erase_if(team, [=](const User& user) { return user.TI != teamIndex; });

@@ -39,12 +39,6 @@ const QivData::ModeInfoTable::Info* RoomMode() {
     return modes ? modes->GetItemByModeType(Room().eMI) : nullptr;
 }
 
-void LeaveRoom() {
-    Room().RN = 0;
-    GameRoom::sData().Clear();
-    GameRoom::onExitRoom() = {};
-}
-
 }  // namespace
 
 // ---- coming and going ----
@@ -104,7 +98,7 @@ void GameRoomUi::Exit() {
     ClearCallBack();
     UiContents::Exit();
     if (GameRoom::onExitRoom().Alive()) return;  // somebody else sees to it
-    GameRoom::onExitRoom() = &LeaveRoom;
+    GameRoom::onExitRoom() = &GameRoom::Forget;
     if (Room().RN == GameRoom::sAIRoomNo)
         GameRoom::onExitRoom()();
     else
