@@ -6,6 +6,7 @@
 #include "app/playing.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/login/xj_login_scene.h"
 #include "engine/core/files.h"
 #include "engine/net/http.h"
 #include "host/host.h"
@@ -40,8 +41,8 @@ void PlayToLogin() {
     const fs::path player = service.folder / "player";
     WriteFile(player / "settings.json", R"({"USER_REGION":"US","USER_LOCALIZING":"2"})");
     Playing playing(service.folder / "packed", player, service.host->Address(), Window::Hidden);
-    do playing.Now().Frame();
-    while (!playing.Now().world.Find("_LoginUI"));
+    while (!playing.Now().world.Find<XJLoginScene>())
+        if (!playing.Now().Frame()) std::exit(1);  // somebody ends the measurement
 }
 
 void ColdStart(benchmark::State& state) {
