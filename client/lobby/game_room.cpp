@@ -77,6 +77,11 @@ HOOK(onExitRoom)
 Handler<bool>& GameRoom::onChangeAllowObserver() { return State::Now().onChangeAllowObserver; }
 Handler<bool>& GameRoom::onChangeAllowIntrusion() { return State::Now().onChangeAllowIntrusion; }
 
+const QivData::ModeInfoTable::Info* GameRoom::ModeRow(int mode) {
+    const auto* modes = GameData::getModeInfoTable();
+    return modes ? modes->GetItemByModeType(mode) : nullptr;
+}
+
 void GameRoom::Forget() {
     currentRoomInfo().RN = 0;
     sData().Clear();
@@ -112,13 +117,6 @@ constexpr int kNotMaster = eRtn_User_is_Not_RoomMaster;
 constexpr int kPlaying = eRtn_Room_is_Playing;
 constexpr int kObserverInside = eRtn_Room_Exist_Observer;
 
-const QivData::ModeInfoTable::Info* ModeRow(int mode) {
-    const auto* modes = GameData::getModeInfoTable();
-    return modes ? modes->GetItemByModeType(mode) : nullptr;
-}
-
-bool IsMaster() { return GameRoom::me() && GameRoom::me()->RM; }
-
 // The first of a mode's usual values, or what was there before.
 void TakeDefault(const std::string& values, int& value) {
     if (const auto defaults = DataUtil::SplitValueBy(values); !defaults.empty()) value = defaults[0];
@@ -137,7 +135,7 @@ void SetMode(RoomInfo& room, int mode) {
     } else if (mode == ModeIndex_BombMatch) {
         room.RO.TC = false;
     }
-    const auto* row = ModeRow(mode);
+    const auto* row = GameRoom::ModeRow(mode);
     if (row && room.eMI != mode) {
         TakeDefault(row->DefaultOptionTime, room.RO.GT);
         int goal = room.RO.GK;
@@ -151,7 +149,7 @@ void SetMode(RoomInfo& room, int mode) {
 // Another play rule of the same panel: the rounds and the kind of weapon stay.
 void SetPlayRule(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;
-    if (const auto* row = ModeRow(mode)) {
+    if (const auto* row = GameRoom::ModeRow(mode)) {
         TakeDefault(row->DefaultOptionTime, room.RO.GT);
         TakeDefault(row->DefaultOptionGoal, room.RO.GK);
     }
@@ -162,7 +160,7 @@ void SetPlayRule(RoomInfo& room, int mode) {
 // With the change of sides a bomb match has an even number of rounds, without it an odd one.
 void SetChangeOfSides(RoomInfo& room, bool change) {
     room.RO.TC = change;
-    const auto* row = ModeRow(room.eMI);
+    const auto* row = GameRoom::ModeRow(room.eMI);
     const auto goals = DataUtil::SplitValueBy(row ? row->DefaultOptionGoal : "");
     if (const std::size_t which = change ? 1 : 0; which < goals.size()) SetGoal(room, goals[which]);
 }
@@ -207,7 +205,7 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
 }
 
 void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
-    const auto* row = ModeRow(nextMode);
+    const auto* row = GameRoom::ModeRow(nextMode);
     const auto maps = DataUtil::SplitValueBy(row ? row->MapList : "");
     if (!maps.empty() && std::ranges::find(maps, room.MI) == maps.end()) room.MI = maps[0];
 }

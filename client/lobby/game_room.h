@@ -11,6 +11,10 @@
 #include "client/net/protocol/lobby_protocol.h"
 #include "engine/net/hub_client.h"
 
+namespace QivData::ModeInfoTable {
+struct Info;
+}
+
 enum class eStartType : int { eGameStart, eGameEnd };
 enum class eRoomLeaveType : int { Self, MasterKick, GameEnd };
 
@@ -42,7 +46,9 @@ public:
     static RoomInfo& currentRoomInfo();                  // RN is -1 before the first room, 0 outside
     static Utils::Database<std::string, User>& sData();  // who is in the room, by key
     static User* me();                                   // none outside a room
+    static bool IsMaster() { return me() && me()->RM; }
     static bool& sPlaying();
+    static const QivData::ModeInfoTable::Info* ModeRow(int mode);  // none for an unknown one
     static eRoomLeaveType RLT();
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
     static std::vector<User> GetTeamToList(int teamIndex);          // by slot

@@ -36,8 +36,7 @@ namespace {
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 
 const ModeRow* RowOf(int mode) {
-    const auto* modes = GameData::getModeInfoTable();
-    const auto* row = modes ? modes->GetItemByModeType(mode) : nullptr;
+    const auto* row = GameRoom::ModeRow(mode);
     return row && row->UseMode ? row : nullptr;
 }
 
@@ -244,7 +243,7 @@ void GameRoomSetting::OnCreated() {
 }
 
 void GameRoomSetting::Show() {
-    _isRoomMaster = GameRoom::me() && GameRoom::me()->RM;
+    _isRoomMaster = GameRoom::IsMaster();
     SetupModeDropDown();
     SetupSubSetting();
     SetupMapDropDown();

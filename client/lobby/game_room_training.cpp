@@ -37,8 +37,7 @@ int FirstOf(const std::string& values, int otherwise) {
 }  // namespace
 
 void GameRoom::CreateTrainingRoom() {
-    const auto* modes = GameData::getModeInfoTable();
-    const auto* row = modes ? modes->GetItemByModeType(ModeIndex_BotMode_TD) : nullptr;
+    const auto* row = ModeRow(ModeIndex_BotMode_TD);
     RoomInfo room;
     room.RN = sAIRoomNo;
     room.eMI = ModeIndex_BotMode_TD;

@@ -32,12 +32,7 @@ namespace {
 constexpr int kWaiting = 1, kPlaying = 2;  // what a room does
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
-bool IsMaster() { return GameRoom::me() && GameRoom::me()->RM; }
-
-const QivData::ModeInfoTable::Info* RoomMode() {
-    const auto* modes = GameData::getModeInfoTable();
-    return modes ? modes->GetItemByModeType(Room().eMI) : nullptr;
-}
+const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::ModeRow(Room().eMI); }
 
 }  // namespace
 
@@ -162,7 +157,7 @@ void GameRoomUi::UpdateIntrusionAllow() {
     if (!mode) return;
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
     _allowIntrusionUiToggle->on = Room().AI == 1;
-    _allowIntrusionUiBtn->SetEnabled(IsMaster());
+    _allowIntrusionUiBtn->SetEnabled(GameRoom::IsMaster());
 }
 
 void GameRoomUi::UpdateGamePvInfo() {
@@ -175,7 +170,9 @@ void GameRoomUi::UpdateGamePvInfo() {
 void GameRoomUi::UpdateUiLockState() {
     const bool locked = Room().HasPW == 1;
     _toggleLockState->on = locked;
-    password->text = !locked ? "------" : IsMaster() ? Room().PW : std::string(CountLetters(Room().PW), '*');
+    password->text = !locked                ? "------"
+                     : GameRoom::IsMaster() ? Room().PW
+                                            : std::string(CountLetters(Room().PW), '*');
 }
 
 void GameRoomUi::SetupUiInteractable() {
@@ -188,7 +185,7 @@ void GameRoomUi::SetupUiInteractable() {
 void GameRoomUi::SetStartButtonInteractable() {
     if (Room().S == kPlaying) SetStartButtonState(true);
     if (Room().S == kWaiting) {
-        if (IsMaster()) {
+        if (GameRoom::IsMaster()) {
             SetStartButtonState(!_isGameCountDownStarted);
         } else {
             StartButton->Owner().SetActive(false);
@@ -197,7 +194,7 @@ void GameRoomUi::SetStartButtonInteractable() {
         const int mode = Room().eMI;
         passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
     }
-    setting->SetDropDownsInteract(IsMaster() && !_isGameCountDownStarted);
+    setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
 
 void GameRoomUi::SetStartButtonState(bool shown) {
@@ -227,7 +224,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kTooFew = 1210, kNotTheMaster = 731;
     const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
     if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
-    if (IsMaster()) {
+    if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
         constexpr double kCountBegins = 3;
@@ -251,13 +248,13 @@ void GameRoomUi::RefuseStart(int why) {
 }
 
 void GameRoomUi::UiBtn_ClickCancleBtn() {
-    if (IsMaster()) GameRoom::update_game_start_cancel();
+    if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
 void GameRoomUi::OnClickUiBtn_Bag() { LobbyScene::instance()->LoadContents_addon(eLoadContents::bagpreset); }
 
 void GameRoomUi::OnClickLockChange() {
-    if (!IsMaster()) {
+    if (!GameRoom::IsMaster()) {
         MessageManager::AddMessage(100912, 2);
     } else if (_isGameCountDownStarted) {
         return;
@@ -278,7 +275,7 @@ void GameRoomUi::ExecuteUnlockRoomState() {
 
 void GameRoomUi::OnClickIntrusionAllow() {
     const auto* mode = RoomMode();
-    if (IsMaster() && mode && mode->CanInstrusion)
+    if (GameRoom::IsMaster() && mode && mode->CanInstrusion)
         GameRoom::req_change_room_allow_type(Room().AI != 1, eRoomAllowType::Intrusion);
 }
 

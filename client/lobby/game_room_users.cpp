@@ -31,11 +31,6 @@ void Show(const Ref<SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }
 
-const QivData::ModeInfoTable::Info* ModeRow(int mode) {
-    const auto* modes = GameData::getModeInfoTable();
-    return modes ? modes->GetItemByModeType(mode) : nullptr;
-}
-
 }  // namespace
 
 // ---- one user ----
@@ -107,7 +102,7 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
 }
 
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* row = ModeRow(room.eMI);
+    const auto* row = GameRoom::ModeRow(room.eMI);
     if (!row) return;
     ::Show(_allowObserverUi, row->CanObserver);
     ::Show(_observerTeamSlotRoot, row->CanObserver);
@@ -115,7 +110,7 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
         _changeTeamObserverBtn->Owner().SetActive(row->CanObserver);
         _changeTeamObserverBtn->SetEnabled(room.AO == 1);
     }
-    if (_allowObserverBtn) _allowObserverBtn->SetEnabled(GameRoom::me() && GameRoom::me()->RM);
+    if (_allowObserverBtn) _allowObserverBtn->SetEnabled(GameRoom::IsMaster());
     for (const auto& button : {_changeTeamRedBtn, _changeTeamBlueBtn})  // bots stay where they are
         if (button) button->SetEnabled(room.RN != GameRoom::sAIRoomNo);
     ::Show(_allowObserverCheckBox, room.AO == 1);
@@ -124,8 +119,8 @@ void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
 
 void TDUserviewer::OnClickObserverAllow() {
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* row = ModeRow(room.eMI);
-    const bool isMaster = GameRoom::me() && GameRoom::me()->RM;
+    const auto* row = GameRoom::ModeRow(room.eMI);
+    const bool isMaster = GameRoom::IsMaster();
     if (!IsCountDownStarted && isMaster && row && row->CanObserver)
         GameRoom::req_change_room_allow_type(room.AO != 1, eRoomAllowType::Observer);
 }
