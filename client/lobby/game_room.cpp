@@ -389,9 +389,10 @@ void GiveUpMatch() {
 }  // namespace
 
 void GameRoom::LoadInGameLoadingScene() {
-    const auto* assets = GameData::getResourcesTable();
     const auto scene = eSceneName::ingameloadingscene;
-    if (!assets || !assets->GetData(SceneConfigInfo::Of(scene).SceneName)) return GiveUpMatch();
+    const auto* assets = GameData::getResourcesTable();
+    for (const char* needed : {SceneConfigInfo::Of(scene).SceneName, "ingamehud"})
+        if (!assets || !assets->GetData(needed)) return GiveUpMatch();
     if (const auto client = Define::QivClient()) client->SceneSwitcher()->SwitchScene(scene);
 }
 
