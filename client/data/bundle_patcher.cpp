@@ -18,6 +18,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/date.h"
+#include "engine/core/json_path.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/net/http.h"
@@ -78,6 +79,12 @@ DownloadFileSettingInfo ResourcesMapFile() {
             file.OnHandleDownloadData, true};
 }
 
+// It is read when the first effect shows; a damaged one must not get that far.
+void SetEffects(const std::string& json) {
+    engine::ValueAt(json, {});
+    EffectManager::SetEffectData(json);
+}
+
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
         Table("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
@@ -106,7 +113,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         Table("json/Eventdata_Client.json", &GameData::SetEventDataTable),
         Table("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
         Table("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
-        Table("json/EffectDataTable.json", &EffectManager::SetEffectData),
+        Table("json/EffectDataTable.json", &SetEffects),
         Table("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
         Table("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         Table("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),

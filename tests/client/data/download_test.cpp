@@ -192,6 +192,7 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         {"not there", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
         {"silent", FileServer::Silent, "QivDataTable_Client.json"},
         {"a damaged table", FileServer::Damaged, "json/ItemInfoTable_Client.json"},
+        {"damaged effects", FileServer::Damaged, "json/EffectDataTable.json"},
         {"an empty table", FileServer::Empty, "json/ShopTable_Client.json"},
         {"a page for terms", FileServer::WebPage, "agreements/ToS_en.txt"},
         {"a damaged bundle", FileServer::Damaged, "atlas"},
