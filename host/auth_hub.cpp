@@ -211,7 +211,7 @@ ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player&, const REQ_GAME_CHANNEL_LIST
 // From a channel, over a new connection: the ticket is good for one return.
 ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MOVER_ENTRY& asked) {
     const PlayerPtr player = realm_.players.WithKey(asked.UKey);
-    if (!player || player->mayMoveUntil < realm_.timers.Now() ||
+    if (!player || player->mayMoveUntil <= realm_.timers.Now() ||
         (!asked.SKey.empty() && asked.SKey != player->moveKey))
         throw Refusal{eRtn_User_Invalid_Session};
     player->mayMoveUntil = 0;
