@@ -1,23 +1,80 @@
-// The local player of a match.
+// The local player of a match: his eyes, feet and hands.
+//
+// game_player.cpp has his life, _movement his feet, _look his eyes, _shooting his guns, _weapons all else that
+// he holds. Angles are in radians where they are not said to be degrees.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <deque>
 #include <glm/gtc/quaternion.hpp>
+#include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "client/player/pv_anim.h"
 #include "client/player/weapons/weapon_types.h"
 #include "engine/scene/component.h"
 
 namespace QivServerCommon::GameProtocol {
 struct FIREBULLETINFO;
 }
+class AssistCollider;
+class DropItemElement;
 class Game3rdPlayer;
+class GameMode;
+class GamePlayerObject;
 class GameWeaponSlotMgr;
 class PlayerWeapon;
+class QivModelObject;
 struct WEAPONINFO;
-enum PV_ANIM_IDX : int;
+enum class KeyType : int;
+
+enum MOVE_TYPE : int { MOVETYPE_RUN, MOVETYPE_WALK, MOVETYPE_DUCKWALK, MOVETYPE_DASH, MOVETYPE_DASHOUT };
+enum PLAYER_IN_AIR_STATE : int {
+    PLAYER_INAIR_NONE_STATE,
+    PLAYER_JUMP_STATE,      // rising
+    PLAYER_JUMPFALL_STATE,  // falling after a jump
+    PLAYER_FALL_STATE       // falling without one
+};
+enum PLAYER_LADDER_STATE : int {
+    PLAYER_LADDER_NONE_STATE,
+    PLAYER_LADDER_IN_TRIGGER_STATE,
+    PLAYER_LADDER_AIR_STATE,
+    PLAYER_LADDER_ESCAPE
+};
+enum GUN_ROTATION_LEFT_CENTER_RIGHT : int { GUN_ROTATION_LEFT, GUN_ROTATION_CENTER, GUN_ROTATION_RIGHT };
+enum WEAPON_HANDACT : int {
+    HANDACT_SELECT,
+    HANDACT_IDLE,
+    HANDACT_READYACT_BEGIN,
+    HANDACT_READYACT_PAUSE,
+    HANDACT_READYACT_END,
+    HANDACT_ATTACK,
+    HANDACT_POSTFIRE,
+    HANDACT_RELOAD,
+    HANDACT_ZOOM_RELOAD,
+    HANDACT_SHOTGUN_RELOAD,
+    HANDACT_DROPWEAPON,
+    HANDACT_DEAD,
+    HANDACT_ZOOM,
+    HANDACT_IDLE_TO_DASH,
+    HANDACT_DASH,
+    HANDACT_DASH_TO_IDLE,
+    HANDACT_ZOOM_TO_IDLE,
+    HANDACT_IDLE_TO_ZOOM,
+    HANDACT_ZOOM_FIRE,
+    HANDACT_GUNKNIFE_ATTACK,
+    HANDACT_IDLE_TO_CHARGE,
+    HANDACT_CHARGE_CANCEL,
+    HANDACT_CHARGE_READY,
+    HANDACT_KNIFE_NORMAL_TO_CRITICAL,
+    HANDACT_KNIFE_CRITICAL_READY,
+    HANDACT_PREFIRE,
+    HANDACT_PREHEATING_FINISHED
+};
 
 class GamePlayer : public engine::Component {
 public:
@@ -50,33 +107,45 @@ public:
         GVSync_Custom_A
     };
     using Weapon = engine::Ref<PlayerWeapon>;
+    using Bullets = std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO>;
+
+    static constexpr float GUNDIR_MAXPITCH = 1.53938f;
+
+    HAS_FIELDS(GamePlayer)
+    GamePlayer();
+    ~GamePlayer() override;
 
     // ---- the match calls these ----
 
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    virtual void RespawnWait();
-    virtual void OnDamage(int weaponID);
+    virtual void RespawnWait() { RespawnWait(1); }
+    void RespawnWait(float time);       // he stands still for so long
+    virtual void OnDamage(int weaponID);  // of whoever he watches
     void OnDie();
-    void OnExitWorld();
+    void OnExitWorld() {}
     void OnMessageReloadFinish();
     void SetMy3rdPlayer(const engine::Ref<Game3rdPlayer>& record);
-    engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const;
-    void SetIsRoundReady(bool isRoundReady);
+    engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const { return _my3rdPlayer; }
+    void SetIsRoundReady(bool isRoundReady);  // until the round starts he can't act
 
     void FirstUpdate();  // before the input is read
     void OnUpdate(float deltaTime);
-    void OnFixedUpdate();
-    void OnLateUpdate();
+    void OnFixedUpdate() {}
+    void OnLateUpdate() {}
 
     // ---- state ----
 
-    std::int16_t GetPlayerIndex() const;
-    virtual bool GetDeadState() const;
+    std::int16_t GetPlayerIndex() const { return m_nPlayerIndex; }
+    bool IsPlayer(int index) const { return m_nPlayerIndex == index; }
+    virtual bool GetDeadState() const { return _bDead; }
     virtual void SetDeadState(bool dead);
-    virtual bool GetIsPVAnimationEnable() const;
+    virtual bool GetIsPVAnimationEnable() const { return _isPVAnimationEnable; }
     engine::Ref<GameWeaponSlotMgr> weaponSlotMgr() const;  // its third-person record's
+    const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
+    const Weapon& GetCurWeapon() const { return _curWeapon; }
+    const WEAPONINFO* CurWeaponInfo() const;
 
     int team = 0;  // 2 watches
     bool isRoundReady = false;
@@ -84,25 +153,67 @@ public:
     int multikillCount = 0;
     glm::quat cameraLookRotation{1, 0, 0, 0};
 
-    void SetMultikillCount(int count);
-    void ResetMultiKillTime();
+    void SetMultikillCount(int count) { multikillCount = count > 30 ? 1 : count; }
+    void ResetMultiKillTime() { _multikillCountTime = 0; }
     void StartMultiKillTimer(float seconds);
 
-    // ---- weapons ----
+    // ---- feet ----
 
-    void SetCurWeapon(const Weapon& weapon);
+    void AddInputDir(const glm::vec3& dir, float power);
+    void OnCommandOn_Jump();
+    void OnCommandDuck();
+    void OnCommandWalk();
+    void SetNormalMoveType();
+    virtual void SetMovementType(MOVE_TYPE type, bool isOBView);
+    MOVE_TYPE GetMovementType() const { return _moveType; }
+    void SetLadderState(PLAYER_LADDER_STATE state);
+    PLAYER_IN_AIR_STATE GetInAirState() const { return m_ePlayerInAirState; }
+    bool GetIsMoved() const { return _movePower != 0; }
+    glm::vec3 GetMoveOffSet() const;  // in this frame so far
+
+    // ---- eyes ----
+
+    void UpdateRotation(float yaw, float pitch, float roll);
+    void SetTargetTm(const engine::Ref<Game3rdPlayer>& enemy, const AssistCollider& hit);
+    void ClearAssistAim();
+    void UpdateAssistTime();
+    void ClearUnInputTime();
+    bool CanAssist() const { return CanAssistAcivated; }
+    int GetZoomStep() const { return m_uCurZoomStep; }
+    void ResetCameraFov();
+
+    // ---- hands ----
+
+    virtual void UpdateCheckInput();
+    void OnCommandOn_Shoot();
+    void OnCommandBtnUpOn_Shoot();
+    void OnCommandOn_WeaponSpecial();
+    void OnKnifeChargeCheck();
+    void OnCommandOn_WeaponReaload();
+    void OnCommandOn_Suicide();
+    void ExitZoom();
+    int GetShotRepeatCount() const { return m_nShotRepeatCount; }
+    WEAPON_HANDACT GetHandAct() const;
+    float GetAddYaw() const { return m_fAddYaw; }
+    float GetAddPitch() const { return m_fAddPitch; }
+
+    void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
-    Weapon ChangeWeaponSlot(eEquipSlot slot);
+    eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
+    eEquipSlot UpdateInputWeaponSlot(int key);
+    bool ChangePreWeapon();
+    void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);
     void ClearDropWeaponList();
+    bool SendGetDropItem(int itemID, int itemUID);
     bool PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool isLeftFire, float speed);
 
     virtual void SendReload();
+    void SendReloadFinish();
     virtual void SendSyncGVAnimType(GVSyncIndex type);
-    virtual void SendFire(int weaponIndex,
-                          const std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO>& bulletList);
+    virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm::vec3& dir);
     virtual int GetEnemyHitBoxLayer() const;  // a mask
@@ -110,6 +221,122 @@ public:
     // ---- after death ----
 
     bool ChangeToNextPlayer();  // answers whether there is one to watch
+    bool ChangeToNextPlayer(int index);
 
-    HAS_FIELDS(GamePlayer)
+protected:
+    // life
+    GameMode& Mode() const;
+    void InitVars();
+    engine::Routine StartRespawnWait(float time);
+    engine::Routine StartMultiKillTime(float time);
+
+    // feet
+    void UpdateMovement(float dt);
+    float GetMoveRatio() const;
+    glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading, float dt,
+                                float ratio);
+    void TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity);
+    void UpdateJump(float dt, glm::vec3& velocity);
+    void CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt);
+    void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
+    void Land(glm::vec3& velocity, const glm::vec3& place);
+    void OnIsGroundChange(bool isOnGround);
+    void AdjustToGround();
+    void StartSitDown(bool isSit);
+    bool UpdateDuckStandUp() const;
+    void UpdatePosRot();
+    bool IsSend(double& time) const;
+    void PlaySound(float dt);
+    void PlayFootSound(bool isLeft);
+
+    // eyes
+    void UpdatePlayerCameraRoatation(float frameTime);
+    void UpdatePlayerCameraAssistRoatation(float frameTime);
+    void UpdateAddAngles();
+    void UpdateAddAngle(float& offset, float& goal, float limit, bool pastLimit, float increase, float decrease);
+    std::size_t CameraKickRow() const;
+
+    // hands
+    void UpdateCheckInputMobile();
+    bool OnAttackKeyDown(bool special);
+    bool OnAttackKeyDownShot(bool first);
+    bool RepeatGate(const WEAPONINFO& weapon, bool first);
+    void OnCancelAttackKeyDown(bool keyUp);
+    void ProcessClientShooting();
+    void ProcessShooting();
+    void ShootLauncher();
+    void ThrowGrenade();
+    void OnShotAck();
+    int TappedCount(int count, int magazine);
+    void OnWeaponShotReact();
+    float SideOf(float yaw);
+    void PlayStateFire();
+    void SetFireState(bool on);
+    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize, int moveIndex) const;
+    virtual bool ActionByModeItem() { return false; }
+    void OnAttackKeyDownKnife(bool special);
+    void ProcessClientShootingKnife();
+    virtual void KnifeBlow(float reach);
+    bool OnZoomKeyDown();
+    void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
+    void ZoomFireStepAction(const WEAPONINFO& weapon);
+    void QivOnModelKey(QivModelObject& model, KeyType type);
+    void MoveBullets();
+    void FindChangeEnableWeapon(int direction);
+    void OnInteractDropItem(DropItemElement& item);
+    void OnExitDropItem(DropItemElement& item);
+    void OnSlotEvent(eEquipSlot slot);
+    int BuffedMagazine() const;
+    int Capped(int count) const;  // within what a magazine holds
+
+    std::int16_t m_nPlayerIndex = 0;
+    bool _bDead = true, _isMoveEnable = true, _isPVAnimationEnable = true, _isFirstRespawn = false;
+    bool _isSuperModeTime = false;
+    engine::Ref<GamePlayerObject> _PlayerObj;
+    engine::Ref<Game3rdPlayer> _my3rdPlayer;
+    Weapon _curWeapon;
+    double _multikillCountTime = 0;
+    engine::RoutineHandle _multikillTimer;
+
+    // feet
+    MOVE_TYPE _moveType = MOVETYPE_RUN;
+    PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE, Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    PLAYER_LADDER_STATE m_eLadderState = PLAYER_LADDER_NONE_STATE;
+    float _movePower = 0;         // 0 to 1, for one frame
+    glm::vec3 _moveDir{0};        // right, up is a jump, ahead
+    glm::vec3 _prevPos{0};
+    bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
+    float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fFallStartPosY = 0,
+          m_fRatioBeforeJump = 0;
+    glm::vec3 m_vJumpedPos{0}, m_vDownForce{0};
+    glm::quat m_rJumpedRot{1, 0, 0, 0};
+    bool m_isDown = false, m_isSlop = false, _isLeftFoot = false;
+    float _curMoveSoundTime = 0;
+    glm::vec3 _lastSendMyPos{0}, _lastSendMyVelocity{0};
+    glm::quat _lastSendMyRot{1, 0, 0, 0};
+    double LastSendVelTime = 0, LastSendRotTime = 0;
+
+    // eyes
+    std::deque<float> _frameTimes;  // the last ten
+    float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
+    float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
+    float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
+    double m_dwUpdateAnglesYawTime = 0;
+    engine::Ref<Game3rdPlayer> targetedEnemy;
+    glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle
+    bool IsAsissted = false, CanAssistAcivated = false;
+    float unInputTime = 0;
+
+    // hands
+    WEAPON_HANDACT _HandAct = HANDACT_IDLE;
+    bool _isFirstShot = true, m_bPressPistolAttackKey = false, m_bShootProgress = false, isFire = false;
+    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0;  // ms
+    int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;
+    GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
+    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false;
+    int m_nPreSideDirectState = 0, m_iProbability = 0;
+    int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
+    PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
+    std::map<int, eEquipSlot> weaponSlotTargetByKey;
+    std::vector<engine::Ref<DropItemElement>> _dropItemElements;
 };

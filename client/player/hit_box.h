@@ -22,6 +22,7 @@ public:
     void Init(const engine::Ref<engine::SceneObject>& character, int characterIndex, int team,
               int characterID);
     void SetActiveCollider(bool active);
+    void IgnoreCollision(const engine::Ref<engine::Collider>& other);
     engine::Ref<HitBox> GetHitBox(eHitBoxType type) const;
 
 private:

@@ -29,6 +29,7 @@ public:
     void ChangePVModel(int _characterID);
     void SetWeaponModel(int itemID);
     void SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate);
+    void SetSuperMode(float seconds);  // arms gleam while nothing can hurt
     void ResetCameraFov(const WEAPONINFO& weapon);
     void SetSitDown(bool isSit, bool isImmediate);
 

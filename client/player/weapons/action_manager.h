@@ -22,7 +22,7 @@ public:
         std::array<int, static_cast<int>(ItemFuncType::Max)> buffValue{};
     };
 
-    static int revivalTarget;  // the character index that revival requests name
+    static int& revivalTarget();  // the character index that revival requests name
 
     static float GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                       std::initializer_list<const Passive*> passives);

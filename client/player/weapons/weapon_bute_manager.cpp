@@ -1,9 +1,18 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 
+#include <algorithm>
+
+#include "client/core/qiv_log.h"
+#include "client/data/data_util.h"
+#include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/transform.h"
 
 using QivData::GameData;
+using Row = QivData::WeaponInfo::Info;
+using Column = std::string Row::*;
 
 namespace {
 
@@ -11,30 +20,210 @@ struct Weapons {
     std::unordered_map<int, WEAPONINFO> byID;
 };
 
+float Milliseconds(float perMinute) { return perMinute > 0 ? 60 / perMinute * 1000 : 0; }
+
+glm::vec3 Vector(const std::string& list) {
+    std::array<float, 3> numbers{};
+    JsonLoader::SetArrData(list, numbers);
+    return {numbers[0], numbers[1], numbers[2]};
+}
+
+// Several columns, one a row of the table.
+template <class Table>
+void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
+    std::size_t at = 0;
+    for (const Column column : columns) JsonLoader::SetArrData(row.*column, table[at++]);
+}
+
+// One row of a recoil table, from columns of three numbers.
+void ReadShotReact(const Row& row, std::initializer_list<Column> columns, std::array<SHOTREACT, 13>& entries) {
+    std::size_t at = 0;
+    for (const Column column : columns) {
+        std::array<float, 3> numbers{};
+        JsonLoader::SetArrData(row.*column, numbers);
+        entries[at++] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1], numbers[2]};
+    }
+}
+
+void ReadCameraKick(const Row& row, WEAPONINFO& weapon) {
+    constexpr Column kColumns[] = {&Row::CameraYawAndPitch1, &Row::CameraYawAndPitch2, &Row::CameraYawAndPitch3,
+                                   &Row::CameraYawAndPitch4, &Row::CameraYawAndPitch5};
+    weapon.CameraYawPitch.fill({255, 1, 1});
+    for (std::size_t i = 0; i < std::size(kColumns); ++i) {
+        std::array<float, 3> numbers{};
+        if (JsonLoader::SetArrData(row.*kColumns[i], numbers))
+            weapon.CameraYawPitch[i] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1],
+                                        numbers[2]};
+    }
+}
+
+// How many steps, two speeds, then a factor for each step; the first is always the normal view.
+void ReadZoom(const Row& row, WEAPONINFO& weapon) {
+    std::array<float, 13> numbers{};
+    if (!JsonLoader::SetArrData(row.ZoomAction, numbers)) return;
+    const std::size_t steps = static_cast<std::size_t>(std::clamp(numbers[0], 0.0f, 10.0f));
+    weapon.uZoomFOVFullStep = static_cast<std::uint16_t>(steps);
+    weapon.fZoomInSpeedFOV = numbers[1];
+    weapon.fZoomOutSpeedFOV = numbers[2];
+    weapon.fZoomFOV[0] = 1;
+    for (std::size_t step = 1; step < steps; ++step) weapon.fZoomFOV[step] = numbers[step + 3];
+}
+
+void ReadSounds(const Row& row, WEAPONINFO& weapon) {
+    using enum eAnimationSoundEvent;
+    constexpr struct {
+        Column column;
+        eAnimationSoundEvent first, last;
+    } kSounds[] = {{&Row::sound_Fire, Fire0, Fire4},           {&Row::sound_Reload, Reload0, Reload4},
+                   {&Row::sound_Select, Select0, Select0},     {&Row::sound_ZoomIn, ZoomIn0, ZoomIn0},
+                   {&Row::sound_ZoomOut, ZoomOut0, ZoomOut0}, {&Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0}};
+    for (const auto& [column, first, last] : kSounds) {
+        int event = static_cast<int>(first);
+        for (std::string& name : DataUtil::StringToList(row.*column)) {
+            if (event > static_cast<int>(last)) {
+                QivLog::LogError(engine::Format("Sound List is OutOfRange : {0} to {1} weaponID : {2}",
+                                                static_cast<int>(first), static_cast<int>(last), row.ID));
+                break;
+            }
+            weapon.soundNameByEvent[static_cast<std::size_t>(event++)] = std::move(name);
+        }
+    }
+    const auto fire = [](const std::string& list, std::array<std::string, 4>& names) {
+        std::size_t at = 0;
+        for (std::string& name : DataUtil::StringToList(list))
+            if (!name.empty() && at < names.size()) names[at++] = std::move(name);
+        return static_cast<int>(at);
+    };
+    const int own = fire(row.PvGunFireSound, weapon._PVGunSoundName);
+    const int others = fire(row.GvGunFireSound, weapon._GVGunSoundName);
+    weapon._soundCount = own == 0 || others == 0 ? 0 : others - 1;
+}
+
+WEAPONINFO Read(const Row& row) {
+    WEAPONINFO weapon;
+    JsonLoader::SetGunAttributeType(weapon.tGunAttributes, row.GunAttributeType_LeftClick,
+                                    row.GunAttributeType_RightClick, row.GunAttributeType_Zoom,
+                                    row.GunAttributeType_Reload);
+    JsonLoader::SetKnifeAttributeType(weapon.tKnifeAttributes, row.KnifeAttributeType_LeftClick,
+                                      row.KnifeAttributeType_RightClick);
+    weapon._isUseWeapon = row.Use;
+    weapon.weaponItemID = row.ID;
+    weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
+    weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
+    weapon.grenadeType = static_cast<GRENADE_TYPE_e>(row.grenadeType);
+    weapon.bPairWeapon = row.PairWeapon;
+    weapon.szKillLogIcon = row.KillLogIcon;
+    weapon.szHudIcon = row.HudIcon;
+    weapon.WeaponStatus_Damage = row.Status_Damage;
+    weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
+    weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
+    weapon.WeaponStatus_Accuracy = row.Status_Accuracy;
+    weapon._GVModelScale = row.GvModelSacle;
+    weapon._PVManAnimController = row.PVManAnimController;
+    weapon._PVWomanAnimController = row.PVWomanAnimController;
+    weapon._PVWeaponModel = row.PVWeaponModel;
+    weapon._GVManAnimController = row.GVManAnimController;
+    weapon._GVWomanAnimController = row.GVWomanAnimController;
+    weapon._GVWeaponModel = row.GVWeaponModel;
+    weapon._GVDualWeaponModel = row.GVDualWeaponModel;
+    weapon.Projectile = row.Projectile;
+    weapon.ActionType = row.ActionType;
+    weapon.ActionValue = row.ActionValue;
+    weapon.ReloadRate = row.ReloadSpeed;
+    weapon.isZoomAnimationAction = row.IsZoomAnimationAction;
+
+    weapon.fRange = static_cast<float>(row.Range);
+    weapon.u16MaxAmmo = row.MaxAmmo;
+    weapon.u16AmmoPerMagazine = row.AmmoPerMagazine;
+    weapon.fAmmoDamage = static_cast<float>(row.AmmoDamage);
+    weapon.shotsPerAmmo = static_cast<std::uint8_t>(std::clamp(row.ShotsPerAmmo, 0, 255));
+    weapon.fZoomInMoveSpeedPenalty = row.ZoomInMoveSpeedPenalty;
+    weapon.fMoveSpeedPenalty = row.MoveSpeedPenalty;
+    weapon.fDamageFactorByDistance = row.DamageFactorByDistance;
+    weapon.fDamageVariantionFactor = row.DamageVariantionFactor;
+    weapon.fDamageCameraPenalty = row.DamageCameraPenalty;
+    weapon.fShootPerMin_Save = static_cast<float>(row.ShotsPerMinute);
+    weapon.fShootPerMilliseconds = Milliseconds(weapon.fShootPerMin_Save);
+    weapon.fZoomInFireAnimMultiplier = static_cast<float>(row.ZoomInFireAnimMultiplier);
+    weapon.fZoomShootPerMilliseconds = Milliseconds(weapon.fZoomInFireAnimMultiplier);
+
+    std::array<std::uint32_t, 3> delay{};
+    JsonLoader::SetArrData(row.DelayOneShootTime, delay);
+    weapon.dwDelayOneShootTimeMin = delay[0];
+    weapon.dwDelayOneShootTimeMax = delay[1];
+    weapon.dwDelayOneShootNum = delay[2];
+
+    std::array<float, 5> cross{}, thrown{};
+    JsonLoader::SetArrData(row.ChangeMovingRealSize, cross);
+    weapon.fChangeMovingRealSizeDecrease = cross[0];
+    weapon.fChangeMovingRealSizeIncrease = {cross[1], cross[2], cross[3]};
+    weapon.fChangeMovingRealSizeMin = cross[4];
+    JsonLoader::SetArrData(row.ThrowVelAngleGravityAirResTime, thrown);
+    weapon.fThrowVelocity = thrown[0];
+    weapon.fThrowAngle = thrown[1];
+    weapon.fGravity = thrown[2];
+    weapon.fAirResistance = thrown[3];
+    weapon.fBoomTime = thrown[4];
+
+    JsonLoader::SetArrData(row.CrossHairRatioPerRealSize, weapon.fCrossHairSizeRatioPerRealSize);
+    JsonLoader::SetArrData(row.Knockback, weapon.fKnockback);
+    JsonLoader::SetArrData(row.SimpleDamageRatioPerNode, weapon.fDamageRatioPerNode);
+    JsonLoader::SetArrData(row.KnifeNormalRange, weapon.fKnifeNormalRange);
+    JsonLoader::SetArrData(row.KnifeNormalAngle, weapon.fKnifeNormalAngle);
+    JsonLoader::SetArrData(row.KnifeBigshotAngle, weapon.fKnifeBigshotAngle);
+    JsonLoader::SetArrData(row.KnifeNormalAmmoDamage, weapon.fKnifeNormalAmmoDamage);
+    JsonLoader::SetArrData(row.KnifeBigshotAmmoDamage, weapon.fKnifeBigshotAmmoDamage);
+    JsonLoader::SetArrData(row.KnifeMarkAngle, weapon.fKnifeMarkAngle);
+    weapon.fKnifeBigshotRange = {Vector(row.KnifeBigshotRange).x, 0, 0};
+    JsonLoader::SetArrData(row.PVModelFov, weapon._pvModelFov);
+    JsonLoader::SetArrData(row.ZoomReactRate, weapon._zoomReactRate);
+    for (float& rate : weapon._zoomReactRate) rate *= 0.01f;
+    weapon.vModelPos = Vector(row.ModelPos);
+    weapon.ZoomPos = Vector(row.ZoomPos);
+    weapon.vModelScale = Vector(row.PVModelScale);
+    weapon.qModelRot = engine::FromAngles(Vector(row.ModelRot));
+    weapon.ZoomRot = engine::FromAngles(Vector(row.ZoomRot));
+
+    ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
+    ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
+    ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3}, weapon.fFullReactPitch);
+    ReadRows(row, {&Row::FullReactYaw1, &Row::FullReactYaw2, &Row::FullReactYaw3}, weapon.fFullReactYaw);
+    ReadRows(row, {&Row::DetailPerturbShot1, &Row::DetailPerturbShot2, &Row::DetailPerturbShot3},
+             weapon.fDetailPerturbShotRatio);
+    ReadRows(row, {&Row::DetailReactPitchShot1, &Row::DetailReactPitchShot2, &Row::DetailReactPitchShot3},
+             weapon.fDetailReactPitchShotRatio);
+    ReadRows(row, {&Row::DetailReactYawShot1, &Row::DetailReactYawShot2, &Row::DetailReactYawShot3},
+             weapon.fDetailReactYawShotRatio);
+    ReadRows(row,
+             {&Row::SideReactDirect0, &Row::SideReactDirect1, &Row::SideReactDirect2, &Row::SideReactDirect3,
+              &Row::SideReactDirect4, &Row::SideReactDirect5, &Row::SideReactDirect6, &Row::SideReactDirect7,
+              &Row::SideReactDirect8},
+             weapon.uSideReactDirect);
+    ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
+    ReadShotReact(row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
+                  weapon.ShotReactYaw[1]);
+    ReadShotReact(row, {&Row::ShotReactYaw3_1}, weapon.ShotReactYaw[2]);
+    ReadShotReact(row,
+                  {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
+                  weapon.ShotReactPitch[0]);
+    ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
+                  weapon.ShotReactPitch[1]);
+    ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
+    ReadCameraKick(row, weapon);
+    ReadZoom(row, weapon);
+    ReadSounds(row, weapon);
+    return weapon;
+}
+
 }  // namespace
+
+// ---- the registry ----
 
 void WeaponButeManager::Initialize() {
     auto& weapons = engine::ProcessState::Of<Weapons>().byID;
     weapons.clear();
-    const auto* table = GameData::getWeaponInfoTable();
-    if (!table) return;
-    for (const auto& row : table->Infos.Info) {
-        WEAPONINFO& weapon = weapons[row.ID];
-        weapon.nWeaponClass = static_cast<eWeaponClass>(row.Class);
-        weapon.equipSlot = static_cast<eEquipSlot>(row.TargetSlot);
-        weapon._isUseWeapon = row.Use;
-        weapon.bPairWeapon = row.PairWeapon;
-        weapon._PVManAnimController = row.PVManAnimController;
-        weapon._PVWomanAnimController = row.PVWomanAnimController;
-        weapon._PVWeaponModel = row.PVWeaponModel;
-        weapon._GVManAnimController = row.GVManAnimController;
-        weapon._GVWomanAnimController = row.GVWomanAnimController;
-        weapon._GVWeaponModel = row.GVWeaponModel;
-        weapon._GVDualWeaponModel = row.GVDualWeaponModel;
-        weapon._GVModelScale = row.GvModelSacle;
-        weapon.szHudIcon = row.HudIcon;
-        weapon.szKillLogIcon = row.KillLogIcon;
-    }
+    if (const auto* table = GameData::getWeaponInfoTable())
+        for (const Row& row : table->Infos.Info) weapons.insert_or_assign(row.ID, Read(row));
 }
 
 const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
@@ -42,8 +231,71 @@ const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
 }
 
 const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
+    const auto* items = itemID != 0 ? GameData::getItemInfoTable() : nullptr;
     const auto* item = items ? items->GetItem(itemID) : nullptr;
     const auto found = item ? weaponInfoMap().find(item->LinkID) : weaponInfoMap().end();
     return found == weaponInfoMap().end() ? nullptr : &found->second;
 }
+
+void WeaponButeManager::InitPassive(int itemID) {
+    if (const WEAPONINFO* weapon = GetWeaponInfo(itemID))
+        engine::ProcessState::Of<Weapons>().byID.at(weapon->weaponItemID).InitWeaponPassive(itemID);
+}
+
+int WeaponButeManager::GetGunAttribute(GunAttributeType type, int itemID) {
+    const WEAPONINFO* weapon = GetWeaponInfo(itemID);
+    return weapon ? weapon->GetGunAttribute(type) : -1;
+}
+
+bool WeaponButeManager::CheckGunAttribute(GunAttributeType type, int itemID, int bits) {
+    return GetGunAttribute(type, itemID) & bits;
+}
+
+bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID, int bits) {
+    const WEAPONINFO* weapon = GetWeaponInfo(itemID);
+    return (weapon ? weapon->GetKnifeAttribute(type) : -1) & bits;
+}
+
+float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
+    if (weapon.nWeaponClass == WEAPON_CLASS_THROWN)
+        return weapon.fRange < distance ? 0 : weapon.fAmmoDamage * (1 - distance / weapon.fRange);
+    const auto node = static_cast<std::size_t>(hitNode);
+    const float ratio = node < weapon.fDamageRatioPerNode.size() ? weapon.fDamageRatioPerNode[node] : 0;
+    return (weapon.fDamageVariantionFactor + 1.2f) * (1 - weapon.fDamageFactorByDistance * distance) *
+           (ratio * weapon.fAmmoDamage);
+}
+
+float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {
+    const float base = attackType == 2 ? weapon.fKnifeBigshotAmmoDamage[0]
+                                       : weapon.fKnifeNormalAmmoDamage[attackType == 1 ? 1 : 0];
+    const auto node = static_cast<std::size_t>(hitNode);
+    return node < weapon.fDamageRatioPerNode.size() ? base * weapon.fDamageRatioPerNode[node] : 0;
+}
+
+// ---- one weapon ----
+
+bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const { return GetGunAttribute(type) & bits; }
+
+int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
+    switch (type) {
+        case eGunTypeLeftClick:
+            return tGunAttributes.iLeftClickAttr;
+        case eGunTypeRightClick:
+            return tGunAttributes.iRightClickAttr;
+        case eGunTypeZoom:
+            return tGunAttributes.iZoomAttr;
+        case eGunTypeReload:
+            return tGunAttributes.iReloadAttr;
+    }
+    return -1;
+}
+
+int WEAPONINFO::GetKnifeAttribute(KnifeAttributeType type) const {
+    return type == eKnifeTypeRightClick ? tKnifeAttributes.iRightClickAttr : tKnifeAttributes.iLeftClickAttr;
+}
+
+float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
+    return zoomStep < 1 ? fMoveSpeedPenalty : fZoomInMoveSpeedPenalty;
+}
+
+void WEAPONINFO::InitWeaponPassive(int itemID) { weaponPassive = std::make_shared<ActionManager::Passive>(itemID); }

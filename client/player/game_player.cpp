@@ -1,0 +1,237 @@
+#include "client/player/game_player.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_weapon_info.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_interwork.h"
+#include "client/match/game_mode.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player_object.h"
+#include "client/player/mode_players.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+
+FIELDS(GamePlayer, void)
+REGISTER_COMPONENT(GamePlayer)
+REGISTER_COMPONENT(TMGamePlayer)
+REGISTER_COMPONENT(DMGamePlayer)
+
+GamePlayer::GamePlayer() = default;
+GamePlayer::~GamePlayer() = default;
+
+GameMode& GamePlayer::Mode() const { return *Define::QivClient()->GetGameMode(); }
+
+Ref<GameWeaponSlotMgr> GamePlayer::weaponSlotMgr() const {
+    if (_my3rdPlayer) return _my3rdPlayer->weaponSlotMgr.get();
+    QivLog::LogError(" [ GetMy3rdPlayer() Is Null ] Call By GamePlayer._weaponSlotMgr");
+    return {};
+}
+
+const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWeapon->weaponInfo : nullptr; }
+
+// ---- life ----
+
+void GamePlayer::Initialize() {
+    _PlayerObj = Owner().Get<GamePlayerObject>();
+    _PlayerObj->_Velocity = {0, 0, 0};
+    _PlayerObj->OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
+    _PlayerObj->OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
+    _PlayerObj->OnIsGroundChange = {this, &GamePlayer::OnIsGroundChange};
+    InitVars();
+    Cameras::Instance().ResetCameraFov();
+}
+
+void GamePlayer::InitVars() {
+    m_fJumpBeforeHeight = m_fJumpGoalHeight = 0;
+    multikillCount = 0;
+    m_bSendThrowGrenade = m_bShootProgress = false;
+    m_nShotRepeatCount = 0;
+    weaponSlotTargetByKey = {{'1', eEquipSlot::WEAPONSLOT_MAIN_1},
+                             {'2', eEquipSlot::WEAPONSLOT_PISTOL},
+                             {'3', eEquipSlot::WEAPONSLOT_MELEE},
+                             {'4', eEquipSlot::WEAPONSLOT_THROWN},
+                             {'5', eEquipSlot::MODEITEMSLOT1}};
+    m_dwUpdateAnglesYawTime = World::now->clock.real;
+    m_eLadderState = PLAYER_LADDER_NONE_STATE;
+}
+
+void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& /*nickName*/) {
+    m_nPlayerIndex = index;
+    team = itsTeam;
+}
+
+void GamePlayer::SetMy3rdPlayer(const Ref<Game3rdPlayer>& record) {
+    _my3rdPlayer = record;
+    GameWeaponSlotMgr& slots = *record->weaponSlotMgr;
+    slots.OnSelectSlot.Add({this, &GamePlayer::OnSlotEvent});
+    slots.OnRemoveSlot.Add({this, &GamePlayer::OnSlotEvent});
+    slots.OnSlotDataChange.Add({this, &GamePlayer::OnSlotEvent});
+    slots.OnChangeEnable.Add({this, [this](bool, eEquipSlot slot) { OnSlotEvent(slot); }});
+    slots.OnAmmoChange.Add({this, [this](eEquipSlot slot, int, int) { OnSlotEvent(slot); }});
+}
+
+void GamePlayer::SetIsRoundReady(bool ready) {
+    isRoundReady = ready;
+    _isMoveEnable = _isPVAnimationEnable = !ready;
+}
+
+void GamePlayer::SetDeadState(bool dead) {
+    _bDead = dead;
+    m_eLadderState = PLAYER_LADDER_NONE_STATE;
+}
+
+void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
+    if (!_isFirstRespawn) Owner().SetRotation({1, 0, 0, 0});
+    SetDeadState(false);
+    const Hit ground = CastRay(pos, {0, -1, 0}, 10, World::now->layers.Mask({"WorldModel"}));
+    const glm::vec3 place = ground ? ground.point : pos;
+    _PlayerObj->Owner().SetPosition(place);
+    _PlayerObj->_Velocity = {0, 0, 0};
+    _my3rdPlayer->SetGoalPos(place, {0, 0, 0}, static_cast<std::int64_t>(World::now->clock.real * 1000));
+
+    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
+    Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
+    viewer.SetSitDown(false, true);
+    viewer.SetOnAnimationKeyEvent([this](QivModelObject& model, KeyType key) { QivOnModelKey(model, key); });
+
+    m_fMousePitch = m_fMouseRoll = 0;
+    m_fMouseYaw = glm::radians(ToAngles(rot).y);
+    cameraLookRotation = FromAngles({0, glm::degrees(m_fMouseYaw), 0});
+    ClearAssistAim();
+    _my3rdPlayer->OnRespawn(place, rot);
+    _my3rdPlayer->SetAnimLayerWeight(1, 1);
+    Mode().OnVisibleGVModel(_my3rdPlayer, false);
+    InitVars();
+    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+
+    if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
+        QivSceneManager::UnLoadInGameLoadingScene({this, [] {
+                                                       if (const auto hud = NHUDManager::instance())
+                                                           hud->SetStartCameraHudActive(true);
+                                                   }});
+        Mode().SetShowGameHudRoot(true);
+        isStartEnGagement = false;
+    }
+    SetMovementType(MOVETYPE_RUN, false);
+    viewer.SetSuperMode(3);
+    if (const auto weapons = NHUDManager::Find<NHUDMobileWeaponInfo>()) weapons->UpdateInfomation();
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) {
+        if (const auto cross = NHUDManager::Find<NHUDCrossHair>())
+            cross->OnShow(weapon->nWeaponClass != WEAPON_CLASS_SNIPER, _curWeapon->weaponItemID);
+        const auto info = NHUDManager::Find<NHUDPlayerInfomation>();
+        if (info && team != Game3rdPlayer::OBSERVER_TEAM) info->Show();
+    }
+}
+
+void GamePlayer::RespawnWait(float time) { StartRoutine(StartRespawnWait(time)); }
+
+Routine GamePlayer::StartRespawnWait(float time) {
+    constexpr float kProtected = 3 - 0.2f;
+    _isMoveEnable = false;
+    _isSuperModeTime = true;
+    co_await Seconds(time);
+    _isMoveEnable = !isRoundReady;
+    co_await Seconds(kProtected - time);
+    _isSuperModeTime = false;
+}
+
+void GamePlayer::OnDamage(int weaponID) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    if (!weapon) return;
+    Define::SoundMgr().PlaySound(
+        weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e", {}, false);
+    Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
+}
+
+void GamePlayer::OnDie() {
+    SetDeadState(true);
+    ClearDropWeaponList();
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) SetZoom(*weapon, 0, true);
+}
+
+void GamePlayer::StartMultiKillTimer(float seconds) {
+    _multikillTimer.Stop();
+    _multikillTimer = StartRoutine(StartMultiKillTime(seconds));
+}
+
+Routine GamePlayer::StartMultiKillTime(float time) {
+    for (double before = World::now->clock.real; _multikillCountTime <= time;) {
+        co_await NextFrame();
+        _multikillCountTime += World::now->clock.real - std::exchange(before, World::now->clock.real);
+    }
+    multikillCount = 0;
+}
+
+bool GamePlayer::ChangeToNextPlayer() { return Mode().ObserveNextPlayer(); }
+bool GamePlayer::ChangeToNextPlayer(int index) { return Mode().ObserveNextPlayer(index); }
+
+// ---- the frame ----
+
+void GamePlayer::FirstUpdate() {
+    _movePower = 0;
+    _moveDir = {0, 0, 0};
+}
+
+void GamePlayer::OnUpdate(float deltaTime) {
+    if (Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam()) return;
+    UpdatePlayerCameraRoatation(deltaTime);
+    UpdateCheckInput();
+    UpdatePlayerCameraAssistRoatation(deltaTime);
+    UpdateMovement(deltaTime);
+    PlaySound(deltaTime);
+}
+
+// ---- what the server hears ----
+
+void GamePlayer::SendReload() {
+    Game_Interwork::update_RELOAD();
+    Mode().SendVoiceSound(PlayerVoiceType::Reload);
+    Mode().PlayVoiceSound(m_nPlayerIndex, PlayerVoiceType::Reload);
+}
+void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPlayerIndex); }
+void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
+void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    Game_Interwork::update_FIRE2(weaponIndex, bulletList);
+}
+void GamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    Game_Interwork::update_THROW_GRENADE(weaponItemID, pos, vel);
+}
+void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm::vec3& dir) {
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, pos, dir);
+}
+void GamePlayer::OnCommandOn_Suicide() {
+    if (!_bDead) Game_Interwork::update_SUICIDE();
+}
+
+int GamePlayer::GetEnemyHitBoxLayer() const {
+    return static_cast<int>(World::now->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
+}
+
+// ---- the modes' own ----
+
+void TMGamePlayer::Initialize() { GamePlayer::Initialize(); }
+void TMGamePlayer::RespawnWait() { GamePlayer::RespawnWait(5); }
+void DMGamePlayer::Initialize() { GamePlayer::Initialize(); }
+int DMGamePlayer::GetEnemyHitBoxLayer() const {
+    return static_cast<int>(World::now->layers.Mask({"HitBox_GR", "HitBox_BL"}));
+}

@@ -1,0 +1,334 @@
+// The local player's feet: running, jumping, falling, ducking, and what the others are told of it.
+#include "client/core/define.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/login/game_option.h"
+#include "client/player/game_player.h"
+#include "client/player/game_player_object.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
+#include "client/world/models/ak47_controller.h"
+#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr float kSpeed = 60, kAcceleration = 50;
+constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f, kJumpHeight = 3.3f;
+constexpr float kFall = 50;       // speed gained a second
+constexpr float kDownForce = 500;  // that holds him to the ground
+
+struct Body {
+    glm::vec3 centre;
+    float height;
+};
+constexpr Body kStanding{{0, 1.73f, 0}, 3.83f}, kDucking{{0, 1.58f, 0}, 3.43f};
+
+LayerMask Ground() { return World::now->layers.Mask({"Character_Collider"}); }
+float FrameTime() { return static_cast<float>(World::now->clock.delta); }
+bool InAir(PLAYER_IN_AIR_STATE state) { return state != PLAYER_INAIR_NONE_STATE; }
+
+}  // namespace
+
+void GamePlayer::AddInputDir(const glm::vec3& dir, float power) {
+    _moveDir += dir;
+    _movePower = power;
+}
+
+glm::vec3 GamePlayer::GetMoveOffSet() const { return _PlayerObj->Position() - _prevPos; }
+
+// ---- one step ----
+
+float GamePlayer::GetMoveRatio() const {
+    const bool ladder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
+    const WEAPON_HANDACT act = GetHandAct();
+    if (_moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE) return ladder ? 1 : 0.5f;
+    if (_moveType == MOVETYPE_DASH && (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH || act == HANDACT_DASH_TO_IDLE))
+        return ladder ? 1 : 1.5f;
+    if (_moveType == MOVETYPE_DUCKWALK) return ladder || InAir(m_ePlayerInAirState) ? 1 : 0.5f;
+    return 1;
+}
+
+// In the air he can only steer while he still rises.
+glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
+                                        float dt, float ratio) {
+    if (dir == glm::vec3(0) || (!_PlayerObj->_IsOnGround && !InAir(m_ePlayerInAirState))) return {0, 0, 0};
+    if (!InAir(m_ePlayerInAirState)) return heading * dir * (kAcceleration * dt * ratio);
+    if (glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0)) <= 0.5f) return {0, 0, 0};
+    return heading * dir * (kSpeed * dt * ratio / 6) * glm::vec3(1, 0, 1);
+}
+
+void GamePlayer::UpdateMovement(float dt) {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || dt <= 0) return;
+    GamePlayerObject& body = *_PlayerObj;
+    body._Acceleration = {0, 0, 0};
+    _prevPos = body.Position();
+    glm::vec3 velocity = body._Velocity;
+    const float yaw =
+        ToAngles(GameCameraManager::Instance().GetCameraRotation(GameCameraManager::CameraType::GameCamera, false)).y;
+    glm::quat heading = FromAngles({0, yaw, 0});
+    m_bJumpFirstMoment = false;
+    float ratio = m_fRatioBeforeJump;
+    if (m_ePlayerInAirState == PLAYER_JUMP_STATE)
+        heading = m_rJumpedRot;
+    else
+        m_fRatioBeforeJump = ratio = GetMoveRatio();
+    if (m_ePlayerInAirState != PLAYER_JUMP_STATE) ratio += GameOption::Now().MoveingRate;
+
+    if (!_isMoveEnable) velocity.y = -9.8f;
+    if (!_bDead && _isMoveEnable) {
+        ratio *= 1 - weapon->GetWeaponWeightPenalty(m_uCurZoomStep);
+        const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
+        velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
+        if (_moveDir.y != 0) TakeOff(_prevPos, heading, velocity);
+
+        const bool jumps = m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+        if ((_movePower != 0 || jumps) && m_eLadderState == PLAYER_LADDER_IN_TRIGGER_STATE) {
+            m_eLadderState = PLAYER_LADDER_AIR_STATE;
+            m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+        } else if (body._IsOnGround) {
+            m_eLadderState = PLAYER_LADDER_NONE_STATE;
+        }
+        if (!InAir(m_ePlayerInAirState) && velocity.y == 0 && m_eLadderState == PLAYER_LADDER_NONE_STATE &&
+            !body._IsOnGround)
+            velocity.y = -1.8f;  // down a step
+        const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
+        const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
+        if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
+    } else if (!InAir(m_ePlayerInAirState)) {
+        velocity.x = velocity.z = 0;
+    }
+    if (!m_bJumpFirstMoment) CheckLandingPos(velocity, _prevPos, dt);
+    UpdateJump(dt, velocity);
+
+    body._Velocity = velocity;
+    const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
+    const glm::vec3 way = climbs ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
+    if (glm::dot(way, way) > 7e-5f) body.Move(body.Position() + way);
+    AdjustToGround();
+    UpdatePosRot();
+
+    if (_bDead) return;
+    AK47Controller& arms = Mode().GetPvPlayerViewer().getAnimStateController();
+    arms.SetMoveState(_movePower != 0);
+    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
+    if (!InAir(m_ePlayerInAirState)) arms.SetJumpState(false);
+}
+
+void GamePlayer::AdjustToGround() {
+    if (!m_isDown && !m_isSlop) return;
+    _PlayerObj->_IsOnGround = m_isDown;
+    _PlayerObj->_controller->Move(m_vDownForce);
+    m_isDown = m_isSlop = false;
+}
+
+// ---- jumping and falling ----
+
+void GamePlayer::OnCommandOn_Jump() {
+    if (!_isMoveEnable || InAir(m_ePlayerInAirState) || !_PlayerObj->_IsOnGround) return;
+    Define::SoundMgr().PlaySound("jump", _PlayerObj->Position());
+    AddInputDir({0, 1, 0}, 1);
+}
+
+void GamePlayer::TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity) {
+    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
+    if (m_eLadderState != PLAYER_LADDER_NONE_STATE && !InAir(m_ePlayerInAirState)) {  // he lets go
+        m_ePlayerInAirState = PLAYER_FALL_STATE;
+        m_eLadderState = PLAYER_LADDER_NONE_STATE;
+        m_fFallStartPosY = place.y;
+        return;
+    }
+    const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
+    StartSitDown(false);
+    if (!_PlayerObj->_IsOnGround || glm::radians(AngleBetween({0, 1, 0}, _PlayerObj->_GroundNormal)) >= 0.8f) return;
+    m_fJumpFirstVelocityY = velocity.y = speed;
+    m_fJumpGoalHeight = kJumpHeight;
+    m_ePlayerInAirState = PLAYER_JUMP_STATE;
+    m_bJumpFirstMoment = true;
+    SendSyncGVAnimType(GVSync_JumpBegin);
+    m_rJumpedRot = heading;
+    m_vJumpedPos = place;
+}
+
+void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
+    if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
+    if (velocity.y <= 0) {
+        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+        return;
+    }
+    const float height = _PlayerObj->Position().y;
+    const float risen = height - m_vJumpedPos.y, gain = height - m_fJumpBeforeHeight;
+    float speed = std::max(m_fJumpFirstVelocityY * (1 - risen / m_fJumpGoalHeight) + dt * 5000 * 0.007f, 2.8f);
+    const bool stopped = !m_bJumpFirstMoment && (gain <= 0 || gain / dt <= 0.7f);  // his head met something
+    if (risen >= m_fJumpGoalHeight || stopped) {
+        m_fFallStartPosY = height;
+        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+        speed = 0;
+    }
+    m_fJumpBeforeHeight = height;
+    velocity.y = std::min(speed, m_fJumpFirstVelocityY);
+    m_bJumpFirstMoment = false;
+}
+
+void GamePlayer::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) {
+    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, Owner().Global().rotation, {0, 1, 0}, 0.5f,
+                              World::now->layers.Mask({"Character_Collider", "GVModel"}));
+    if (above || !_PlayerObj->_IsOnGround) return;
+    velocity.y -= 10 * dt;
+    if (velocity.y <= 0) velocity.y = -10 * dt;
+}
+
+void GamePlayer::Land(glm::vec3& velocity, const glm::vec3& /*place*/) {
+    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    StartSitDown(_moveType == MOVETYPE_DUCKWALK);
+    const CharacterController& capsule = *_PlayerObj->_controller;
+    const glm::vec3 middle = _PlayerObj->Position() + capsule.centre, up{0, capsule.height / 2 - capsule.radius, 0};
+    const Hit ground =
+        CastCapsule(middle + up, middle - up, capsule.radius, {0, -1, 0}, capsule.height * 0.01f, Ground());
+    if (!ground || AngleBetween({0, 1, 0}, ground.normal) <= capsule.slopeLimit) return;
+    velocity = {0, 0, 0};  // too steep to stand on: he slides off
+    m_isSlop = true;
+    m_vDownForce = Normalised({ground.normal.x, 0, ground.normal.z}) * 20.0f * FrameTime();
+    m_ePlayerInAirState = PLAYER_FALL_STATE;
+}
+
+void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt) {
+    m_vDownForce = {0, 0, 0};
+    m_isDown = false;
+    const float height = _PlayerObj->_controller->height;
+    const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
+    if (InAir(m_ePlayerInAirState)) {
+        const WEAPON_HANDACT act = GetHandAct();
+        if (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH)
+            PlayPVAnimation(PV_ANIM_IDX_DASH_TO_IDLE, CurWeaponInfo(), false, 1);
+        if (m_ePlayerInAirState == PLAYER_JUMP_STATE)
+            CheckRising(velocity, place, dt);
+        else if (_PlayerObj->_IsOnGround)
+            Land(velocity, place);
+        else if (velocity.y > -10.5f)
+            velocity.y -= kFall * dt;
+    } else if (!climbs && !_PlayerObj->_IsOnGround) {
+        if (CastRay(place, {0, -1, 0}, height * 0.5f + 0.3f, Ground())) {
+            m_isDown = true;
+            m_vDownForce = glm::vec3(0, -1, 0) * (height / 2 * kDownForce * FrameTime());
+        } else {
+            m_ePlayerInAirState = PLAYER_FALL_STATE;
+            m_fFallStartPosY = place.y;
+        }
+    } else if (climbs && m_eLadderState != PLAYER_LADDER_ESCAPE) {
+        const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
+        if (!CastRay(place, ahead, 1.5f, Ground())) {
+            m_eLadderState = PLAYER_LADDER_ESCAPE;
+            velocity.y = 0;
+        }
+    }
+    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = false;
+    Prev_PlayerInAirState = m_ePlayerInAirState;
+}
+
+void GamePlayer::OnIsGroundChange(bool isOnGround) {
+    const bool jumped = Prev_PlayerInAirState == PLAYER_JUMP_STATE || Prev_PlayerInAirState == PLAYER_JUMPFALL_STATE;
+    if (!isOnGround || !jumped || !_my3rdPlayer) return;
+    Define::SoundMgr().PlaySound("landing", _PlayerObj->Position());
+    SendSyncGVAnimType(GVSync_JumpEnd);
+}
+
+void GamePlayer::SetLadderState(PLAYER_LADDER_STATE state) { m_eLadderState = state; }
+
+// ---- standing, walking, ducking ----
+
+void GamePlayer::StartSitDown(bool isSit) {
+    const Body& body = isSit ? kDucking : kStanding;
+    _PlayerObj->_controller->centre = body.centre;
+    _PlayerObj->_controller->height = body.height;
+    Mode().GetPvPlayerViewer().SetSitDown(isSit, false);
+}
+
+void GamePlayer::SetMovementType(MOVE_TYPE type, bool isOBView) {
+    if (std::exchange(_moveType, type) == type) return;
+    if (type == MOVETYPE_DUCKWALK) {
+        if (!InAir(m_ePlayerInAirState)) StartSitDown(true);
+        _my3rdPlayer->SetPoseState(CharPoseState::Pose_Sit);
+    } else if (type == MOVETYPE_WALK || type == MOVETYPE_RUN) {
+        StartSitDown(false);
+        _my3rdPlayer->SetPoseState(type == MOVETYPE_WALK ? CharPoseState::Pose_Walk : CharPoseState::Pose_Stand);
+    }
+    if (!isOBView) Mode().SendPlayerPoseState(*_my3rdPlayer, _my3rdPlayer->PoseState);
+}
+
+void GamePlayer::OnCommandDuck() {
+    if (m_bInAirDuck) return;
+    if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
+    SetMovementType(MOVETYPE_DUCKWALK, false);
+}
+
+bool GamePlayer::UpdateDuckStandUp() const {
+    const CharacterController& capsule = *_PlayerObj->_controller;
+    return !CastBox(_PlayerObj->Position(), {capsule.radius, 0.01f, capsule.radius}, Owner().Global().rotation,
+                    {0, 1, 0}, capsule.height + 0.01f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
+}
+
+void GamePlayer::SetNormalMoveType() {
+    if (_moveType == MOVETYPE_DASH || _moveType == MOVETYPE_DASHOUT) return;
+    if (_moveType == MOVETYPE_DUCKWALK && !UpdateDuckStandUp()) return;
+    SetMovementType(m_uCurZoomStep != 0 ? MOVETYPE_WALK : MOVETYPE_RUN, false);
+}
+
+void GamePlayer::OnCommandWalk() {
+    if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK, false);
+}
+
+// ---- what the others are told ----
+
+bool GamePlayer::IsSend(double& time) const {
+    constexpr double kApart = 0.1;
+    const double now = World::now->clock.game;
+    if (now - time < kApart) return false;
+    time = now;
+    return true;
+}
+
+void GamePlayer::UpdatePosRot() {
+    if (_bDead) return;
+    const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;
+    const bool moved = place != _lastSendMyPos || velocity != _lastSendMyVelocity;
+    if (moved && IsSend(LastSendVelTime)) {
+        _my3rdPlayer->SetGoalPos(place, velocity, static_cast<std::int64_t>(World::now->clock.real * 1000));
+        _lastSendMyPos = place;
+        _lastSendMyVelocity = velocity;
+        Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
+    }
+    if (cameraLookRotation != _lastSendMyRot && IsSend(LastSendRotTime)) {
+        _lastSendMyRot = cameraLookRotation;
+        _my3rdPlayer->SetLookRot(cameraLookRotation, false);
+        Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
+    }
+}
+
+// ---- footsteps ----
+
+void GamePlayer::PlaySound(float dt) {
+    if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
+    if (glm::length(_PlayerObj->_Velocity) <= 0.05f) return;
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    const float gap = 0.35f * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
+    _curMoveSoundTime += dt;
+    if (_curMoveSoundTime < gap) return;
+    _curMoveSoundTime = 0;
+    _isLeftFoot = !_isLeftFoot;
+    PlayFootSound(_isLeftFoot);
+}
+
+void GamePlayer::PlayFootSound(bool isLeft) {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (glm::length(_PlayerObj->_Velocity) < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * 7.2f) return;
+    const std::string sound = FootSoundAt(_PlayerObj->Position(), isLeft);
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, _PlayerObj->Position());
+}

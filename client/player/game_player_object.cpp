@@ -1,0 +1,105 @@
+#include "client/player/game_player_object.h"
+
+#include "client/world/map/drop_item_element.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(QivMoveObject, QivModelObject, _controller)
+FIELDS(GamePlayerObject, QivMoveObject, CollDetector)
+REGISTER_COMPONENT(QivMoveObject)
+REGISTER_COMPONENT(GamePlayerObject)
+
+namespace {
+
+constexpr glm::vec3 kGravity{0, -11.9f, 0};
+constexpr float kNothing = 0.0007f;  // shorter squared lengths count as none
+constexpr float kSteepest = -0.005f;
+
+float Square(const glm::vec3& v) { return glm::dot(v, v); }
+
+struct Ends {
+    glm::vec3 top, bottom;
+};
+Ends EndsOf(const CharacterController& body) {
+    const glm::vec3 middle = body.Owner().Global().position + body.centre;
+    const glm::vec3 up{0, body.height / 2 - body.radius, 0};
+    return {middle + up, middle - up};
+}
+
+}  // namespace
+
+void QivMoveObject::OnFrame() {
+    if (!_controller) return;
+    const Ends ends = EndsOf(*_controller);
+    const auto ground = World::now->layers.Mask({"Character_Collider", "GVModel"});
+    const bool stands = _controller->Grounded() || CastCapsule(ends.top, ends.bottom, _controller->radius, {0, -1, 0},
+                                                              _controller->height * 0.01f, ground);
+    if (stands != _IsOnGround) OnIsGroundChange(stands);
+    _IsOnGround = stands;
+    _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);
+}
+
+void QivMoveObject::Move(const glm::vec3& newPos) {
+    glm::vec3 way = newPos - Position();
+    if (!_controller || way == glm::vec3(0)) return;
+    const Ends ends = EndsOf(*_controller);
+    if (CastCapsule(ends.top, ends.bottom, _controller->radius / 2, way, glm::length(way),
+                    World::now->layers.Mask({"CheckCharacter"})))
+        way.x = way.z = 0;
+    _controller->Move(way);
+}
+
+// Friction takes the speed down towards what the acceleration can hold.
+glm::vec3 QivMoveObject::Slide(float friction, const glm::vec3& acceleration, float dt) {
+    const float left = std::exp(-friction * dt);
+    const glm::vec3 held = acceleration / friction;
+    const glm::vec3 way =
+        held * dt + (friction * _Velocity - acceleration) * (1 - left) / (friction * friction);
+    _Velocity = (_Velocity - held) * left + held;
+    if (_IsOnGround) _Velocity.y = std::max(_Velocity.y, 0.0f);
+    return way;
+}
+
+glm::vec3 QivMoveObject::LadderUpdateMoment(float dt) { return Slide(10, _Acceleration, dt); }
+
+glm::vec3 QivMoveObject::UpdateMoment(float dt) {
+    if (Square(_Velocity) < kNothing) _Velocity = {0, 0, 0};
+    if (Square(_Acceleration) < kNothing) _Acceleration = {0, 0, 0};
+    const auto fly = [&](const glm::vec3& acceleration) {
+        const glm::vec3 way = _Velocity * dt + acceleration * (dt * dt * 0.25f);
+        _Velocity += acceleration * dt;
+        if (_IsOnGround) _Velocity.y = std::max(_Velocity.y, 0.0f);
+        return way;
+    };
+    if (!_IsOnGround) return fly(_Acceleration + kGravity);
+    if (_Velocity == glm::vec3(0) && _Acceleration == glm::vec3(0)) return {0, 0, 0};
+
+    glm::vec3 pull = _Acceleration + kGravity;
+    const glm::vec3& normal = _GroundNormal;
+    if (glm::dot(Normalised(kGravity), normal) > kSteepest) {  // too steep to hold anybody
+        const float strength = glm::length(pull);
+        pull -= normal * glm::dot(normal, pull);
+        const glm::vec3 down = Normalised(kGravity);
+        if (const float against = glm::dot(pull, down); against < 0) pull -= down * against;
+        return fly(Normalised(pull) * strength);
+    }
+    if (glm::dot(_Velocity + kGravity * dt, normal) > kNothing) return fly(pull);  // it takes off
+    glm::vec3 along = _Acceleration;
+    if (const float off = glm::dot(along, normal); off > kNothing)
+        along = Normalised(along - normal * (off + 1)) * glm::length(along);
+    return _FrictionCoefficient > 0 ? Slide(_FrictionCoefficient, along, dt) : fly(pull);
+}
+
+// ---- things in the map ----
+
+void GamePlayerObject::OnTriggerEnter(Collider& other) {
+    if (const auto item = other.Owner().Get<DropItemElement>()) OnInteractDropItem(*item);
+}
+
+void GamePlayerObject::OnTriggerExit(Collider& other) {
+    if (const auto item = other.Owner().Get<DropItemElement>()) OnExitDropItem(*item);
+}

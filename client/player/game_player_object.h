@@ -1,0 +1,44 @@
+// The body that the local player moves: an upright capsule with a velocity and a feeling for the ground.
+#pragma once
+
+#include "client/world/models/qiv_model_object.h"
+#include "engine/physics/character_controller.h"
+
+class DropItemElement;
+
+class QivMoveObject : public QivModelObject {
+public:
+    engine::Ref<engine::CharacterController> _controller;
+    HAS_FIELDS(QivMoveObject)
+
+    glm::vec3 _Velocity{0}, _Acceleration{0};  // units a second
+    float _FrictionCoefficient = 10;
+    bool _IsOnGround = true;
+    glm::vec3 _GroundNormal{0, 1, 0};  // none in the air
+    engine::Handler<bool> OnIsGroundChange;
+
+    void Move(const glm::vec3& newPos);  // walls stop it, other players push it aside
+    glm::vec3 Position() const { return Owner().Global().position; }
+
+    // Where velocity and acceleration lead in `dt` seconds: on the ground with friction, in the air with
+    // gravity, on a ladder with neither.
+    glm::vec3 UpdateMoment(float dt);
+    glm::vec3 LadderUpdateMoment(float dt);
+
+private:
+    void OnFrame() override;
+    glm::vec3 Slide(float friction, const glm::vec3& acceleration, float dt);
+};
+
+// The same with a hand for things that lie in the map.
+class GamePlayerObject : public QivMoveObject {
+public:
+    engine::Ref<engine::Collider> CollDetector;  // ahead of it: what a knife can reach
+    HAS_FIELDS(GamePlayerObject)
+
+    engine::Handler<DropItemElement&> OnInteractDropItem, OnExitDropItem;
+
+private:
+    void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerExit(engine::Collider& other) override;
+};

@@ -1,0 +1,101 @@
+#include "client/player/weapons/action_manager.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/data_util.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
+#include "client/match/game_interwork.h"
+#include "client/player/game_player.h"
+#include "client/player/weapons/weapon_info.h"
+#include "engine/core/process_state.h"
+
+using QivData::GameData;
+
+namespace {
+
+struct Target {
+    int index = -1;
+};
+
+int LocalIndex() {
+    const auto client = Define::QivClient();
+    const auto* player = client ? client->GetGamePlayer() : nullptr;
+    return player ? player->GetPlayerIndex() : -1;
+}
+
+}  // namespace
+
+int& ActionManager::revivalTarget() { return engine::ProcessState::Of<Target>().index; }
+
+void ActionManager::Passive::InitValue(int itemID) {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* skills = GameData::getBuffSkillTable();
+    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    if (!item || !skills) return;
+    for (const int id : DataUtil::SplitValueBy(item->BuffList)) {
+        const auto* skill = skills->GetItem(id);
+        if (skill && skill->FuncType >= 0 && static_cast<std::size_t>(skill->FuncType) < buffValue.size())
+            buffValue[static_cast<std::size_t>(skill->FuncType)] = skill->Value1;
+    }
+}
+
+float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
+                                          std::initializer_list<const Passive*> passives) {
+    float buff = 0;
+    for (const Passive* passive : passives)
+        if (passive) buff += static_cast<float>(passive->buffValue[static_cast<std::size_t>(type)]);
+    const auto magazine = static_cast<float>(weapon.u16AmmoPerMagazine);
+    switch (type) {
+        case ItemFuncType::AdditionalAmmo_Absolute:
+            return magazine + buff;
+        case ItemFuncType::AdditionalMaxAmmo_Absolute: {
+            const auto reserve = static_cast<float>(weapon.u16MaxAmmo);
+            if (buff == 0 || magazine == 0) return reserve;
+            return (reserve / magazine + buff) *
+                   GetBuffedWeaponValue(ItemFuncType::AdditionalAmmo_Absolute, weapon, passives);
+        }
+        case ItemFuncType::AddReloadSpeed_Percent:
+            return (1 + buff / 100) * weapon.ReloadRate;
+        case ItemFuncType::AddFirerate_Percent:
+            if (buff == 0 || weapon.fShootPerMin_Save == 0) return weapon.fShootPerMilliseconds;
+            return 60 / ((buff / 100 + 1) * weapon.fShootPerMin_Save) * 1000;
+        default:
+            return -1;
+    }
+}
+
+// ---- items that are used in a match ----
+
+bool ActionManager::IsPossible(WeaponActionType type, int value) {
+    if (type != WeaponActionType::UseItem) return true;
+    auto& items = ItemManager::Instance();
+    return items.GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(value)) > 0;
+}
+
+bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
+    if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
+    const auto owned = ItemManager::Instance().GetItemByID(value);
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(value) : nullptr;
+    const auto* uses = GameData::getConsumabelinfoTable();
+    const auto* use = item && uses ? uses->GetItem(item->LinkID) : nullptr;
+    if (!owned || !use) return false;
+    if (use->FuncType == static_cast<int>(ItemFuncType::RevivalPlayer)) return Func_RevivalPlayer(owned->UID);
+    if (use->FuncType == static_cast<int>(ItemFuncType::HealPlayer_Absolute)) return Func_Heal_Absolute(owned->UID);
+    return false;
+}
+
+bool ActionManager::Func_Heal_Absolute(std::int64_t uid) {
+    const int index = LocalIndex();
+    if (index < 0) return false;
+    Game_Interwork::req_use_supply_item(1, uid, index);
+    return true;
+}
+
+bool ActionManager::Func_RevivalPlayer(std::int64_t uid) {
+    if (revivalTarget() == -1) revivalTarget() = LocalIndex();
+    if (revivalTarget() == -1) return false;
+    Game_Interwork::req_use_supply_item(2, uid, revivalTarget());
+    return true;
+}

@@ -1,0 +1,163 @@
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/json_loader.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/base_protocol.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr int kGuns[] = {0, 1, 2}, kWeapons[] = {0, 1, 2, 3, 4};
+
+eEquipSlot SlotOf(int number) { return static_cast<eEquipSlot>(number); }
+
+}  // namespace
+
+// ---- a weapon in a slot ----
+
+void PlayerWeapon::Initialize(int itemID) {
+    weaponItemID = itemID;
+    weaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
+    enable = weaponInfo != nullptr;
+}
+
+void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {
+    CurMaxAmmo = maxAmmo;
+    CurAmmo = curAmmo;
+    Magazine = magazine;
+    SyncAmmoHud();
+}
+
+void PlayerWeapon::SyncAmmoHud() { OnAmmoChange(CurrentEquipedSlot, CurAmmo, CurMaxAmmo); }
+
+void PlayerWeapon::ProcFire() {
+    if (CurAmmo <= 0) return;
+    --CurAmmo;
+    SyncAmmoHud();
+}
+
+bool PlayerWeapon::ProcReload() {
+    if (!CanReload()) return false;
+    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    const bool oneByOne = weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne;
+    const int moved = oneByOne ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
+    CurMaxAmmo -= moved;
+    CurAmmo += moved;
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    if (mode && mode->gameModeIndex == ModeIndex_BotMode_TD && weaponInfo)  // in training it never runs out
+        SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
+    SyncAmmoHud();
+    return true;
+}
+
+void PlayerWeapon::SetAmmoByLocalData(const WEAPONINFO& weapon,
+                                      const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
+    const auto buffed = [&](ItemFuncType type) {
+        return static_cast<int>(ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
+    };
+    const int magazine = buffed(ItemFuncType::AdditionalAmmo_Absolute);
+    OnSetAmmo(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute) - magazine, magazine, magazine);
+}
+
+// ---- the slots ----
+
+void GameWeaponSlotMgr::InitByServerData(const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
+    _originalEquipWeapons.clear();
+    for (const auto& entry : list) {
+        Owned<PlayerWeapon> weapon(new PlayerWeapon);
+        weapon->Initialize(entry.WID);
+        weapon->CurrentEquipedSlot = SlotOf(entry.ES);
+        weapon->SetAmmo(entry.CMA, entry.MG, entry.MG);
+        _originalEquipWeapons[SlotOf(entry.ES)] = std::move(weapon);
+    }
+}
+
+void GameWeaponSlotMgr::RestoreToOriginal() {
+    curSlot = eEquipSlot::WEAPONSLOT_MAIN_1;
+    prevSlot = eEquipSlot::None;
+    _currentEquipWeapons.clear();
+    for (const auto& [slot, weapon] : _originalEquipWeapons)
+        if (weapon->weaponItemID != 0)
+            Replace(slot, weapon->weaponItemID, weapon->CurMaxAmmo, weapon->CurAmmo, weapon->Magazine);
+}
+
+void GameWeaponSlotMgr::Clear() {
+    _originalEquipWeapons.clear();
+    _currentEquipWeapons.clear();
+    curSlot = prevSlot = eEquipSlot::None;
+}
+
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetPlayerWeapon(eEquipSlot slot) const {
+    const auto found = _currentEquipWeapons.find(slot);
+    return found == _currentEquipWeapons.end() ? nullptr : found->second.get();
+}
+
+eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot(Weapon& weapon) const {
+    for (const int slot : kWeapons) {
+        weapon = GetPlayerWeapon(SlotOf(slot));
+        if (weapon && weapon->enable && weapon->weaponInfo) return SlotOf(slot);
+    }
+    return eEquipSlot::WEAPONSLOT_MELEE;
+}
+
+eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet(Weapon& weapon) const {
+    for (const int slot : kGuns) {
+        weapon = GetPlayerWeapon(SlotOf(slot));
+        if (!weapon) continue;
+        if ((weapon->enable && weapon->weaponInfo && weapon->CurMaxAmmo > 0) || weapon->CurAmmo > 0)
+            return SlotOf(slot);
+    }
+    return eEquipSlot::WEAPONSLOT_MELEE;
+}
+
+std::vector<eEquipSlot> GameWeaponSlotMgr::GetEmptySlotList() const {
+    std::vector<eEquipSlot> empty;
+    for (const int slot : kWeapons)
+        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); !weapon || !weapon->enable) empty.push_back(SlotOf(slot));
+    return empty;
+}
+
+bool GameWeaponSlotMgr::IsEnableTargetSlot(eEquipSlot slot) const {
+    const auto weapon = GetPlayerWeapon(slot);
+    return slot != curSlot && weapon && weapon->enable;
+}
+
+void GameWeaponSlotMgr::SelectSlot(eEquipSlot slot) {
+    prevSlot = std::exchange(curSlot, slot);
+    OnSelectSlot(slot);
+}
+
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot slot) {
+    if (slot == eEquipSlot::None) slot = curSlot;
+    const auto weapon = GetPlayerWeapon(slot);
+    if (!weapon) return {};
+    weapon->enable = value;
+    OnChangeEnable(value, slot);
+    return weapon;
+}
+
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo, int curAmmo,
+                                                     int magazine) {
+    auto& weapon = _currentEquipWeapons[slot];
+    if (!weapon) {
+        weapon = Owned<PlayerWeapon>(new PlayerWeapon);
+        weapon->OnAmmoChange.Add({this, [this](eEquipSlot at, int current, int reserve) {
+                                      OnAmmoChange(at, current, reserve);
+                                  }});
+    }
+    const Weapon replaced = weapon.get();
+    replaced->Initialize(weaponItemID);
+    replaced->CurrentEquipedSlot = slot;
+    replaced->SetAmmo(maxAmmo, curAmmo, magazine);
+    OnSlotDataChange(slot);
+    return replaced;
+}
+
+void GameWeaponSlotMgr::Remove(eEquipSlot slot) {
+    if (_currentEquipWeapons.erase(slot) > 0) OnRemoveSlot(slot);
+}
