@@ -253,7 +253,6 @@ protected:
     void UpdatePlayerCameraRoatation(float frameTime);
     void UpdatePlayerCameraAssistRoatation(float frameTime);
     void UpdateAddAngles();
-    void UpdateAddAngle(float& offset, float& goal, float limit, bool pastLimit, float increase, float decrease);
     std::size_t CameraKickRow() const;
 
     // hands
@@ -267,7 +266,7 @@ protected:
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();
-    int TappedCount(int count, int magazine);
+    int TappedCount(int count);
     void OnWeaponShotReact();
     float SideOf(float yaw);
     void PlayStateFire();
@@ -276,12 +275,19 @@ protected:
     virtual bool ActionByModeItem() { return false; }
     void OnAttackKeyDownKnife(bool special);
     void ProcessClientShootingKnife();
-    virtual void KnifeBlow(float reach);
+    engine::Routine SwingKnife();
+    bool KnifeBlow();  // whether the blade has met something
+    int KnifeAttackType() const;
+    glm::quat AimRotation() const;  // with all the recoil
     bool OnZoomKeyDown();
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType type);
     void MoveBullets();
+    void CheckGrenadeAmmo();
+    void PlayPVGunFireSound();
+    void ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo);
+    void UpdateDisplayDropItem();
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);
@@ -296,7 +302,7 @@ protected:
     engine::Ref<Game3rdPlayer> _my3rdPlayer;
     Weapon _curWeapon;
     double _multikillCountTime = 0;
-    engine::RoutineHandle _multikillTimer;
+    engine::RoutineHandle _multikillTimer, _knifeSwing;
 
     // feet
     MOVE_TYPE _moveType = MOVETYPE_RUN;
@@ -333,7 +339,7 @@ protected:
     double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0;  // ms
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
-    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false;
+    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false, m_bZoomSettingReady = false;
     int m_nPreSideDirectState = 0, m_iProbability = 0;
     int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;

@@ -4,9 +4,14 @@
 #include <functional>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
+#include <memory>
+#include <string>
 
 #include "engine/core/routine.h"
 
+namespace engine {
+class SceneObject;
+}
 class AK47Controller;
 class PlayerWeapon;
 class QivModelObject;
@@ -14,6 +19,7 @@ class QivPVModelObject;
 struct AttackRayResult;
 struct WEAPONINFO;
 enum class KeyType : int;
+enum class eAnimationSoundEvent : int;
 enum PV_ANIM_IDX : int;
 
 class PvPlayerViewer : public engine::Object {
@@ -35,6 +41,8 @@ public:
 
     void PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed);
     void SetAnimatorSpeed(float speed);
+    bool IsAnimationBlending() const;  // the arms have only begun to do what they do
+    void ResetWeaponAnimationState();
     void StartReload(float buffedSpeed);
     void FinishReload();
     void SetOnAnimationKeyEvent(OnKey callBack);
@@ -52,5 +60,23 @@ public:
 
 private:
     struct Parts;
+
+    void SetCharacter(int _characterID);
+    void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
+    void PlayWeaponAnimation(const std::string& animName);
+    engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
+                                                     bool isDualWeaponSocket) const;
+    glm::vec3 MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLeft) const;  // as the game camera sees it
+    float ReloadSpeed() const;  // of whoever is watched; 0 if nobody is
+
+    void ShowModel(bool shown);
+    void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
+    void SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate, bool isZoomIn);
+    void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
+    engine::Routine ZoomGameCamera(float target, float speed);
+    engine::Routine ZoomPVCamera(float from, float to, bool isZoomIn);
+    engine::Routine MoveModel(glm::vec3 position, glm::quat rotation);
+    engine::Routine MoveEyes(bool isSit);
+
     std::unique_ptr<Parts> parts_;
 };

@@ -86,6 +86,27 @@ void QivModelObject::SetSlerpRot(const glm::quat& rotation) {
     _SlerpToRotCouroutine = StartRoutine(SlerpToRotation(Owner().Global().rotation, rotation, kSeconds));
 }
 
+void QivModelObject::SetHighlight(bool on) {
+    for (const auto& renderer : _renderers)
+        for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i) {
+            auto& material = renderer->materials[i];
+            if (material && !_hasOwnMaterials) material = std::make_shared<Material>(*material);
+            if (material) material->numbers["_HighlightedOn"] = on ? 1.0f : 0.0f;
+        }
+    _hasOwnMaterials = true;
+}
+
+void QivModelObject::SetSuperMode(float time) {
+    _highlight.Stop();
+    _highlight = StartRoutine(StartHighlight(time));
+}
+
+Routine QivModelObject::StartHighlight(float waitTime) {
+    SetHighlight(true);
+    co_await Seconds(waitTime);
+    SetHighlight(false);
+}
+
 // It stays upright.
 Routine QivModelObject::SlerpToRotation(glm::quat from, glm::quat to, float time) {
     for (float passed = 0; passed < time;) {

@@ -59,6 +59,7 @@ public:
     Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // none if there is no such one
 
     void SetSlerpRot(const glm::quat& rotation);  // turns there in a quarter of a second
+    void SetSuperMode(float time);                 // it gleams: nothing can hurt its player
     virtual void ModelClear() {}                  // before another one takes it
 
 protected:
@@ -67,11 +68,14 @@ protected:
 
 private:
     void SetVisible(bool visible);
+    void SetHighlight(bool on);
+    engine::Routine StartHighlight(float waitTime);
     engine::Routine SlerpToRotation(glm::quat from, glm::quat to, float time);
 
     Ref<engine::Animator> _Animator;
     std::vector<Ref<engine::Renderer>> _renderers;
-    engine::RoutineHandle _SlerpToRotCouroutine;
+    engine::RoutineHandle _SlerpToRotCouroutine, _highlight;
+    bool _hasOwnMaterials = false;  // those of its asset are everybody's
 };
 
 // Stands beside an animator, whose clips call it.

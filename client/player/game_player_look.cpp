@@ -1,0 +1,173 @@
+// The local player's eyes: turning by touch, help with aiming, recoil.
+#include <numeric>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/json_loader.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/player/assist_collider.h"
+#include "client/player/game_player.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
+#include "engine/core/maths.h"
+#include "engine/render/screen.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+// ---- turning ----
+
+// The drag of a frame that took too long waits for the next one, so that the view doesn't jump.
+void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
+    if (_bDead) return;
+    _frameTimes.push_back(frameTime);
+    if (_frameTimes.size() > 10) _frameTimes.pop_front();
+    const float average = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f) /
+                          static_cast<float>(_frameTimes.size());
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    if (!thumbs || frameTime > 2 * average) return;
+
+    const glm::vec2 drag = thumbs->AngleDelta;
+    if (drag != glm::vec2(0)) ClearAssistAim();
+    const bool zoomed = m_uCurZoomStep != 0;
+    const float sensitivity =
+        zoomed ? QivInputManager::ZoomMouseSensitivity() : QivInputManager::MouseSensitivity();
+    const float slower = zoomed ? 0.5f : 1;
+    UpdateRotation(drag.x * (sensitivity * 0.135f + frameTime) * slower, -drag.y * slower, 0);
+    thumbs->ClearAimDelta();
+}
+
+void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return;
+    const float factor = weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep));
+    const float scale = m_uCurZoomStep != 0 && factor > 0 ? Define::_DEFAULT_FOV / factor * 0.5f : 1;
+    if (std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll)) {  // one bad touch must not blind him for good
+        QivLog::LogError("isNan");
+        yaw = pitch = roll = 0;
+    }
+    m_fMouseYaw += yaw * scale;
+    m_fMouseRoll += roll * scale;
+    m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
+    UpdateAddAngles();
+
+    constexpr float kSteadierWhenZoomed = 0.2f;
+    const bool steadier = m_uCurZoomStep != 0 && weapon->nWeaponClass != WEAPON_CLASS_SNIPER;
+    const CAMERAYAWPITCH& kick = weapon->CameraYawPitch[CameraKickRow()];
+    const float part = steadier ? kSteadierWhenZoomed : 1;
+    cameraLookRotation = FromAngles(glm::degrees(glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part,
+                                                           m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part,
+                                                           m_fAddRoll)));
+}
+
+std::size_t GamePlayer::CameraKickRow() const {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    int from = -1;
+    for (std::size_t row = 0; weapon && row < weapon->CameraYawPitch.size(); ++row) {
+        const int until = weapon->CameraYawPitch[row].nShotRepeatNum;
+        if (from < m_nShotRepeatCount && m_nShotRepeatCount <= until) return row;
+        from = until;
+    }
+    return 0;
+}
+
+// ---- help with aiming ----
+
+void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
+    if (_bDead || !IsAsissted) return;
+    const glm::vec2 turn = moveAssistPos * (frameTime * 0.015f * 0.5f);
+    UpdateRotation(turn.x, -turn.y, 0);
+}
+
+// He turns to the body, also when the cross-hair has found the head.
+void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollider& hit) {
+    targetedEnemy = enemy;
+    if (!enemy || (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body)) return;
+    const auto body = enemy->GetGvHitBox(hit.type) ? enemy->GetGvHitBox(eHitBoxType::Body) : nullptr;
+    const Ref<SceneObject> target = body ? Ref<SceneObject>(&body->Owner()) : enemy->GetTrans();
+    if (!target) return;
+    const glm::vec3 pixels = GameCameraManager::Instance().GetWorldToScreenPoint(
+        GameCameraManager::CameraType::GameCamera, target->Global().position);
+    IsAsissted = true;
+    moveAssistPos = glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f);
+}
+
+void GamePlayer::ClearAssistAim() {
+    IsAsissted = false;
+    targetedEnemy = nullptr;
+}
+
+void GamePlayer::UpdateAssistTime() {
+    unInputTime += static_cast<float>(World::now->clock.delta);
+    if (unInputTime > 1) IsAsissted = CanAssistAcivated = false;
+}
+
+void GamePlayer::ClearUnInputTime() {
+    unInputTime = 0;
+    CanAssistAcivated = true;
+}
+
+void GamePlayer::ResetCameraFov() {
+    m_uCurZoomStep = m_uPrevZoomStep = 0;
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) Mode().GetPvPlayerViewer().ResetCameraFov(*weapon);
+}
+
+// ---- recoil ----
+
+namespace {
+
+// The offset goes to its goal, and without one back to zero.
+void Advance(float& offset, float& goal, bool pastLimit, float towards, float back) {
+    if (pastLimit) goal = 0;
+    if (goal == 0) {
+        offset = offset > 0 ? std::max(0.0f, offset - back) : std::min(0.0f, offset + back);
+        return;
+    }
+    const bool falls = offset >= goal;
+    offset += falls ? -towards : towards;
+    if (falls ? offset <= goal : offset >= goal) offset = std::exchange(goal, 0.0f);
+}
+
+const SHOTREACT& ReactTo(int shot, const std::array<SHOTREACT, 13>& rows, float stretch) {
+    float from = -1;
+    for (const SHOTREACT& row : rows) {
+        const float until = stretch * static_cast<float>(row.nShotRepeatNum) + 1;
+        if (from < static_cast<float>(shot) && static_cast<float>(shot) <= until) return row;
+        from = until;
+    }
+    return rows[0];
+}
+
+}  // namespace
+
+void GamePlayer::UpdateAddAngles() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    if (!weapon) return;
+    constexpr float kRate = 100, kRollBack = 0.7853982f;
+    const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;
+    const float share = weapon->_zoomReactRate[zooms ? static_cast<std::size_t>(m_uCurZoomStep) : 0];
+    const float speed = 2 - share;
+    const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
+    const auto column = static_cast<std::size_t>(move);
+    const double now = World::now->clock.real;
+    const auto sinceYaw = static_cast<float>(now - std::exchange(m_dwUpdateAnglesYawTime, now));
+    const auto frame = static_cast<float>(World::now->clock.delta);
+
+    const SHOTREACT& yaw = ReactTo(Capped(m_nShotRepeatCount), weapon->ShotReactYaw[0], speed);
+    Advance(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < share * weapon->fFullReactYaw[0][column],
+            speed * sinceYaw * yaw.fIncrease * kRate, speed * sinceYaw * yaw.fDecrease * kRate);
+    const SHOTREACT& pitch = ReactTo(m_nShotRepeatCount, weapon->ShotReactPitch[0], speed);
+    Advance(m_fAddPitch, m_fAddGoalPitch, m_fAddPitch < share * weapon->fFullReactPitch[0][column],
+            speed * frame * pitch.fIncrease * kRate, speed * frame * pitch.fDecrease * kRate);
+    if (m_fAddGoalRoll != 0)
+        m_fAddRoll = std::exchange(m_fAddGoalRoll, 0.0f);
+    else
+        Advance(m_fAddRoll, m_fAddGoalRoll, false, 0, kRollBack * frame);
+}

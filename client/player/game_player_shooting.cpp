@@ -1,0 +1,432 @@
+// The local player's guns: the fire key, the rate of fire, spread, and the kick of each shot. He decides what
+// his shots hit; the server what they do.
+#include <cmath>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/json_loader.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
+#include "client/world/models/ak47_controller.h"
+#include "engine/core/maths.h"
+#include "engine/core/random.h"
+#include "engine/scene/transform.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+
+namespace {
+
+double Milliseconds() { return World::now->clock.real * 1000; }
+
+bool FiresOnce(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
+}
+bool FiresOn(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eRepeatFire);
+}
+bool FiresOnZoomed(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
+}
+
+// What the arms' state means to the hands. Others mean that they are idle.
+struct HandRow {
+    PV_ANIM_STATE state;
+    WEAPON_HANDACT act;
+};
+constexpr HandRow kHands[] = {
+    {PV_ANIM_STATE::Attack_Semi, HANDACT_ATTACK},
+    {PV_ANIM_STATE::Attack_Burst, HANDACT_ATTACK},
+    {PV_ANIM_STATE::Reload, HANDACT_RELOAD},
+    {PV_ANIM_STATE::Select, HANDACT_SELECT},
+    {PV_ANIM_STATE::AttackA, HANDACT_ATTACK},
+    {PV_ANIM_STATE::AttackB, HANDACT_ATTACK},
+    {PV_ANIM_STATE::GrenadeReadyBegin, HANDACT_READYACT_BEGIN},
+    {PV_ANIM_STATE::GrenadeReadyPause, HANDACT_READYACT_PAUSE},
+    {PV_ANIM_STATE::GrenadeReadyEnd, HANDACT_READYACT_END},
+    {PV_ANIM_STATE::Reload_Zoom, HANDACT_ZOOM_RELOAD},
+    {PV_ANIM_STATE::Zoom, HANDACT_ZOOM},
+    {PV_ANIM_STATE::BigShot, HANDACT_KNIFE_NORMAL_TO_CRITICAL},
+    {PV_ANIM_STATE::Dash, HANDACT_DASH},
+    {PV_ANIM_STATE::DashToIdle, HANDACT_DASH_TO_IDLE},
+    {PV_ANIM_STATE::IdleToDash, HANDACT_IDLE_TO_DASH},
+    {PV_ANIM_STATE::ZoomToIdle, HANDACT_ZOOM_TO_IDLE},
+    {PV_ANIM_STATE::IdleToZoom, HANDACT_IDLE_TO_ZOOM},
+    {PV_ANIM_STATE::Zoom_Fire, HANDACT_ZOOM_FIRE},
+    {PV_ANIM_STATE::IdleToCharge, HANDACT_IDLE_TO_CHARGE},
+    {PV_ANIM_STATE::ChargeCancel, HANDACT_CHARGE_CANCEL},
+    {PV_ANIM_STATE::ChargeReady, HANDACT_CHARGE_READY},
+    {PV_ANIM_STATE::IdleToReload, HANDACT_RELOAD},
+    {PV_ANIM_STATE::ReloadToIdle, HANDACT_RELOAD},
+};
+
+// Shots in other states don't lengthen the burst.
+bool CountsShots(PV_ANIM_STATE state) {
+    switch (state) {
+        case PV_ANIM_STATE::Idle:
+        case PV_ANIM_STATE::run:
+        case PV_ANIM_STATE::Attack_Semi:
+        case PV_ANIM_STATE::Attack_Burst:
+        case PV_ANIM_STATE::Jump:
+        case PV_ANIM_STATE::JumpEnd:
+        case PV_ANIM_STATE::Zoom:
+        case PV_ANIM_STATE::Dash:
+        case PV_ANIM_STATE::DashToIdle:
+        case PV_ANIM_STATE::IdleToDash:
+        case PV_ANIM_STATE::ZoomToIdle:
+        case PV_ANIM_STATE::IdleToZoom:
+        case PV_ANIM_STATE::Zoom_Fire: return true;
+        default: return false;
+    }
+}
+
+}  // namespace
+
+// ---- what the thumbs want ----
+
+void GamePlayer::UpdateCheckInput() {
+    if (Define::QivClient()->CanInputPlayer() && !_bDead) UpdateCheckInputMobile();
+}
+
+void GamePlayer::UpdateCheckInputMobile() {
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    if (!thumbs) return;
+    _moveDir.x = thumbs->_stickDir.x;
+    _moveDir.z = thumbs->_stickDir.y;
+    _movePower = thumbs->_stickPower;
+    if (thumbs->IsFire) {
+        OnCommandOn_Shoot();
+    } else if (thumbs->IsCancelFire) {
+        OnCommandBtnUpOn_Shoot();
+        thumbs->Clear();
+    }
+    if (const int key = thumbs->ButtonKeyCode) {
+        constexpr int kEscape = 27;
+        UpdateInputWeaponSlot(key);
+        switch (key) {
+            case kEscape:
+                if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+                break;
+            case ' ': OnCommandOn_Jump(); break;
+            case 'r': OnCommandOn_WeaponReaload(); break;
+            case 'z': OnCommandOn_WeaponSpecial(); break;
+            default: break;
+        }
+        thumbs->Clear();
+    }
+    if (thumbs->IsDuckMode)
+        OnCommandDuck();
+    else
+        SetNormalMoveType();
+}
+
+WEAPON_HANDACT GamePlayer::GetHandAct() const {
+    const PV_ANIM_STATE state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
+    for (const HandRow& row : kHands)
+        if (row.state == state) return row.act;
+    return HANDACT_IDLE;
+}
+
+// ---- the fire key ----
+
+void GamePlayer::OnCommandOn_Shoot() {
+    if (!_bDead && _isPVAnimationEnable) OnAttackKeyDown(false);
+}
+void GamePlayer::OnCommandBtnUpOn_Shoot() {
+    if (!_bDead && _isPVAnimationEnable) OnCancelAttackKeyDown(true);
+}
+
+bool GamePlayer::OnAttackKeyDown(bool special) {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead) return false;
+    const WEAPON_HANDACT act = GetHandAct();
+    const auto refuse = [this] {
+        OnCancelAttackKeyDown(false);
+        return false;
+    };
+    if (!_curWeapon->IsExistAmmo()) {
+        OnCancelAttackKeyDown(false);
+        if (!_curWeapon->IsExistFullAmmo()) {
+            Weapon loaded;
+            ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet(loaded));
+        } else if (act != HANDACT_SELECT) {
+            OnCommandOn_WeaponReaload();
+        }
+        return false;
+    }
+    if (act == HANDACT_RELOAD) {
+        if (!weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload)) return refuse();
+        const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
+        if (state == PV_ANIM_STATE::ReloadToIdle) return false;
+        SendReloadFinish();
+        PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE, weapon, false, 1);
+        return refuse();
+    }
+    if (act == HANDACT_SELECT) return refuse();
+    if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire)) {
+        if (act == HANDACT_PREFIRE) return refuse();
+        if (act != HANDACT_PREHEATING_FINISHED && act != HANDACT_ATTACK) {
+            PlayPVAnimation(PV_ANIM_IDX_PREFIRE, weapon, false, 1);
+            _HandAct = HANDACT_PREFIRE;
+            return false;
+        }
+    }
+    if (!_isFirstShot || m_bPressPistolAttackKey)  // held since the first shot
+        return !FiresOn(*weapon) && !FiresOnZoomed(*weapon) ? true : OnAttackKeyDownShot(false);
+
+    switch (weapon->equipSlot) {
+        case eEquipSlot::WEAPONSLOT_THROWN:
+            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE || act == HANDACT_READYACT_END)
+                return true;
+            PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN, weapon, false, 1);
+            _HandAct = HANDACT_READYACT_BEGIN;
+            SendSyncGVAnimType(GVSync_GrenadeBegin);
+            return true;
+        case eEquipSlot::WEAPONSLOT_MELEE:
+            m_bKnifeKeyDown = true;
+            OnAttackKeyDownKnife(special);
+            return true;
+        case eEquipSlot::MODEITEMSLOT1: return ActionByModeItem();
+        default: return OnAttackKeyDownShot(true);
+    }
+}
+
+// Whether enough time has passed for weapons that fire on while the key is held.
+bool GamePlayer::RepeatGate(const WEAPONINFO& weapon, bool first) {
+    float interval = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent);
+    const bool zoomed = FiresOnZoomed(weapon);
+    if (!zoomed && (interval <= 1 || !FiresOn(weapon))) return true;
+    if (zoomed) interval = weapon.fZoomShootPerMilliseconds;
+    const double now = Milliseconds();
+    if (m_dwShootTime > 0 && now - m_dwShootTime < std::trunc(interval) - 1) return false;
+    m_dwShootTime = now;
+    if (first) return true;
+    ProcessClientShooting();
+    ZoomFireStepAction(weapon);
+    return true;
+}
+
+bool GamePlayer::OnAttackKeyDownShot(bool first) {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    if (!RepeatGate(weapon, first)) return false;
+    if (!first) return true;
+    _isFirstShot = false;
+    if (FiresOnce(weapon)) {
+        const float interval = weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom)
+                                   ? weapon.fZoomShootPerMilliseconds
+                                   : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent);
+        const double now = Milliseconds();
+        if (m_dwShootTime > 0 && now - m_dwShootTime < interval - 1) return true;
+        m_dwShootTime = now;
+        m_bPressPistolAttackKey = true;
+    }
+    PlayStateFire();
+    _HandAct = HANDACT_ATTACK;
+    m_bShootProgress = true;
+    if (weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return true;
+    ProcessClientShooting();
+    ZoomFireStepAction(weapon);
+    return true;
+}
+
+void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
+    if (keyUp) _isFirstShot = true;
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return;
+    if (weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) {
+        if (FiresOnce(*weapon)) m_bPressPistolAttackKey = false;
+        if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = m_nShotRepeatCount;
+        m_nShotRepeatCount = 0;
+        m_dwOneShootTime = Milliseconds();
+        SetFireState(false);
+        return;
+    }
+    const WEAPON_HANDACT act = GetHandAct();
+    if (!keyUp || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
+    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND, weapon, false, 1);  // the throw comes with it
+    _HandAct = HANDACT_READYACT_END;
+    m_bSendThrowGrenade = m_bShootProgress = true;
+    ProcessClientShooting();
+    m_bSendThrowGrenade = false;
+}
+
+// ---- one shot ----
+
+void GamePlayer::ProcessClientShooting() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead || !_curWeapon->CanChangePreWeapon()) return;
+    OnShotAck();
+    if (_curWeapon->IsExistAmmo() && weapon->nWeaponClass != WEAPON_CLASS_THROWN) {
+        weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER ? ShootLauncher() : ProcessShooting();
+        _curWeapon->ProcFire();
+    }
+    m_bShootProgress = false;
+}
+
+int GamePlayer::BuffedMagazine() const {
+    return _my3rdPlayer ? static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute)) : 0;
+}
+
+int GamePlayer::Capped(int count) const {
+    const int magazine = BuffedMagazine();
+    return magazine >= 2 && (count < 0 || count > magazine) ? Define::rand() % (magazine - 1) : count;
+}
+
+void GamePlayer::OnShotAck() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return;
+    if (CountsShots(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState())) {
+        const int magazine = BuffedMagazine();
+        const bool grows = magazine < 2 || (m_nShotRepeatCount >= 0 && m_nShotRepeatCount <= magazine);
+        int count = grows ? m_nShotRepeatCount + 1 : Define::rand() % (magazine - 1);
+        if (count >= 1) {
+            count = Capped(count);
+            if (weapon->nWeaponClass <= WEAPON_CLASS_MACHINEGUN) count = TappedCount(count);
+        }
+        m_nShotRepeatCount = count;
+    }
+    OnWeaponShotReact();
+}
+
+// Quick taps go on with the burst before them.
+int GamePlayer::TappedCount(int count) {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    if (FiresOnce(weapon)) {
+        m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = 0;
+        return count;
+    }
+    PlayStateFire();
+    if (count >= 2 || weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire)) return count;
+    const double now = Milliseconds(), since = now - m_dwPreviousShotTime;
+    const bool released = m_dwOneShootTime != m_dwPreviousOneShotTime;
+    if (!released || since >= weapon.dwDelayOneShootTimeMax)
+        m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = 0;
+    else
+        count = since <= weapon.dwDelayOneShootTimeMin ? ++m_nOneShotRepeatCount : ++m_nLongOneShotRepeatCount;
+    m_dwPreviousShotTime = now;
+    m_dwPreviousOneShotTime = m_dwOneShootTime;
+    return Capped(count);
+}
+
+void GamePlayer::OnWeaponShotReact() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return;
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
+    const auto column = static_cast<std::size_t>(move);
+    float yaw = weapon->fDetailReactYawShotRatio[0][column], pitch = weapon->fDetailReactPitchShotRatio[0][column];
+    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
+        const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;
+        const float share = weapon->_zoomReactRate[zooms ? static_cast<std::size_t>(m_uCurZoomStep) : 0];
+        yaw *= -share;
+        pitch *= -share;
+    } else {
+        const float open = cross ? cross->m_fCircleRealSize : 0;
+        const float size = (open > 0 ? open : 1 - weapon->fDetailPerturbShotRatio[0][column]) + 0.15f;
+        const float sign = m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE ? -1.5f : -1;
+        yaw *= size * sign;
+        pitch *= size * sign;
+    }
+    m_fAddGoalYaw = (SideOf(yaw) + m_fAddYaw) * 0.3f;
+    m_fAddGoalPitch = (pitch + m_fAddPitch) * 0.3f;
+    m_fAddGoalRoll = m_fAddRoll * 0.3f;
+}
+
+// To which side the weapon kicks: by the weapon's table of chances, or by chance alone.
+float GamePlayer::SideOf(float yaw) {
+    const auto& chances = CurWeaponInfo()->uSideReactDirect;
+    if (chances[1][2] == 0) {
+        m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
+        return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
+    }
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const int state = cross ? cross->m_nCurSideDirectState : 0;
+    if (Capped(m_nShotRepeatCount) == 1) {
+        m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
+        m_iProbability = Define::rand() % 100;
+    } else if (state != m_nPreSideDirectState) {
+        m_iProbability = Define::rand() % 100;
+    }
+    m_nPreSideDirectState = state;
+    const auto& row = chances.at(static_cast<std::size_t>(state));
+    const int left = m_bLeftOrRight ? row[1] : row[3];
+    m_byGunRotLeftCenterRight = m_iProbability < left             ? GUN_ROTATION_LEFT
+                                : m_iProbability <= left + row[2] ? GUN_ROTATION_CENTER
+                                                                  : GUN_ROTATION_RIGHT;
+    return m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? yaw : m_byGunRotLeftCenterRight == GUN_ROTATION_CENTER ? 0 : -yaw;
+}
+
+void GamePlayer::SetFireState(bool on) {
+    if (std::exchange(isFire, on) != on) Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
+}
+
+void GamePlayer::PlayStateFire() {
+    const WEAPON_HANDACT act = GetHandAct();
+    const bool blends = Mode().GetPvPlayerViewer().IsAnimationBlending();
+    if (act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE) return SetFireState(true);
+    if (blends && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
+    const bool zoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
+    PlayPVAnimation(zoomed ? PV_ANIM_IDX_ZOOM_FIRE : PV_ANIM_IDX_FIRE, CurWeaponInfo(), false, 1);
+}
+
+void GamePlayer::ProcessShooting() {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
+    const bool isLeft = _curWeapon->GetIsDualLeftAttack();
+    viewer.PlayFireEffect(weapon, isLeft);
+
+    const float recoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? 0.5f : 1;
+    const glm::quat gun = FromAngles(glm::degrees(
+        glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const glm::vec3 eye = Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false);
+    Bullets bullets;
+    for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
+        const glm::vec3 way = CalculateWeaponPath(weapon, gun, cross ? cross->m_fLastTargetSize : 0,
+                                                  cross ? cross->m_nCurDetailMoveIndex : 0);
+        const AttackRayResult hit = Mode().ProcFire(weapon, eye, way, GetEnemyHitBoxLayer(), true);
+        auto& bullet = bullets.emplace_back();
+        bullet.shotDir = way;
+        bullet.hitCharIndex = hit.hitCharIndex;
+        bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
+        viewer.PlayTracerEffect(weapon, hit, way, isLeft);
+    }
+    SendFire(_curWeapon->weaponItemID, bullets);
+}
+
+glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
+                                          int moveIndex) const {
+    const glm::vec3 ahead = gun * glm::vec3(0, 0, 1);
+    const auto row = static_cast<std::size_t>(std::clamp(m_uCurZoomStep, 0, 2));
+    const auto column = static_cast<std::size_t>(moveIndex >= 0 && moveIndex < 5 ? moveIndex : 0);
+    const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
+    if (low > high || high <= 0) return ahead;
+    Random& random = Random::Now();
+    const float spread = Lerp(low, high, targetSize);
+    float right = random.Real(-spread, spread), up = random.Real(-spread, spread);
+    const bool inAir = m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE;
+    if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {
+        right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
+        up *= 0.5f;
+    } else if (!inAir) {
+        const bool wide = weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
+        right *= wide ? 0.5f : 0.3f;
+        up *= wide ? 0.5f : 0;
+    }
+    if (inAir) {
+        const float more = high * 0.3f;
+        up = Define::rand() % 2 != 0 ? up + more : -up - more;
+        right = Define::rand() % 2 != 0 ? right + more : -right - more;
+    }
+    return glm::normalize(ahead + gun * glm::vec3(right, up, 0));
+}

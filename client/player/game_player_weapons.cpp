@@ -1,0 +1,503 @@
+// All that the local player does with his hands beside firing guns: knife, grenades, zoom, reloading, changing,
+// dropping and taking weapons.
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/json_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_weapon_info.h"
+#include "client/login/game_option.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_interwork.h"
+#include "client/match/game_mode.h"
+#include "client/player/game_player.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/models/qiv_model_object.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+using CameraType = Cameras::CameraType;
+
+namespace {
+
+bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) { return weapon.CheckGunAttribute(type, bits); }
+bool IsMain(eEquipSlot slot) { return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2; }
+eEquipSlot OtherMain(eEquipSlot slot) {
+    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2 : eEquipSlot::WEAPONSLOT_MAIN_1;
+}
+
+glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
+glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
+constexpr glm::vec3 kAhead{0, 0, 1};
+
+}  // namespace
+
+glm::quat GamePlayer::AimRotation() const {
+    return FromAngles(
+        glm::degrees(glm::vec3(m_fAddPitch + m_fMousePitch, m_fAddYaw + m_fMouseYaw, m_fAddRoll)));
+}
+
+// ---- the arms ----
+
+bool GamePlayer::PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool /*isLeftFire*/, float speed) {
+    ChangeAnimationEvent(aniIdx, weaponInfo);
+    _curAnimIndex = aniIdx;
+    Mode().GetPvPlayerViewer().PlayPVAnimation(aniIdx, speed);
+    return true;
+}
+
+// The others see when he begins and ends to dash.
+void GamePlayer::ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo) {
+    const auto dashes = [](PV_ANIM_IDX index) { return index == PV_ANIM_IDX_IDLE_TO_DASH || index == PV_ANIM_IDX_DASH; };
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    if (dashes(_curAnimIndex) && !dashes(next)) {
+        SendSyncGVAnimType(GVSync_DashEnd);
+        if (cross && weaponInfo) cross->OnShow(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
+    } else if (next == PV_ANIM_IDX_IDLE_TO_DASH) {
+        SendSyncGVAnimType(GVSync_DashStart);
+        if (cross) cross->OnShow(false, 0);
+        if (_curAnimIndex == PV_ANIM_IDX_ZOOM || _curAnimIndex == PV_ANIM_IDX_IDLE_TO_ZOOM ||
+            _curAnimIndex == PV_ANIM_IDX_ZOOM_FIRE)
+            ResetCameraFov();
+    }
+}
+
+void GamePlayer::PlayPVGunFireSound() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
+    Define::SoundMgr().PlaySound(weapon->_PVGunSoundName[0], nullptr, false);
+    if (Is(*weapon, eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
+}
+
+void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
+    const bool isWatched = Cameras::Instance().currentPlayer == m_nPlayerIndex;
+    switch (type) {
+        case KeyType::KnifeOn: ProcessClientShootingKnife(); break;
+        case KeyType::KnifeOff: _knifeSwing.Stop(); break;
+        case KeyType::ThrowGrenade:
+            if (isWatched) ThrowGrenade();
+            break;
+        case KeyType::ThrowGrenadeEnd:
+            if (isWatched) CheckGrenadeAmmo();
+            break;
+        case KeyType::Reload: MoveBullets(); break;
+        case KeyType::GunFireSound:
+            PlayPVGunFireSound();
+            if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
+            break;
+        case KeyType::DoneFire: {
+            const WEAPONINFO* weapon = CurWeaponInfo();
+            if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_LAUNCHER || _curWeapon->IsExistAmmo()) break;
+            if (_curWeapon->CanReload())
+                OnCommandOn_WeaponReaload();
+            else
+                ChangePreWeapon();
+            break;
+        }
+        default: break;
+    }
+}
+
+// ---- reloading ----
+
+void GamePlayer::OnCommandOn_WeaponReaload() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || _bDead || !_isPVAnimationEnable ||
+        weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
+        return;
+    SetZoom(*weapon, 0, true);
+    Mode().GetPvPlayerViewer().StartReload(_my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    SendReload();
+}
+
+// The arms have the bullets in their hands.
+void GamePlayer::MoveBullets() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return;
+    _curWeapon->ProcReload();
+    if (_curWeapon->CanReload()) {  // one by one
+        PlayPVAnimation(PV_ANIM_IDX_RELOAD, weapon, false,
+                        _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+        return;
+    }
+    const bool isShotgun = weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN;
+    if (isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE) return;
+    PlayPVAnimation(isShotgun ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE, weapon, false, 1);
+    SendReloadFinish();
+    Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
+}
+
+void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishReload(); }
+
+// ---- zoom, and the weapon's second action ----
+
+void GamePlayer::OnCommandOn_WeaponSpecial() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead || !_isPVAnimationEnable || GetHandAct() == HANDACT_RELOAD) return;
+    if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode) || weapon->fZoomInFireAnimMultiplier > 0) {
+        OnZoomKeyDown();
+        return;
+    }
+    constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
+                             KNIFE_RIGHTCLICK::eKnifeLinkAttack | KNIFE_RIGHTCLICK::eKnifeChargeAttack |
+                             KNIFE_RIGHTCLICK::eKnifeThrowAttack;
+    if (weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSpecial))
+        OnAttackKeyDown(true);
+}
+
+bool GamePlayer::OnZoomKeyDown() {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    const WEAPON_HANDACT act = GetHandAct();
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    if ((isSniper && act == HANDACT_ATTACK) || act == HANDACT_IDLE_TO_ZOOM) return false;
+    if (!m_bZoomSettingReady && Is(weapon, eGunTypeZoom, GUN_ZOOM::eVariableScope) && act != HANDACT_SELECT) {
+        m_bZoomSettingReady = true;
+        m_uPrevZoomStep = m_uCurZoomStep;
+        if (m_uCurZoomStep > 0) return false;
+    }
+    if (_bDead || !Is(weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) {
+        m_uCurZoomStep = 0;
+        return !_bDead;
+    }
+    const int steps = std::min<int>(weapon.uZoomFOVFullStep, 3);  // the tables know three
+    const int step = steps > 0 ? (m_uCurZoomStep + 1) % steps : 0;
+    if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
+        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM, &weapon, false, 1);
+        SendSyncGVAnimType(GVSync_ZoomIn);
+    } else if (weapon.isZoomAnimationAction && step == 0 && m_uCurZoomStep != 0) {
+        PlayPVAnimation(PV_ANIM_IDX_IDLE, &weapon, false, 1);
+        SendSyncGVAnimType(GVSync_ZoomOut);
+    }
+    SetZoom(weapon, step, !weapon.isZoomAnimationAction);
+    if (isSniper)
+        Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr, false);
+    return true;
+}
+
+void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
+    m_uPrevZoomStep = std::exchange(m_uCurZoomStep, step);
+    Mode().GetPvPlayerViewer().SetZoom(weapon, step, m_uPrevZoomStep, immediate);
+    if (step == 1) _HandAct = HANDACT_ZOOM;
+    if (step == 0) ResetCameraFov();
+    if (Mode().gameModeIndex == ModeIndex_BotMode_TD) return;
+    _my3rdPlayer->SetCurZoomStep(static_cast<std::int16_t>(step));
+    Game_Interwork::update_USER_ZOOM_STEP(step);
+}
+
+// A bolt has to be drawn after each shot.
+void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
+    const int zoom = weapon.GetGunAttribute(eGunTypeZoom);
+    const bool stays = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
+    if ((zoom & GUN_ZOOM::eFullZoom) && !stays && m_uCurZoomStep != 0) SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
+}
+
+void GamePlayer::ExitZoom() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead) {
+        m_uCurZoomStep = 0;
+        return;
+    }
+    Define::SoundMgr().PlaySound("sound_scope_zoom_out_01", nullptr, false);
+    SetZoom(*weapon, 0, !weapon->isZoomAnimationAction);
+}
+
+// ---- the knife ----
+
+void GamePlayer::OnAttackKeyDownKnife(bool special) {
+    const WEAPON_HANDACT act = GetHandAct();
+    if (!m_bKnifeKeyDown || act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY ||
+        act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
+        return;
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    const int second = weapon->GetKnifeAttribute(eKnifeTypeRightClick);
+    const auto blow = [&](PV_ANIM_IDX index, GVSyncIndex sync) {
+        PlayPVAnimation(index, weapon, false, 1);
+        SendSyncGVAnimType(sync);
+    };
+    if (!special)
+        blow(PV_ANIM_IDX_COMBO1, GVSync_KnifeCombo1);
+    else if (second & KNIFE_RIGHTCLICK::eKnifeSpecialAttack)
+        blow(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
+    else if (second & KNIFE_RIGHTCLICK::eKnifeChargeAttack)
+        blow(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
+    _HandAct = HANDACT_ATTACK;
+    m_bKnifeKeyDown = false;
+}
+
+void GamePlayer::OnKnifeChargeCheck() {
+    _isFirstShot = true;
+    const WEAPON_HANDACT act = GetHandAct();
+    if (act != HANDACT_CHARGE_READY && act != HANDACT_IDLE_TO_CHARGE) return;
+    const bool ready = act == HANDACT_CHARGE_READY;
+    PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL, CurWeaponInfo(), false, 1);
+    SendSyncGVAnimType(ready ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
+}
+
+int GamePlayer::KnifeAttackType() const {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eStab)) return 0;
+    return _curAnimIndex == PV_ANIM_IDX_BIGSHOT ? 2 : _curAnimIndex == PV_ANIM_IDX_COMBO2 ? 1 : 0;
+}
+
+void GamePlayer::ProcessClientShootingKnife() {
+    if (_bDead) return;
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    if (!CurWeaponInfo()) return;
+    _knifeSwing.Stop();
+    _knifeSwing = StartRoutine(SwingKnife());
+}
+
+// Until the clip says that the blade is past, or it has met somebody.
+Routine GamePlayer::SwingKnife() {
+    while (!_bDead && !KnifeBlow()) co_await NextFrame();
+}
+
+bool GamePlayer::KnifeBlow() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon) return true;
+    constexpr float kBlade = 0.5f;  // how far beside his aim it still cuts
+    const int type = KnifeAttackType();
+    const float range = (type == 2 ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
+    const glm::vec3 eye = Eye(), aim = AimRotation() * kAhead;
+    const auto& layers = World::now->layers;
+    const Hit body = CastSphere(eye - aim * kBlade, kBlade, aim, range,
+                                {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
+    const Hit wall = CastRay(eye, aim, range, layers.Mask({"WorldModel"}));
+    if (wall) {  // what stands before somebody protects him
+        AttackRayResult mark;
+        mark.IsHit = true;
+        mark.point = wall.point;
+        mark.normal = wall.normal;
+        mark.hitLayer = wall.Object().layer;
+        mark.hitTag = wall.Object().tag;
+        Mode().LeaveKnifeMark(mark, weapon->fKnifeMarkAngle[type == 2 ? 2 : 0]);
+        return true;
+    }
+    const auto box = body ? body.Object().Get<HitBox>() : nullptr;
+    if (!box) return false;
+    Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, box->ParentCharacterIndex,
+                           static_cast<int>(box->type), kAhead);
+    Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    return true;
+}
+
+// ---- grenades and launchers ----
+
+void GamePlayer::ThrowGrenade() {
+    if (!_curWeapon) return;
+    constexpr float kForce = 9000, kAhead5 = 5;
+    const glm::vec3 start = Eye() + GetMoveOffSet() * kAhead5;
+    const glm::quat look = Look();
+    const float pitch = ToAngles(look).x;  // 0 to 360, down first
+    const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
+    const glm::vec3 force = look * AroundAxis({1, 0, 0}, lift) * kAhead * kForce;
+
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* characters = QivData::GameData::getCharacterInfotable();
+    const auto* item = items ? items->GetItem(Mode().GetPvPlayerViewer().currentCharacterID) : nullptr;
+    const auto* character = item && characters ? characters->GetItem(item->LinkID) : nullptr;
+    const bool isMan = character && character->Gender == "man";
+    Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01", nullptr, false);
+
+    SendThrowGrenade(_curWeapon->weaponItemID, start, force);
+    SendSyncGVAnimType(GVSync_GrenadeThrow);
+    _curWeapon->ProcFire();
+}
+
+void GamePlayer::CheckGrenadeAmmo() {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) return;
+    const auto slots = weaponSlotMgr();
+    if (!slots) return;
+    if (_curWeapon->CanChangePreWeapon()) {
+        Mode().SendChangeWeaponSlot(*_my3rdPlayer, eEquipSlot::WEAPONSLOT_THROWN);
+        _curWeapon->ProcReload();
+        ChangeWeapon(_curWeapon);
+        PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, 1);
+        return;
+    }
+    slots->SetEnable(false);
+    if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
+}
+
+void GamePlayer::ShootLauncher() {
+    constexpr float kFar = 3000;
+    const glm::vec3 eye = Eye(), aim = AimRotation() * kAhead;
+    const Hit hit = CastRay(eye, aim, kFar, World::now->layers.Mask({"WorldModel", "GVModel"}));
+    const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
+    const glm::vec3 start = Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
+    SendFireRoket(_curWeapon->weaponItemID, start, target);
+}
+
+// ---- changing weapons ----
+
+void GamePlayer::ChangeWeapon(const Weapon& weapon) {
+    m_bPressPistolAttackKey = false;
+    _curWeapon = weapon;
+    const WEAPONINFO* info = CurWeaponInfo();
+    if (!info) return;
+    _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) {
+        const bool shown = !Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom);
+        cross->OnShow(shown, shown ? weapon->weaponItemID : 0);
+    }
+    ResetCameraFov();
+    Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
+    SetZoom(*info, 0, true);
+}
+
+eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
+    const auto slots = weaponSlotMgr();
+    if (!slots || _bDead || GetHandAct() == HANDACT_SELECT || !slots->IsEnableTargetSlot(slot)) return eEquipSlot::None;
+    if (slot == eEquipSlot::WEAPONSLOT_THROWN && !slots->GetPlayerWeapon(slot)->IsExistAmmo()) return eEquipSlot::None;
+    SendChangeWeaponSlot(slot);
+    return slot;
+}
+
+void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
+    Mode().SendChangeWeaponSlot(*_my3rdPlayer, slot);
+    const auto slots = weaponSlotMgr();
+    slots->SelectSlot(slot);
+    ChangeWeapon(slots->GetPlayerWeapon(slot));
+    PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, GameOption::Now().ReloadRateDefault);
+}
+
+eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
+    const auto entry = weaponSlotTargetByKey.find(key);
+    const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
+    if (!slots) return eEquipSlot::None;
+    eEquipSlot slot = entry->second;
+    if (slot == slots->curSlot && IsMain(slot)) slot = OtherMain(slot);
+    const eEquipSlot changed = ChangeWeaponSlot(slot);
+    if (changed != eEquipSlot::None) entry->second = changed;
+    return changed;
+}
+
+bool GamePlayer::ChangePreWeapon() {
+    const auto slots = weaponSlotMgr();
+    if (!slots || slots->prevSlot == eEquipSlot::None || slots->prevSlot == slots->curSlot) return false;
+    const Weapon previous = slots->GetPlayerWeapon(slots->prevSlot);
+    if (!previous || !previous->CanChangePreWeapon()) return false;
+    SendChangeWeaponSlot(slots->prevSlot);
+    return true;
+}
+
+void GamePlayer::WheelSlotChange(float scroll) {
+    if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
+}
+
+// The first slot on the way that may be tried ends the search, even if it refuses.
+void GamePlayer::FindChangeEnableWeapon(int direction) {
+    const auto slots = weaponSlotMgr();
+    if (!slots) return;
+    constexpr int kSlots = 6;
+    const int current = static_cast<int>(slots->curSlot);
+    for (int step = 1; step < kSlots; ++step) {
+        const auto slot = static_cast<eEquipSlot>((current + direction * step + 2 * kSlots) % kSlots);
+        if (slot == eEquipSlot::MODEITEMSLOT1 && !slots->IsEnableTargetSlot(slot)) continue;
+        ChangeWeaponSlot(slot);
+        if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
+        return;
+    }
+}
+
+void GamePlayer::OnSlotEvent(eEquipSlot) {
+    if (const auto weapons = NHUDManager::Find<NHUDMobileWeaponInfo>()) weapons->UpdateInfomation();
+}
+
+// ---- dropping and taking ----
+
+bool GamePlayer::DropItem(eEquipSlot targetSlot) {
+    const bool isBomb = targetSlot == eEquipSlot::MODEITEMSLOT1;
+    const auto slots = weaponSlotMgr();
+    if (!slots || (!isBomb && !IsMain(targetSlot) && targetSlot != eEquipSlot::WEAPONSLOT_PISTOL)) return false;
+    const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
+    if (!weapon) return false;
+    const glm::vec3 eye = Eye(), ahead = Look() * kAhead;
+    const Hit wall = CastRay(eye, ahead, 1, World::now->layers.Mask({"WorldModel"}));
+    const glm::vec3 place = wall ? wall.point - ahead * 0.02f : eye + ahead;
+    slots->SetEnable(false, targetSlot);
+    Weapon held;
+    const eEquipSlot next = slots->GetFirstEquipSlot(held);
+    const auto body = _my3rdPlayer->GetTrans();
+    const glm::vec3 forward = (body ? body->Global().rotation : glm::quat(1, 0, 0, 0)) * kAhead;
+    const glm::quat look = _my3rdPlayer->Gv_LookRot();
+    if (isBomb)
+        Mode().SendDropC4(*_my3rdPlayer, next, place, forward, look);
+    else
+        Mode().SendDropItem(*_my3rdPlayer, next, targetSlot, place, forward, look, weapon->CurMaxAmmo, weapon->CurAmmo);
+    return true;
+}
+
+void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
+    const auto slots = weaponSlotMgr();
+    if (!slots) return;
+    if (IsMain(dropSlot)) weaponSlotTargetByKey['1'] = OtherMain(dropSlot);
+    slots->Remove(dropSlot);
+    if (!slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) && !slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2))
+        weaponSlotTargetByKey['1'] = eEquipSlot::WEAPONSLOT_MAIN_1;
+}
+
+void GamePlayer::OnInteractDropItem(DropItemElement& item) {
+    if (_bDead) return;
+    _dropItemElements.push_back(&item);
+    UpdateDisplayDropItem();
+}
+
+void GamePlayer::OnExitDropItem(DropItemElement& item) {
+    std::erase_if(_dropItemElements, [&](const auto& each) { return !each || each == &item; });
+    if (_dropItemElements.empty())
+        item.OnExitBound();
+    else
+        UpdateDisplayDropItem();
+}
+
+void GamePlayer::UpdateDisplayDropItem() {
+    std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
+    if (_dropItemElements.empty()) return;
+    const Ref<GamePlayer> self = this;
+    _dropItemElements.front()->OnInteraction(
+        [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
+}
+
+void GamePlayer::ClearDropWeaponList() {
+    const auto elements = std::exchange(_dropItemElements, {});
+    for (auto element = elements.rbegin(); element != elements.rend(); ++element)
+        if (*element) (*element)->OnExitBound();
+}
+
+bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
+    const auto slots = _bDead || !_PlayerObj ? nullptr : weaponSlotMgr();
+    if (!slots) return false;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    if (!weapon) {
+        QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
+                         std::to_string(itemID));
+        return false;
+    }
+    const auto empty = slots->GetEmptySlotList();
+    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::find(empty, slot) != empty.end(); };
+    eEquipSlot slot = weapon->equipSlot;
+    bool change = true;
+    if (isEmpty(slot)) {
+        change = slot < slots->curSlot;
+    } else if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && isEmpty(eEquipSlot::WEAPONSLOT_MAIN_2)) {
+        slot = eEquipSlot::WEAPONSLOT_MAIN_2;
+        change = slots->curSlot > eEquipSlot::WEAPONSLOT_MAIN_2;
+    } else {
+        if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) slot = slots->curSlot;
+        if (!DropItem(slot)) return false;
+    }
+    return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change);
+}

@@ -1,0 +1,397 @@
+#include "client/player/pv_player_viewer.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/data/json_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_zoom_scope.h"
+#include "client/match/attack_ray_result.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/models/ak47_controller.h"
+#include "client/world/models/qiv_pv_model_factory.h"
+#include "client/world/models/qiv_pv_model_object.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/render/screen.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+using CameraType = Cameras::CameraType;
+
+struct PvPlayerViewer::Parts {
+    AK47Controller arms;
+    OnKey onKey;
+    Ref<QivPVModelObject> model;
+    RoutineHandle sitDown, modelMove, pvFov, gameFov;  // one of each kind at a time
+};
+
+namespace {
+
+// Across in radians, as weapons give it, to upright in degrees, as cameras take it.
+float GetScreenRatioFov(float value) {
+    const glm::vec2& screen = Screen::Now().size;
+    return glm::degrees(value * screen.y / screen.x);
+}
+
+void Restart(RoutineHandle& running, Routine next) {
+    running.Stop();
+    running = Define::QivClient()->StartRoutine(std::move(next));
+}
+
+bool HasFullZoom(const WEAPONINFO& weapon) { return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
+
+double Length(const Ref<QivPVModelObject>& model) {
+    return model && model->GetAnimator() ? model->GetAnimator()->Now().seconds : 0;
+}
+
+}  // namespace
+
+PvPlayerViewer::PvPlayerViewer() : parts_(std::make_unique<Parts>()) {}
+PvPlayerViewer::~PvPlayerViewer() = default;
+
+void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
+
+void PvPlayerViewer::OnExitWorld() {
+    for (RoutineHandle* running : {&parts_->sitDown, &parts_->modelMove, &parts_->pvFov, &parts_->gameFov})
+        running->Stop();
+    parts_->onKey = {};
+    parts_->arms = {};
+    if (const auto model = std::exchange(parts_->model, nullptr)) {
+        Define::QivPVModelFactory().RemoveWeapon(model);
+        Define::QivPVModelFactory().RemovePvModel(model);
+    }
+    currentCharacterID = currentWeapon = -1;
+}
+
+// ---- arms and weapon ----
+
+void PvPlayerViewer::ChangePVModel(int _characterID) {
+    if (_characterID == currentCharacterID) return;
+    currentCharacterID = _characterID;
+    if (const auto model = std::exchange(parts_->model, nullptr)) {
+        Define::QivPVModelFactory().RemoveWeapon(model);
+        Define::QivPVModelFactory().RemovePvModel(model);
+    }
+    SetCharacter(_characterID);
+}
+
+void PvPlayerViewer::SetCharacter(int _characterID) {
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(_characterID) : nullptr;
+    const auto* characters = QivData::GameData::getCharacterInfotable();
+    const auto* character = item && characters ? characters->GetItem(item->LinkID) : nullptr;
+    const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
+    if (!arms) return;
+    arms->SetActive(true);
+    const auto model = parts_->model = arms->Get<QivPVModelObject>();
+    if (!model) return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
+    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
+                                  if (parts_->onKey) parts_->onKey(of, key);
+                              }};
+    model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
+    model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
+    Cameras::Instance().AttachPVModel(*arms);
+    arms->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, glm::vec3(1)});
+}
+
+void PvPlayerViewer::SetWeaponModel(int itemID) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    if (!weapon) return;
+    currentWeapon = itemID;
+    const auto& model = parts_->model;
+    if (!model) return;
+    if (const auto& old = model->_WeaponObj; old && old->GetAnimator()) old->RebindAnimator();  // at rest in its pool
+    Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
+    model->SetShadowCastingMode(Renderer::Shadows::Off);
+    ShowModel(true);
+    model->Owner().SetLocal({weapon->vModelPos, weapon->qModelRot, weapon->vModelScale});
+    parts_->arms.SetModelObj(model);
+    parts_->modelMove.Stop();
+    ResetCameraFov(*weapon);
+}
+
+void PvPlayerViewer::ShowModel(bool shown) {
+    const auto& model = parts_->model;
+    if (!model) return;
+    for (const Ref<QivModelObject>& part : {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
+        if (part) shown ? part->Show() : part->Hide();
+}
+
+void PvPlayerViewer::SetSuperMode(float seconds) {
+    if (parts_->model) parts_->model->SetSuperMode(seconds);
+}
+
+// ---- what the arms do ----
+
+AK47Controller& PvPlayerViewer::getAnimStateController() const { return parts_->arms; }
+void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { parts_->onKey = std::move(callBack); }
+
+float PvPlayerViewer::ReloadSpeed() const {
+    const auto* mode = Define::QivClient()->GetGameMode();
+    const auto watched = mode ? mode->Get3rdPlayer(Cameras::Instance().currentPlayer) : nullptr;
+    return watched ? watched->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent) : 0;
+}
+
+void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed) {
+    static constexpr struct {
+        PV_ANIM_IDX index;
+        PV_ANIM_STATE state;
+    } kStates[] = {
+        {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
+        {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
+        {PV_ANIM_IDX_PREFIRE, PV_ANIM_STATE::Attack_Burst},
+        {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
+        {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
+        {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
+        {PV_ANIM_IDX_COMBO2, PV_ANIM_STATE::AttackB},
+        {PV_ANIM_IDX_BIGSHOT, PV_ANIM_STATE::BigShot},
+        {PV_ANIM_IDX_GRENADEBEGIN, PV_ANIM_STATE::GrenadeReadyBegin},
+        {PV_ANIM_IDX_GRENADEPAUSE, PV_ANIM_STATE::GrenadeReadyPause},
+        {PV_ANIM_IDX_GRENADEEND, PV_ANIM_STATE::GrenadeReadyEnd},
+        {PV_ANIM_IDX_ZOOM, PV_ANIM_STATE::Zoom},
+        {PV_ANIM_IDX_ZOOM_TO_IDLE, PV_ANIM_STATE::ZoomToIdle},
+        {PV_ANIM_IDX_IDLE_TO_ZOOM, PV_ANIM_STATE::IdleToZoom},
+        {PV_ANIM_IDX_DASH, PV_ANIM_STATE::Dash},
+        {PV_ANIM_IDX_DASH_TO_IDLE, PV_ANIM_STATE::DashToIdle},
+        {PV_ANIM_IDX_IDLE_TO_DASH, PV_ANIM_STATE::IdleToDash},
+        {PV_ANIM_IDX_PUT_DOWN, PV_ANIM_STATE::PutDown},
+        {PV_ANIM_IDX_ZOOM_FIRE, PV_ANIM_STATE::Zoom_Fire},
+        {PV_ANIM_IDX_CHARGE_READY, PV_ANIM_STATE::ChargeReady},
+        {PV_ANIM_IDX_IDLE_TO_CHARGE, PV_ANIM_STATE::IdleToCharge},
+        {PV_ANIM_IDX_CHARGE_CANCEL, PV_ANIM_STATE::ChargeCancel},
+        {PV_ANIM_IDX_RELOAD_TO_IDLE, PV_ANIM_STATE::ReloadToIdle},
+        {PV_ANIM_IDX_IDLE_TO_RELOAD, PV_ANIM_STATE::IdleToReload},
+        {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
+    };
+    SetAnimatorSpeed(animationSpeed);
+    for (const auto& row : kStates) {
+        if (row.index != animationIndex) continue;
+        float speed = row.state == PV_ANIM_STATE::Reload ? animationSpeed : 1;
+        if (row.state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
+        if (speed > 0) parts_->arms.SetPVAnimState(row.state, speed);
+    }
+}
+
+void PvPlayerViewer::SetAnimatorSpeed(float speed) {
+    if (!parts_->model) return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
+    if (const auto& animator = parts_->model->GetAnimator()) animator->speed = speed;
+}
+
+bool PvPlayerViewer::IsAnimationBlending() const {
+    const auto animator = parts_->model ? parts_->model->GetAnimator() : nullptr;
+    return animator && animator->Transition() > 0 && animator->Now().time < 0.7;
+}
+
+void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
+    const auto weapon = parts_->model ? parts_->model->_WeaponObj : nullptr;
+    if (!weapon || !weapon->GetAnimator()) return;
+    const float speed = animName == "W_Reload" ? ReloadSpeed() : 1;
+    if (speed <= 0) return;
+    weapon->GetAnimator()->speed = speed;
+    weapon->GetAnimator()->Play(animName, 0);
+}
+void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation(""); }
+
+void PvPlayerViewer::StartReload(float buffedSpeed) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
+    const bool begins = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload);
+    PlayPVAnimation(begins ? PV_ANIM_IDX_IDLE_TO_RELOAD : PV_ANIM_IDX_RELOAD, buffedSpeed);
+}
+
+void PvPlayerViewer::FinishReload() {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
+    const bool ends = weapon && weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPreReload) &&
+                      weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eHasPostReload);
+    PlayPVAnimation(ends ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE, 1);
+    if (ends) ResetWeaponAnimationState();
+}
+
+void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
+    const auto index = static_cast<std::size_t>(eventKey);  // None is beyond the last one
+    if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty()) return;
+    Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
+}
+
+// ---- what leaves the barrel ----
+
+Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
+                                                 bool isDualWeaponSocket) const {
+    const auto& model = parts_->model;
+    if (!model) return nullptr;
+    const auto& held = weapon.bPairWeapon && isDualWeaponSocket ? model->_DualWeaponObj : model->_WeaponObj;
+    return held ? held->GetSocket(socketName) : nullptr;
+}
+
+glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLeft) const {
+    const auto muzzle = GetWeaponSocket(weapon, "gunfire", isDualLeft);
+    if (!muzzle) return glm::vec3(0);
+    auto& cameras = Cameras::Instance();
+    return cameras.GetScreenToWorldPoint(
+        CameraType::GameCamera, cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position));
+}
+
+void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+    auto& effects = Define::EffectManager();
+    if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
+        const float size = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
+        const glm::vec3 scale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
+        effects.Spawn(eEventName::PVMuzzle_Target, muzzle, 2, glm::vec3(size) / scale);
+    }
+    if (const auto shell = GetWeaponSocket(weaponInfo, "shell", isDualLeft))
+        effects.Spawn(eEventName::Shell_Target, shell, 2);
+}
+
+void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
+                                      const glm::vec3& shootDir, bool isDualLeft) {
+    const auto& layers = World::now->layers;
+    if (rayResult.IsHit && (layers.Mask({"HitBox_BL", "HitBox_GR"}) >> rayResult.hitLayer & 1)) {
+        const bool head = rayResult.hitNodeType == eHitBoxType::Head;
+        Define::SoundMgr().PlaySound(head ? "headshot_e" : "sound_hit_e", nullptr, false);
+        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    }
+    const glm::vec3 start = MuzzleInWorld(weapon, isDualLeft);
+    const glm::vec3 way = Normalised(rayResult.IsHit ? rayResult.point - start : shootDir);
+    Define::EffectManager().Spawn(eEventName::BulletTracer, start + way * 2.0f, Looking(way), 1);
+}
+
+glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
+                                             int /*characterIdx*/) {
+    if (!weapon.weaponInfo) return glm::vec3(0);
+    const bool isDualLeft = weapon.CurAmmo % 2 == 0;
+    if (const auto bullet = GetWeaponSocket(*weapon.weaponInfo, "bullet", isDualLeft)) bullet->SetActive(false);
+    return MuzzleInWorld(*weapon.weaponInfo, isDualLeft);
+}
+
+void PvPlayerViewer::PlayHealEffect() {
+    if (parts_->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &parts_->model->Owner(), 3);
+}
+
+// ---- zoom ----
+
+void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
+    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const auto scope = NHUDManager::Find<NHUDZoomScope>();
+    const bool full = HasFullZoom(weapon);
+    if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
+    if (toZoomStep == 1) {
+        if (full) {
+            ShowModel(false);
+            if (scope) scope->Show();
+        } else if (cross) {
+            cross->OnShow(false, 0);
+        }
+        const bool immediate = prevZoomStep == 2 || isImmediate;
+        SetZoomCameraFov(weapon, 1, immediate);
+        SetPVModelCameraFov(weapon, 1, immediate, true);
+        PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
+    } else if (toZoomStep == 0) {
+        ShowModel(true);
+        ResetCameraFov(weapon);
+        PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
+        if (scope) scope->Hide();
+        if (!full && cross) cross->OnShow(true, weapon.weaponItemID);
+    }
+}
+
+void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
+    parts_->gameFov.Stop();
+    parts_->pvFov.Stop();
+    auto& cameras = Cameras::Instance();
+    cameras.SetCameraFov(CameraType::GameCamera, GetScreenRatioFov(Define::_DEFAULT_FOV));
+    cameras.SetCameraFov(CameraType::PvCamera, weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov);
+}
+
+void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
+    const float factor = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
+    const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && factor > 0;
+    const float target = GetScreenRatioFov(zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV);
+    const float speed = toZoomStep != 0 ? weapon.fZoomInSpeedFOV : weapon.fZoomOutSpeedFOV;
+    parts_->gameFov.Stop();
+    if (isImmediate || speed <= 0)
+        Cameras::Instance().SetCameraFov(CameraType::GameCamera, target);
+    else
+        Restart(parts_->gameFov, ZoomGameCamera(target, GetScreenRatioFov(speed)));
+}
+
+Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
+    auto& cameras = Cameras::Instance();
+    for (float fov = cameras.GetCameraFov(CameraType::GameCamera); fov != target;) {
+        const float step = static_cast<float>(World::now->clock.delta) * speed;
+        fov = std::abs(target - fov) <= step ? target : fov + (target > fov ? step : -step);
+        cameras.SetCameraFov(CameraType::GameCamera, fov);
+        co_await NextFrame();
+    }
+}
+
+void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate, bool isZoomIn) {
+    const auto& fov = weapon._pvModelFov;
+    parts_->pvFov.Stop();
+    if (isImmediate)
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, fov.at(static_cast<std::size_t>(toZoomStep)));
+    else
+        Restart(parts_->pvFov, ZoomPVCamera(fov[isZoomIn ? 0 : 1], fov[isZoomIn ? 1 : 0], isZoomIn));
+}
+
+// As long as the arms take to raise the weapon.
+Routine PvPlayerViewer::ZoomPVCamera(float from, float to, bool isZoomIn) {
+    const PV_ANIM_STATE state = isZoomIn ? PV_ANIM_STATE::IdleToZoom : PV_ANIM_STATE::ZoomToIdle;
+    while (parts_->arms.GetCurAnimState() != state) co_await NextFrame();
+    const double start = World::now->clock.real, length = Length(parts_->model);
+    for (float part = 0; part < 1;) {
+        part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, part));
+        co_await NextFrame();
+    }
+}
+
+void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
+    parts_->modelMove.Stop();
+    if (!parts_->model) return;
+    if (isSmoothMove) return Restart(parts_->modelMove, MoveModel(position, rotation));
+    SceneObject& model = parts_->model->Owner();
+    model.SetLocalPosition(position);
+    model.SetLocalRotation(rotation);
+}
+
+Routine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
+    co_await NextFrame();
+    const Ref<QivPVModelObject> model = parts_->model;
+    if (!model) co_return;
+    const Pose from = model->Owner().Local();
+    const double start = World::now->clock.real, length = Length(model);
+    for (float part = 0; part < 1 && model;) {
+        part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
+        model->Owner().SetLocalPosition(Lerp(from.position, position, part));
+        model->Owner().SetLocalRotation(Blend(from.rotation, rotation, part));
+        co_await NextFrame();
+    }
+}
+
+// ---- crouching ----
+
+void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
+    parts_->sitDown.Stop();
+    if (isImmediate)
+        cameraPos = isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION;
+    else
+        Restart(parts_->sitDown, MoveEyes(isSit));
+}
+
+// At the same speed at any frame rate: 0.1 a frame at 60 frames a second.
+Routine PvPlayerViewer::MoveEyes(bool isSit) {
+    const float goal = (isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION).y;
+    while (cameraPos.y != goal) {
+        const float step = static_cast<float>(World::now->clock.delta) * 6;
+        cameraPos.y = isSit ? std::max(goal, cameraPos.y - step) : std::min(goal, cameraPos.y + step);
+        co_await NextFrame();
+    }
+}
