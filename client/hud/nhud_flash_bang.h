@@ -3,4 +3,7 @@
 
 #include "client/hud/nhud_base.h"
 
-class NHUDFlashBang : public NHUDBase {};
+class NHUDFlashBang : public NHUDBase {
+public:
+    virtual void ShowFlashBangScreen(float time) = 0;
+};

@@ -1,0 +1,168 @@
+#include "client/player/weapons/grenade.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_flash_bang.h"
+#include "client/hud/nhud_manager.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/models/qiv_gv_grenade_object.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_model_object.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+REGISTER_COMPONENT(Grenade)
+
+namespace {
+
+constexpr glm::vec3 kDown{0, -1, 0};
+
+GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
+
+// Solid things keep the blast off; bodies and fences don't.
+bool CheckRay(const glm::vec3& start, const glm::vec3& direction, float distance) {
+    const Hit hit = CastRay(start, direction, distance, World::now->layers.Mask({"WorldModel", "Default"}));
+    if (!hit) return false;
+    const std::string& tag = hit.Object().tag;
+    return tag == "Metal" || tag == "Stone" || tag == "Wood";
+}
+
+// The game may be slowed down; a fuse is not.
+Routine RealSeconds(double seconds) {
+    const double end = World::now->clock.real + seconds;
+    while (World::now->clock.real < end) co_await NextFrame();
+}
+
+}  // namespace
+
+void Grenade::Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
+    constexpr float kFuse = 3;
+    if (WeaponButeManager::GetWeaponInfo(weaponItemID))
+        engine::Create("grenade")->Add<Grenade>()->Create(throwIndex, weaponItemID, pos, vel, kFuse);
+}
+
+void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm::vec3& vel, float fuse) {
+    m_nThrowIndex = throwIndex;
+    weaponItemID = itemID;
+    _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
+    _ModelObj = Define::QivGVModelFactory().GetWeaponObject(*_WeaponInfo);
+    if (!_ModelObj) return Destroy(&Owner());
+    SceneObject& model = _ModelObj->Owner();
+    model.SetParent({});
+    model.SetActive(true);
+    model.layer = World::now->layers.Number("Default");
+    _flight = model.Get<QivGVGrenadeObject>();
+    if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
+    _flight->Throw(pos, vel);
+    Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->Ball());
+    switch (_WeaponInfo->grenadeType) {
+        case GRENADE_TYPE_EXPLOSION: StartRoutine(Boom(fuse)); break;
+        case GRENADE_TYPE_SMOKE: StartRoutine(SmokeThrow()); break;
+        case GRENADE_TYPE_FLASH_BANG: StartRoutine(FlashBang()); break;
+        default: break;
+    }
+}
+
+void Grenade::End() { Destroy(&Owner()); }
+
+void Grenade::OnDestroyed() {
+    if (!_ModelObj) return;
+    if (_flight) _flight->SetActiveThrow(false);
+    if (_WeaponInfo) Define::QivGVModelFactory().RemoveWeapon(_WeaponInfo->_GVWeaponModel, _ModelObj);
+}
+
+// ---- explosion ----
+
+Routine Grenade::Boom(float fuse) {
+    co_await RealSeconds(fuse);
+    const glm::vec3 place = _ModelObj->Owner().Global().position;
+    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, place, {1, 0, 0, 0}, 1);
+    Define::SoundMgr().PlaySound("sound_exp_drum", place);
+    const auto player = Mode().GetGamePlayer();
+    if (player && player->IsPlayer(m_nThrowIndex)) CheckBoom(place);
+
+    constexpr float kFelt = 1000;  // the square of the distance
+    const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
+    const glm::vec3 way = mine ? mine->GetPos() - place : glm::vec3(kFelt);
+    if (glm::dot(way, way) < kFelt)
+        GameCameraManager::Instance().ShakeGameCamera(
+            {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
+            {-0.1f, 0.05f, 0, -0.05f, 0.1f, -0.05f, 0.1f, -0.1f, 0.05f, 0}, 0.05f);
+    End();
+}
+
+void Grenade::CheckBoom(const glm::vec3& place) {
+    const auto players = Mode().Get3rdPlayerDictionary();
+    for (const auto& [index, player] : players) {
+        if (!player) continue;
+        const float distance = glm::distance(place, player->GetEyePos());
+        if (distance > _WeaponInfo->fRange || !CanHitGrenade(place, *player)) continue;
+        const float part = std::max(0.0f, 1 - distance * 0.01f * _WeaponInfo->fDamageFactorByDistance);
+        if (part * _WeaponInfo->fAmmoDamage < 1) continue;
+        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+        Mode().SendHitGrenade(m_nThrowIndex, place, weaponItemID, index);
+    }
+}
+
+bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const {
+    const auto body = player.GetGvHitBox(eHitBoxType::Body);
+    for (const glm::vec3& target : {player.GetEyePos(), body ? body->Owner().Global().position : player.GetPos()})
+        if (!CheckRay(place, target - place, glm::distance(place, target))) return true;
+    return false;
+}
+
+// ---- smoke and flash ----
+
+// It goes off where it has come to the ground, but not in the thrower's hand.
+Routine Grenade::UntilItLies() {
+    constexpr float kNear = 0.5f;
+    co_await RealSeconds(1.8);
+    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, World::now->layers.Mask({"WorldModel"})))
+        co_await NextFrame();
+}
+
+Routine Grenade::SmokeThrow() {
+    co_await UntilItLies();
+    Define::EffectManager().Spawn(eEventName::Smoke, _ModelObj->Owner().Global().position, {1, 0, 0, 0}, 27);
+    End();
+}
+
+float Grenade::BlindTime(float squaredDistance, float range, bool isSeen) {
+    static constexpr struct {
+        float share, seconds;
+    } kRows[] = {{1, 0}, {0.8f, 1}, {0.6f, 3.4f}, {0.4f, 5.1f}, {0.2f, 6.8f}, {0, 8.5f}};
+    const float reach = range * range;
+    for (const auto& row : kRows)
+        if (squaredDistance > row.share * reach || row.share == 0)
+            return isSeen || row.seconds <= 1 ? row.seconds : row.seconds / 2;
+    return 0;
+}
+
+Routine Grenade::FlashBang() {
+    co_await UntilItLies();
+    const glm::vec3 place = _ModelObj->Owner().Global().position;
+    const auto player = Mode().GetGamePlayer();
+    const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
+    float blind = 0;
+    if (mine && CanHitGrenade(place, *mine)) {
+        const glm::vec3 way = (mine->GetPos() - place) * glm::vec3(1, 0, 1);
+        blind = BlindTime(glm::dot(way, way), _WeaponInfo->fRange, _ModelObj->IsVisible());
+    }
+    Define::EffectManager().Spawn(eEventName::FlashBangExplosion, place, {1, 0, 0, 0}, 3);
+    Define::SoundMgr().PlaySound("sound_exp_drum", place);
+    co_await Seconds(0.02);
+    const auto screen = NHUDManager::Find<NHUDFlashBang>();
+    if (blind > 0 && screen) screen->ShowFlashBangScreen(blind);
+    End();
+}

@@ -1,0 +1,39 @@
+// A thrown grenade until it has gone off. Everybody sees it fly; its thrower alone says whom it hits.
+#pragma once
+
+#include <glm/vec3.hpp>
+
+#include "client/player/weapons/weapon_types.h"
+#include "engine/scene/component.h"
+
+class Game3rdPlayer;
+class GameMode;
+class QivGVGrenadeObject;
+class QivModelObject;
+struct WEAPONINFO;
+
+class Grenade : public engine::Component {
+public:
+    static void Throw(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
+
+    void Create(int throwIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& vel, float fuse);
+
+    // In seconds, by the squared distance on the ground and the weapon's reach.
+    static float BlindTime(float squaredDistance, float range, bool isSeen);
+
+private:
+    engine::Routine Boom(float fuse);
+    engine::Routine SmokeThrow();
+    engine::Routine FlashBang();
+    engine::Routine UntilItLies();
+
+    void CheckBoom(const glm::vec3& place);
+    bool CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const;
+    void End();
+    void OnDestroyed() override;
+
+    engine::Ref<QivModelObject> _ModelObj;
+    engine::Ref<QivGVGrenadeObject> _flight;
+    const WEAPONINFO* _WeaponInfo = nullptr;
+    int m_nThrowIndex = -1, weaponItemID = 0;
+};

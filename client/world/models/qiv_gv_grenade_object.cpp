@@ -1,0 +1,70 @@
+#include "client/world/models/qiv_gv_grenade_object.h"
+
+#include "engine/physics/casts.h"
+#include "engine/physics/rigid_body.h"
+#include "engine/render/trail.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIncrease, _gravityDecrease, _firstMinVelY,
+       GrenadeaSkipSpeed)
+REGISTER_COMPONENT(QivGVGrenadeObject)
+
+void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
+    Owner().SetPosition(from);
+    if (!_SphereCollider) _SphereCollider = Owner().Add<SphereCollider>();
+    if (!_TrailRenderer) _TrailRenderer = Owner().Add<Trail>();
+    _SphereCollider->radius = 0.11f;
+    _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+    if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
+    _rigidBody->mass = 3;
+    _rigidBody->drag = 0.3f;
+    _rigidBody->angularDrag = 0.05f;
+    _rigidBody->maxAngularVelocity = 28;
+    _rigidBody->interpolated = _rigidBody->continuous = true;
+    SetActiveThrow(true);
+    _rigidBody->velocity = {0, 0, 0};
+    _rigidBody->AddForce(force);
+}
+
+void QivGVGrenadeObject::SetActiveThrow(bool on) {
+    StopRoutines();
+    _boundCount = 0;
+    _flies = on;
+    if (_SphereCollider) _SphereCollider->SetEnabled(on);
+    if (_TrailRenderer) _TrailRenderer->SetEnabled(false);
+    if (!on && _rigidBody) Destroy(std::exchange(_rigidBody, nullptr));
+    if (!on) return;
+    Owner().SetActive(true);
+    StartRoutine(StartThow());
+}
+
+Routine QivGVGrenadeObject::StartThow() {
+    _TrailRenderer->Clear();
+    co_await Seconds(0.1);
+    _TrailRenderer->time = _TrailTime;
+    _TrailRenderer->SetEnabled(true);
+}
+
+void QivGVGrenadeObject::OnPhysicsStep() {
+    if (_flies && _rigidBody) _rigidBody->AddForce({0, -_gravityDecrease, 0});
+}
+
+void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
+    if (!_flies || !_rigidBody) return;
+    glm::vec3& velocity = _rigidBody->velocity;
+    velocity.x *= _velDecrease;
+    velocity.z *= _velDecrease;
+    _rigidBody->drag *= _dragDecrease;
+    _rigidBody->angularDrag *= _rotIncrease;
+    const bool lands = bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + 0.1f,
+                                    World::now->layers.Mask({"WorldModel"})));
+    if (!lands) return;
+    if (++_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
+    if (_boundCount <= 2 && std::abs(velocity.y) >= GrenadeaSkipSpeed) return;
+    velocity = _rigidBody->angularVelocity = {0, 0, 0};
+    _rigidBody->angularDrag = 1;
+    _flies = false;
+}
