@@ -126,7 +126,12 @@ GameMode::Player GameMode::Create3rdPlayer(const std::string& ukey, int playerIn
 }
 
 void GameMode::Add3rdPlayer(const std::string& ukey, Owned<Game3rdPlayer> player) {
-    _3rdPlayersByUkey[ukey] = std::move(player);
+    const auto before = std::exchange(_3rdPlayersByUkey[ukey], std::move(player));
+    if (!before) return;  // else he was in already, and comes in anew
+    if (const auto known = _3rdPlayers.find(before->playerIndex);
+        known != _3rdPlayers.end() && known->second == before.get())
+        _3rdPlayers.erase(known);
+    before->LogoutPlayer();
 }
 
 void GameMode::InitDone3rdPlayer(int idx, const Player& player) { _3rdPlayers[idx] = player; }
@@ -169,15 +174,11 @@ void GameMode::SetTeam(Game3rdPlayer& player) {
 
 // Marks are for the eyes of whoever is being watched.
 void GameMode::SetTeamBeacon() {
-    const auto& cameras = GameCameraManager::Instance();
-    const Player watched = Get3rdPlayer(cameras.currentPlayer);
+    const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     if (!watched) return;
-    for (const auto& [index, player] : _3rdPlayers) {
-        if (player->team == Game3rdPlayer::OBSERVER_TEAM) continue;
-        const bool throughItsEyes =
-            player == watched && cameras.currentState == GameCameraManager::CameraState::ObservePV;
-        player->SetTeam(throughItsEyes || player->team == watched->team ? -1 : 0);
-    }
+    for (const auto& [index, player] : _3rdPlayers)
+        if (player->team != Game3rdPlayer::OBSERVER_TEAM)
+            player->SetTeam(player->team == watched->team ? -1 : 0);
 }
 
 void GameMode::OnVisibleGVModel(const Player& player, bool visible) {
@@ -223,6 +224,7 @@ void GameMode::Clear() {
 // ---- the local player and his HUD ----
 
 Ref<GamePlayer> GameMode::GetGamePlayer() const { return _gamePlayer; }
+bool GameMode::IsLocal(int charIndex) const { return _gamePlayer && _gamePlayer->IsPlayer(charIndex); }
 Ref<NHUDManager> GameMode::GetGameHud() const { return _gameHud; }
 PvPlayerViewer& GameMode::GetPvPlayerViewer() const { return *_pvPlayerViewer; }
 
@@ -285,6 +287,8 @@ void GameMode::EnterWorld() {
 }
 
 void GameMode::ExitWorld() {
+    _listener = nullptr;
+    _coDieCamera.Stop();
     DropItemElement::ClearManagedElement();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gamePlayer) _gamePlayer->OnExitWorld();

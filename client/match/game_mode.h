@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
 #include <map>
@@ -243,6 +244,13 @@ public:
     std::vector<std::string> intrusionUserKeys;  // who joined while it ran
 
 protected:
+    // Pushes are taken only until the match is left: some still come while the next scene loads.
+    void Listen(const std::string& push, std::function<void(Hub& hub, const Push& push)> take);
+
+    // What the HUD shows of a round while the local player lives in it, and when he only watches.
+    static void ShowHudOfTheLiving();
+    static void ShowHudOfWatchers();
+
     void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
@@ -250,7 +258,9 @@ protected:
     virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
+    bool IsLocal(int charIndex) const;  // whether it is the local player's
 
+    engine::Owned<engine::Object> _listener;
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
     std::map<int, Player> _3rdPlayers;  // by character index: those who are in
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;

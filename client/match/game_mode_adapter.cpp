@@ -1,5 +1,6 @@
 #include "client/match/game_mode_adapter.h"
 
+#include "client/match/bomb_game_mode.h"
 #include "client/match/team_modes.h"
 #include "engine/core/process_state.h"
 
@@ -19,6 +20,9 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
             break;
         case ModeIndex_DeathMatch:
             _gameMode.reset(new DMGameMode);
+            break;
+        case ModeIndex_BombMatch:
+            _gameMode.reset(new BombGameMode);
             break;
         case ModeIndex_Eliminate:
             _gameMode.reset(new GameMode_Eliminate);

@@ -50,21 +50,22 @@ std::vector<glm::vec3> Directions(const std::vector<QivServerCommon::BaseProtoco
 
 std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
 
-bool IsLocal(const GamePlayer* local, int charIndex) { return local && local->GetPlayerIndex() == charIndex; }
-
 }  // namespace
+
+void GameMode::Listen(const std::string& push, std::function<void(Hub&, const Push&)> take) {
+    if (!_listener) _listener = Owned<Object>(new Object);
+    Manager::OnSyncAdd(eHubType::game, push, {_listener.get(), std::move(take)});
+}
 
 void GameMode::RegisterPacketMessages() {
     Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
     const auto on = [this](const char* name, auto method) {
-        Manager::OnSyncAdd(eHubType::game, name, {this, method});
+        Listen(name, [this, method](Hub& hub, const Push& push) { (this->*method)(hub, push); });
     };
     // Reads it first: `act` gets the message.
     const auto read = [this]<class Message>(const char* name, void (*act)(GameMode&, const Message&)) {
-        const auto take = [this, act](Hub&, const Push& push) {
-            act(*this, QivSignalR::ReadPush<Message>(push));
-        };
-        Manager::OnSyncAdd(eHubType::game, name, {this, take});
+        Listen(name,
+               [this, act](Hub&, const Push& push) { act(*this, QivSignalR::ReadPush<Message>(push)); });
     };
     using Mode = GameMode;
 
@@ -140,10 +141,11 @@ void GameMode::RegisterPacketMessages() {
         });
     read(
         "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
-            if (!IsLocal(mode._gamePlayer.Get(), m.charIndex))
+            if (!mode.IsLocal(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
-    read("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    read(
+        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     on("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     read(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
@@ -171,7 +173,7 @@ void GameMode::RegisterPacketMessages() {
     read(
         "SYNC_RELOAD_FINISH", +[](Mode& mode, const SYNC_RELOAD_FINISH& m) {
             Cameras::Instance().OnReloadFinish(m.characterIndex);
-            if (IsLocal(mode._gamePlayer.Get(), m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
+            if (mode.IsLocal(m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
         });
     read(
         "SYNC_INTRUSION_START_PLAYER_INFO",
@@ -224,7 +226,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
     player->respawnTime = static_cast<float>(respawnTime);
     InitDone3rdPlayer(charIndex, player);
 
-    const bool isLocal = IsLocal(_gamePlayer.Get(), charIndex);
+    const bool isLocal = IsLocal(charIndex);
     if (isLocal) {
         _gamePlayer->SetMy3rdPlayer(player);
         _gamePlayer->SetDeadState(true);  // until it first appears
@@ -247,6 +249,9 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     player->LogoutPlayer();
     Remove3rdplayer(charIndex, ukey);
     UpdateUserRank();
+    const auto loading = sPlayRoomUserList().find(ukey);  // nobody waits for him any longer
+    if (loading == sPlayRoomUserList().end()) return;
+    for (const int model : std::vector(loading->second)) RemoveCreatingList(ukey, model);
 }
 
 // ---- moving and appearing ----
@@ -272,7 +277,7 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
     player->Set_Gv_EnableLookIK(true);
     const glm::vec3 way = GetLookPosOnSpawn(player->team, charIndex) - vPos;
     const glm::quat rotation = glm::length(way) > 0 ? Looking(way) : glm::quat(1, 0, 0, 0);
-    if (IsLocal(_gamePlayer.Get(), charIndex)) {
+    if (IsLocal(charIndex)) {
         RespawnLocal(*player, vPos, rotation);
     } else {
         player->OnRespawn(vPos, rotation);
@@ -348,8 +353,7 @@ void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const gl
 void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
                                         const glm::vec3& shotDir) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && !IsLocal(_gamePlayer.Get(), charIndex))
-        player->OnFireLauncher(charIndex, weaponIndex, shotPos, shotDir);
+    if (player && !IsLocal(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, shotPos, shotDir);
 }
 
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
@@ -401,7 +405,7 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
     if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID);
     if (victim == attacker) return;
     const Player hit = Get3rdPlayer(victim), from = Get3rdPlayer(attacker);
-    const bool isLocal = IsLocal(_gamePlayer.Get(), victim);
+    const bool isLocal = IsLocal(victim);
     if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker) {
         SendVoiceSound(PlayerVoiceType::LocateEnemy);
         PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
@@ -436,7 +440,7 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     const Player victim = Get3rdPlayer(charIndex), killer = Get3rdPlayer(killerIndex);
     if (!victim || !killer) return;
     victim->lastKillerIndex = killerIndex;
-    if (IsLocal(_gamePlayer.Get(), charIndex)) {
+    if (IsLocal(charIndex)) {
         _gamePlayer->OnDie();
         if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
         if (const auto respawn = NHUDManager::Find<NHUDRespawn>())
@@ -444,7 +448,7 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     }
     if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
     if (victim != killer) SpeakOfDeath(*victim, *killer);
-    if (IsLocal(_gamePlayer.Get(), killerIndex) && victim != killer) CountMultiKill();
+    if (IsLocal(killerIndex) && victim != killer) CountMultiKill();
     SetTeam(*victim);
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
     victim->SetAnimLayerWeight(1, 0);

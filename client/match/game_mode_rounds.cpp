@@ -120,9 +120,7 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
     StartDieCamera({});
     if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->Hide();
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
+    ShowHudOfWatchers();
     if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->Hide();
 }
 
@@ -214,6 +212,17 @@ void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2)
     if (type == BothTeams) BlueTeamScore = value2;
 }
 
+void GameMode::ShowHudOfTheLiving() {
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+}
+
+void GameMode::ShowHudOfWatchers() {
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
+}
+
 // ---- after death ----
 
 void GameMode::StartDieCamera(const Player& killer) {
@@ -224,6 +233,7 @@ void GameMode::StartDieCamera(const Player& killer) {
 
 Routine GameMode::DieCamera(Player killer) {
     co_await Seconds(2);
+    if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;  // he is back already
     ObserveAfterDeath(killer);
 }
 

@@ -1,6 +1,38 @@
 #include "client/match/lobby_round_result_ui.h"
 
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/items/item_manager.h"
+#include "client/items/lobby_event_manager.h"
+#include "client/items/notification_manager.h"
+#include "client/items/reward_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/manager.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::LobbyProtocol::ANS_DELETE_EXPIRE_ITEM;
+using QivServerCommon::LobbyProtocol::REQ_DELETE_EXPIRE_ITEM;
+
+FIELDS(LobbyRoundResultProp, void, NameLable, ClanName, KDALable, GoldLable, ExpLable, RankLable, ScoreLabel,
+       BestPlayerMark, AceMark, levelUpMark, vipBonusSpriteRoot, buffExp, buffGold, vipMark, _RankUi)
+REGISTER_COMPONENT(LobbyRoundResultProp)
+REGISTER_COMPONENT(TDResultViewer)
+REGISTER_COMPONENT(DMResultViewer)
+FIELDS(LobbyRoundResultUI, void, _uiRoot, ExitGameReasonErrorPopup, LoadingUI, OkButton, ButtonLoading,
+       notificationManager, STATIC_WAITTIME_FORDISPOSE)
+METHODS(LobbyRoundResultUI, BackToLobby, OnClick_ExitGameReasonError)
+REGISTER_COMPONENT(LobbyRoundResultUI)
 
 namespace {
 
@@ -8,8 +40,194 @@ struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
 };
 
+void Show(const Ref<SceneObject>& object, bool shown) {
+    if (object) object->SetActive(shown);
+}
+
+bool IsMe(const UserGameResult& user) { return user.ukey == MyInfo::Instance().UKey; }
+
 }  // namespace
 
 QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() {
-    return engine::ProcessState::Of<LastMatch>().reason;
+    return ProcessState::Of<LastMatch>().reason;
+}
+
+// ---- a player ----
+
+void LobbyRoundResultProp::Set(const UserGameResult& uinfo, int rank, bool isBestPlayer, bool isAce) {
+    const auto write = [](const Ref<Label>& label, const std::string& text) {
+        if (label) label->text = text;
+    };
+    write(NameLable, uinfo.nn);
+    write(ClanName, uinfo.CN);
+    write(KDALable, Format("{0} / {1}", uinfo.K, uinfo.D));
+    write(GoldLable, std::to_string(uinfo.GG));
+    write(ExpLable, std::to_string(uinfo.GE));
+    write(ScoreLabel, std::to_string(uinfo.S));
+    write(RankLable, Format("{0}nd", rank));
+    SetColor(IsMe(uinfo) ? Colour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1} : Colour{1, 1, 1, 1});
+
+    const auto& end = GameMode::sync_game_end();
+    const bool burning = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
+    Show(buffExp, burning || (end && end->buffRoomExpRate > 0));
+    Show(buffGold, burning || (end && end->buffRoomGoldRate > 0));
+    Show(levelUpMark, uinfo.ISLVUP);
+    Show(BestPlayerMark, isBestPlayer);
+    Show(AceMark, isAce);
+    if (vipMark) vipMark->Owner().SetActive(uinfo.IV);
+    if (_RankUi) _RankUi->UpdateUI(uinfo.TE);
+}
+
+void LobbyRoundResultProp::SetColor(const Colour& colour) {
+    for (const auto& label : {NameLable, ClanName, KDALable, ScoreLabel, ExpLable, GoldLable})
+        if (label) label->colour = colour;
+}
+
+// ---- the boards ----
+
+void ResultViewerBase::Show(const Users& users, int winTeam) {
+    SetupResultProp(users, winTeam);
+    Owner().SetActive(true);
+}
+
+void ResultViewerBase::SortByUserRank(Users& users) {
+    std::ranges::sort(users, {},
+                             [](const UserGameResult& user) { return std::tuple(-user.K, user.D, -user.A); });
+}
+
+ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* root) {
+    const auto found = Owner().Child(root);
+    Props props = found ? found->GetAllBelow<LobbyRoundResultProp>() : Props();
+    if (props.empty())
+        QivLog::LogError(Format(
+            " *** [ ResultViewerBase.GetUserProps ] Can't find LobbyRoundResultProps in {0} Object", root));
+    return props;
+}
+
+void ResultViewerBase::SetupUserProp(const Users& users, const Props& props, bool isBestPlayer, bool isAce) {
+    for (std::size_t i = 0; i < props.size(); ++i) {
+        props[i]->Owner().SetActive(i < users.size());
+        if (i < users.size())
+            props[i]->Set(users[i], static_cast<int>(i) + 1, i == 0 && isBestPlayer, i == 0 && isAce);
+    }
+}
+
+void TDResultViewer::Setup() {
+    _redTeamProps = GetUserProps("redTeamRoot");
+    _blueTeamProps = GetUserProps("blueTeamRoot");
+}
+
+int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
+    const auto merit = [](const UserGameResult& user) { return std::tuple(user.K, user.A, -user.D); };
+    return merit(a) > merit(b) ? 1 : merit(a) < merit(b) ? -1 : 0;
+}
+
+void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+    Users teams[2];
+    for (const UserGameResult& user : users)
+        if (user.T < 2) teams[user.T].push_back(user);
+    for (Users& team : teams) SortByUserRank(team);
+    const bool both = !teams[0].empty() && !teams[1].empty();
+    const int ace = both ? FindAcePlayer(teams[0][0], teams[1][0]) : 0;
+    SetupUserProp(teams[0], _redTeamProps, both, ace == 1);
+    SetupUserProp(teams[1], _blueTeamProps, both, ace == -1);
+    if (winTeam < -1 || winTeam > 1) return;
+    ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
+    ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);
+}
+
+void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
+
+void DMResultViewer::SetupResultProp(const Users& users, int /*winTeam*/) {
+    Users sorted = users;
+    SortByUserRank(sorted);
+    SetupUserProp(sorted, _userProps, true, true);
+}
+
+// ---- the screen ----
+
+void LobbyRoundResultUI::OnStart() {
+    NotificationManager::ShowIn(notificationManager);
+    const auto forget = [](const ANS_DELETE_EXPIRE_ITEM& answer) {
+        ItemManager::Instance().RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
+    };
+    QivSignalR::Manager::Request<ANS_DELETE_EXPIRE_ITEM>(QivSignalR::eHubType::lobby,
+                                                         REQ_DELETE_EXPIRE_ITEM(), {this, forget}, true);
+    if (notificationManager) notificationManager->CheckNotifications();
+    Define::QivClient()->SetCursorVisible(true);
+    if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
+    const bool hasResult = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
+    Show(LoadingUI, !hasResult);
+    Show(OkButton, false);
+    Show(ButtonLoading, hasResult);
+    StartRoutine(WaitForEndDispose(!hasResult));
+}
+
+// Answers whether there is something to see.
+bool LobbyRoundResultUI::ShowResult() {
+    const auto* mode = GameModeAdapter::Instance().GameMode();
+    const auto& end = GameMode::sync_game_end();
+    if (!mode || !end) return false;
+    const eModeIndex kind = mode->gameModeIndex;
+    if (end->ugrl.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
+    TakeGains(*end);
+    LobbyEventManager::SetGameEventInfo(end->ES);
+    GameModeAdapter::Instance().Clear();
+    _currentResultViewer = ViewerOf(kind);
+    if (!_currentResultViewer) return false;
+    _currentResultViewer->Setup();
+    _currentResultViewer->Show(end->ugrl, end->winTeam);
+    Show(_uiRoot, true);
+    return true;
+}
+
+void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
+    const auto mine = std::ranges::find_if(end.ugrl, &IsMe);
+    if (mine == end.ugrl.end()) return;
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), mine->TG);
+    MyInfo::Instance().SetExp(mine->TE);
+    for (const auto& item : end.cil)
+        if (item.UID != 0 && ItemManager::CreateItem(item)) ItemManager::Add_Inven_NewItem(item.UID);
+    if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
+}
+
+Ref<ResultViewerBase> LobbyRoundResultUI::ViewerOf(eModeIndex mode) const {
+    if (!_uiRoot || mode == ModeIndex_AIRaid) return {};
+    if (mode == ModeIndex_DeathMatch) return _uiRoot->GetBelow<DMResultViewer>();
+    return _uiRoot->GetBelow<TDResultViewer>();
+}
+
+// What the match had loaded goes before the lobby comes.
+Routine LobbyRoundResultUI::WaitForEndDispose(bool goesOn) {
+    co_await Seconds(1);
+    Define::QivDataLoader()->UnLoadAllAssets();
+    co_await Seconds(STATIC_WAITTIME_FORDISPOSE);
+    CanGotoLobby = true;
+    if (goesOn) {
+        BackToLobby();
+        co_return;
+    }
+    Show(OkButton, true);
+    Show(ButtonLoading, false);
+}
+
+void LobbyRoundResultUI::BackToLobby() {
+    if (!std::exchange(CanGotoLobby, false)) return;
+    if (GameRoom::onExitRoom().Alive()) {
+        if (GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo)
+            GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
+        else
+            GameRoom::update_leave_waiting_room();
+    }
+    const bool failed = CurrentExitReason() == QivClient::eReasonExit_Error;
+    if (_currentResultViewer) _currentResultViewer->Hide();
+    Show(LoadingUI, !failed);
+    Show(OkButton, false);
+    if (!failed) return Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
+    Show(_uiRoot, false);
+    Show(ExitGameReasonErrorPopup, true);
+}
+
+void LobbyRoundResultUI::OnClick_ExitGameReasonError() {
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }

@@ -60,9 +60,9 @@ Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
     qivWorld = QivWorld::instance();
 
     auto& loader = *Define::QivDataLoader();
-    bool isDoneLoadIngameHud = false;
-    loader.LoadResourceBundle(kHud, {this, [&isDoneLoadIngameHud] { isDoneLoadIngameHud = true; }}, 256);
-    while (!isDoneLoadIngameHud) co_await NextFrame();
+    const auto isDoneLoadIngameHud = std::make_shared<bool>(false);  // the answer may outlive this routine
+    loader.LoadResourceBundle(kHud, {this, [isDoneLoadIngameHud] { *isDoneLoadIngameHud = true; }}, 256);
+    while (!*isDoneLoadIngameHud) co_await NextFrame();
     if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
     if (!qivWorld || !NHUDManager::instance()) {
         QivLog::LogError("the map has no " + std::string(qivWorld ? "HUD" : "world") + " : " + curMapName);

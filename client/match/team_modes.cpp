@@ -4,12 +4,8 @@
 
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match_info.h"
-#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_mobile_weapon_info.h"
-#include "client/hud/nhud_observ_info.h"
-#include "client/hud/nhud_player_infomation.h"
 #include "client/net/hub.h"
-#include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/mode_players.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -50,8 +46,7 @@ void DMGameMode::UpdateUserRank() {
 
 void GameMode_Eliminate::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_ROUND_END",
-                                   {this, &GameMode_Eliminate::OnMsgSCRoundEnd});
+    Listen("SYNC_ROUND_END", [this](Hub& hub, const Push& push) { OnMsgSCRoundEnd(hub, push); });
 }
 
 GameMode::PlayerData& GameMode_Eliminate::UpdateModeItem(
@@ -86,17 +81,12 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
 
 void GameMode_Eliminate::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (!_gamePlayer || _gamePlayer->GetPlayerIndex() != charIndex) return;
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+    if (IsLocal(charIndex)) ShowHudOfTheLiving();
 }
 
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
-    if (!_gamePlayer || _gamePlayer->GetPlayerIndex() != charIndex) return;
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
+    if (IsLocal(charIndex)) ShowHudOfWatchers();
 }
 
 void GameMode_Eliminate::ExitWorld() {

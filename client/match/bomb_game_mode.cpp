@@ -1,0 +1,333 @@
+#include "client/match/bomb_game_mode.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_c4_have_ui.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match_info.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_object_marke_manager.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_progress_bar.h"
+#include "client/items/item_manager.h"
+#include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_interwork.h"
+#include "client/match/ingame_loader.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+
+namespace {
+
+using enum ObjectMarkType;
+
+constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
+
+int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
+
+void Mark(ObjectMarkType what, bool shown) {
+    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>()) marks->ShowMark(what, shown);
+}
+
+template <class T>
+void HideHud() {
+    if (const auto element = NHUDManager::Find<T>()) element->Hide();
+}
+
+}  // namespace
+
+BombGameMode* BombGameMode::Now() {
+    const auto client = Define::QivClient();
+    return client ? dynamic_cast<BombGameMode*>(client->GetGameMode()) : nullptr;
+}
+
+void BombGameMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<BombGamePlayer>(); }
+Owned<Game3rdPlayer> BombGameMode::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new BombGame3rdPlayer(*this));
+}
+
+Ref<BombGamePlayer> BombGameMode::GetBombPlayer() const {
+    return dynamic_cast<BombGamePlayer*>(_gamePlayer.Get());
+}
+
+Ref<SceneObject> BombGameMode::GetDroppedC4Transform() const {
+    return dropedC4 ? &dropedC4->Owner() : nullptr;
+}
+
+// ---- the world ----
+
+void BombGameMode::EnterWorld() {
+    GameMode::EnterWorld();
+    dropedC4 = Create("C4")->Add<C4Script>();
+    dropedC4->Init();
+    const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
+    if (!marks) return;
+    marks->InitTraceObject(BombSiteA, World::now->Find("BombSite1"), true);
+    marks->InitTraceObject(BombSiteB, World::now->Find("BombSite2"), true);
+    marks->InitTraceObject(PlacedC4, GetDroppedC4Transform(), false);
+    marks->InitTraceObject(DropedC4, GetDroppedC4Transform(), false);
+}
+
+void BombGameMode::ExitWorld() {
+    GameMode::ExitWorld();
+    if (_c4PlacedBGM) _c4PlacedBGM->_audioSource->Stop();
+    if (dropedC4) Destroy(&dropedC4->Owner());
+    dropedC4 = nullptr;
+}
+
+// Whoever sees the ticking bomb first tells the others where it is.
+void BombGameMode::Update() {
+    GameMode::Update();
+    if (_isSendFindOutC4 || IsReceiveFindOutC4 || !_gamePlayer || _gamePlayer->GetDeadState()) return;
+    if (!dropedC4 || !dropedC4->IsPlanted() || !dropedC4->IsVisible()) return;
+    _isSendFindOutC4 = IsReceiveFindOutC4 = true;
+    const Pose& pose = dropedC4->Owner().Global();
+    Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToAngles(pose.rotation));
+}
+
+// ---- equipment: everybody can carry it ----
+
+GameMode::PlayerData& BombGameMode::UpdateModeItem(
+    const QivServerCommon::LobbyProtocol::UserEquipData& user) {
+    PlayerData& data = GameMode::UpdateModeItem(user);
+    data._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();
+    return data;
+}
+
+void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
+    GameMode::DownloadResource(map);
+    IngameLoader::Instance().DownLoadWeaponDatas(C4Item());
+}
+
+void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
+                                        const std::string& nickName, int respawnTime,
+                                        const WeaponList& equipWeaponList) {
+    WeaponList weapons = equipWeaponList;
+    auto& c4 = weapons.emplace_back();
+    c4.ES = static_cast<int>(kC4Slot);
+    c4.WID = C4Item();
+    c4.CMA = c4.MG = 1;
+    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime, weapons);
+}
+
+// ---- pushes ----
+
+void BombGameMode::RegisterPacketMessages() {
+    GameMode::RegisterPacketMessages();
+    const auto read = [this]<class Message>(const char* name, void (*act)(BombGameMode&, const Message&)) {
+        Listen(name,
+               [this, act](Hub&, const Push& push) { act(*this, QivSignalR::ReadPush<Message>(push)); });
+    };
+    using Mode = BombGameMode;
+
+    read(
+        "SYNC_FINISH_SETUP_C4",
+        +[](Mode& mode, const SYNC_FINISH_SETUP_C4& m) { mode.OnSetC4(m.Pos, m.bombTime, m.SI); });
+    read(
+        "SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
+    read(
+        "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
+            const glm::vec3 velocity = m.Pos.vVel;
+            if (velocity != glm::vec3(0)) mode.c4HavePlayerIndex = NOBODY;
+            mode.LetGoOfC4(m.Pos.vP, velocity);
+        });
+    read(
+        "SYNC_ROUND_END", +[](Mode& mode, const SYNC_ROUND_END& m) {
+            constexpr int kExploded = 1;
+            mode.OnRecevieSetRoundEnd();
+            mode.RedTeamScore = m.teamAScore;
+            mode.BlueTeamScore = m.teamBScore;
+            mode.OnRoundEnd(m.winTeam, m.EndType == kExploded, m.ATS);
+        });
+    read(
+        "SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
+    read(
+        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
+    read(
+        "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
+            if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();
+        });
+    read(
+        "SYNC_CANCEL_DEFUSE_C4", +[](Mode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
+            if (mode.dropedC4) mode.dropedC4->StopDiffuseSound();
+        });
+    read(
+        "SYNC_BLASTING_MODE_STATE_INFO", +[](Mode& mode, const SYNC_BLASTING_MODE_STATE_INFO& m) {
+            const glm::vec3 place(m.PX, m.PY, m.PZ);
+            if (m.BS >= BOBMSITE_A && m.BS <= BOBMSITE_C)
+                mode.bombStateInfoFunc = [&mode, place, time = m.RBT, site = m.BS] {
+                    mode.OnSetC4(place, static_cast<float>(time), site);
+                };
+            else if (m.BS == BOBMSITE_NONE && m.HBCI < 0)
+                mode.bombStateInfoFunc = [&mode, place] { mode.LetGoOfC4(place, {0, -1, 0}); };
+        });
+}
+
+// ---- who carries it ----
+
+void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
+
+void BombGameMode::OnGetC4(int playerIndex) {
+    if (dropedC4) dropedC4->Hide();
+    Mark(DropedC4, false);
+    c4HavePlayerIndex = playerIndex;
+    const auto player = GetBombPlayer();
+    const bool mine = IsLocal(playerIndex);
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->SetC4Slot(mine);
+    const Player record = Get3rdPlayer(playerIndex);
+    if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(mine, kC4Slot);
+    if (!record) return;
+    if (!mine) return record->ChangeWeapon(C4Item());
+
+    if (const auto hud = NHUDManager::Find<NHUDC4HaveUi>()) hud->GetC4();
+    player->isMouseInput = player->isKeyBoardInput = false;
+    player->SendChangeWeaponSlot(kC4Slot);
+    OnVisibleGVModel(record, false);
+    playerDatas()[record->ukey]._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();
+}
+
+void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
+                              const glm::vec3& _vel, const glm::quat& _rot) {
+    c4HavePlayerIndex = NOBODY;
+    GameMode::SendDropC4(sender, nextEquipSlot, _pos, _vel, _rot);
+}
+
+void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity) {
+    HideHud<NHUDC4HaveUi>();
+    if (!dropedC4) return;
+    if (velocity != glm::vec3(0))
+        dropedC4->Throw(place, velocity);
+    else
+        dropedC4->Drop(place);
+    const auto player = GetBombPlayer();
+    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) Mark(DropedC4, true);
+}
+
+// ---- planted, defused, exploded ----
+
+void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
+    c4HavePlayerIndex = NOBODY;
+    _curBombSite = static_cast<eBombSite>(BombSite);
+    const auto player = GetBombPlayer();
+    if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(false, kC4Slot);
+    if (const auto timer = NHUDManager::Find<NHUDBombTimer>()) timer->StartCountdown(BombTime, {});
+    if (dropedC4) dropedC4->Setup(pos);
+    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
+        Mark(PlacedC4, true);
+        if (_curBombSite == BOBMSITE_B) Mark(BombSiteA, false);
+        if (_curBombSite == BOBMSITE_A) Mark(BombSiteB, false);
+    }
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->EnableSetUpBomb(false);
+    _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
+}
+
+void BombGameMode::ForgetBomb() {
+    if (dropedC4) dropedC4->Hide();
+    _curBombSite = BOBMSITE_NONE;
+    if (const auto music = std::exchange(_c4PlacedBGM, nullptr)) music->_audioSource->Stop();
+}
+
+void BombGameMode::OnDefuseC4() {
+    ForgetBomb();
+    Mark(PlacedC4, false);
+}
+
+// ---- rounds ----
+
+void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
+    GameMode::OnMsgSCRoundStartReady(hub, push);
+    OnGetC4(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI);
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) {
+        controls->EnableSetUpBomb(false);
+        controls->EnableDisarmBomb(false);
+    }
+}
+
+void BombGameMode::OnRecevieSetRoundStart() {
+    GameMode::OnRecevieSetRoundStart();
+    _curBombSite = BOBMSITE_NONE;
+    HideHud<NHUDBombTimer>();
+    _isSendFindOutC4 = IsReceiveFindOutC4 = false;
+}
+
+void BombGameMode::OnRoundEnd(int winTeam, bool exploded, int attackTeam) {
+    if (exploded && dropedC4) {
+        Define::EffectManager().Spawn(eEventName::C4Explosion, dropedC4->Owner().Global().position,
+                                      {1, 0, 0, 0}, 1);
+        Define::SoundMgr().PlaySound("sound_c4_explosion", {}, false);
+    }
+    StopBombActions();
+    ForgetBomb();
+    const bool changesSides = std::exchange(currentAttackTeam, attackTeam) != attackTeam;
+    if (changesSides) ChangeRule();
+    HideHud<NHUDBombTimer>();
+    if (const auto banner = NHUDManager::Find<NHUDMatchInfo>())
+        banner->OnRecRoundStartReady(winTeam, changesSides);
+    for (const auto& [mark, shown] :
+         {std::pair(BombSiteA, true), {BombSiteB, true}, {PlacedC4, false}, {DropedC4, false}})
+        Mark(mark, shown);
+    PlayRoundEndBGM(winTeam);
+}
+
+// What he had begun ends with the round; his progress bar must not finish it in the next one.
+void BombGameMode::StopBombActions() {
+    const auto player = GetBombPlayer();
+    if (!player) return;
+    const bool planted = player->playerBombState == BombGamePlayer::PLAYER_BOMB_SETUP;
+    player->CheckCancelC4SetUpDefuse(false);
+    if (planted) player->ChangePreWeapon();
+}
+
+void BombGameMode::ChangeRule() {
+    if (const auto player = GetBombPlayer())
+        player->PlayerRule = player->team == currentAttackTeam ? BombGamePlayer::BombRule::Attack
+                                                               : BombGamePlayer::BombRule::Defense;
+}
+
+// ---- players ----
+
+void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
+    GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
+    ChangeRule();  // team A begins as the attackers
+}
+
+void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (IsLocal(charIndex)) ShowHudOfTheLiving();
+}
+
+glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
+    return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? 0 : 1, index);
+}
+
+void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
+    GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
+    if (!IsLocal(charIndex)) return;
+    ShowHudOfWatchers();
+    const auto player = GetBombPlayer();
+    if (!player || player->playerBombState == BombGamePlayer::PLAYER_BOMB_NONE) return;
+    HideHud<NHUDProgressBar>();
+    HideHud<NHUDC4HaveUi>();
+}
+
+void BombGameMode::ObserveAfterDeath(const Player&) {
+    if (!ObserveNextPlayer() && _curBombSite != BOBMSITE_NONE)
+        GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
+}
+
+void BombGameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
+    currentAttackTeam = answer.GSI.TS ? 1 : 0;
+    GameMode::OnReceiveIntrusionLoadingEnd(text);
+    if (answer.RS != 0) return;
+    if (const auto show = std::exchange(bombStateInfoFunc, nullptr)) show();
+}

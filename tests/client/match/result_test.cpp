@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+
+#include "client/match/lobby_round_result_ui.h"
+#include "client/net/protocol/game_protocol.h"
+#include "tests/client/screen_kit.h"
+
+using QivServerCommon::GameProtocol::UserGameResult;
+
+namespace {
+
+struct ResultScreen : ScreenKit {
+    UserGameResult Player(const std::string& name, int team, int kills, int deaths, int assists) {
+        UserGameResult user;
+        user.ukey = user.nn = name;
+        user.T = static_cast<std::uint8_t>(team);
+        user.K = kills, user.D = deaths, user.A = assists;
+        return user;
+    }
+
+    // The names on a team's board from the top; "*" leads his team, "!" is the best of all.
+    std::string Board(const std::string& team) {
+        std::string names;
+        for (const auto& row : At(team)->GetAllBelow<LobbyRoundResultProp>())
+            if (row->Owner().SwitchedOn())
+                names += row->NameLable->text + (row->BestPlayerMark->SwitchedOn() ? "*" : "") +
+                         (row->AceMark->SwitchedOn() ? "!" : "") + " ";
+        return names;
+    }
+};
+
+}  // namespace
+
+TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
+    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
+    const auto teams = screen->GetBelow<TDResultViewer>();
+    teams->Setup();
+
+    // Within a team deaths decide before assists; between the leaders it is the other way round.
+    teams->Show({Player("b", 0, 10, 5, 9), Player("a", 0, 10, 2, 1), Player("x", 1, 10, 4, 3),
+                 Player("watcher", 2, 0, 0, 0)},
+                1);
+    EXPECT_EQ(Board("redTeamRoot"), "a* b ");
+    EXPECT_EQ(Board("blueTeamRoot"), "x*! ");
+    EXPECT_FALSE(At("redTeamWinRoot")->SwitchedOn());
+    EXPECT_TRUE(At("blueTeamWinRoot")->SwitchedOn());
+
+    teams->Show({Player("alone", 0, 3, 0, 0)}, -1);
+    EXPECT_EQ(Board("redTeamRoot"), "alone ");
+    EXPECT_EQ(Board("blueTeamRoot"), "");
+    EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
+}
