@@ -236,7 +236,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
                 _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);
     }
     if (team == Game3rdPlayer::OBSERVER_TEAM) return OnVisibleGVModel(player, false);
-    if (!isLocal) OnVisibleGVModel(player, true);
+    OnVisibleGVModel(player, !isLocal);
     if (const int weapon = playerDatas()[uKey].GetEquipFirstWeapon()) player->ChangeWeapon(weapon);
     UpdateUserRank();
 }

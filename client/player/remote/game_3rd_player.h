@@ -13,6 +13,13 @@
 
 class GameMode;
 class GvPlayerViewer;
+class QivGVModelObject;
+class QivModelObject;
+enum class GVAnimType : int;
+enum class KeyType : int;
+namespace QivData::CharacterInfoTable {
+enum class VoiceType : int;
+}
 
 enum class CharPoseState : int { Pose_Stand, Pose_Sit, Pose_Dash, Pose_Walk };
 enum class PlayerVoiceType : int { LocateEnemy, Reload, KillEnemy, EnemySniper, EnemyMachineGun, C4Deplite };
@@ -104,6 +111,8 @@ public:
     engine::Ref<HitBox> GetGvHitBox(eHitBoxType type) const;
     virtual int GetEnemyHitBoxLayer() const;  // a mask
     float GetBuffedValue(ItemFuncType type) const;
+    engine::Ref<engine::SceneObject> Gv_InfoPos() const;  // name and health stand there
+    glm::vec3 Gv_LookAtOffset() const;
     bool IsSuperMode() const;  // protected for the first seconds after a respawn
 
     std::string ukey = "none";
@@ -122,6 +131,7 @@ public:
     int killCombo = 0;
     int curWeaponItemID = 1;
     const WEAPONINFO* curWeaponInfo = nullptr;
+    int ammoPerMagazine = 0, maxAmmo = 0;  // as the server counted last
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;
     ReplicationData replicationData;
@@ -130,15 +140,43 @@ public:
     std::map<eVoiceType, std::string> RadioVoices;
     engine::Owned<GameWeaponSlotMgr> weaponSlotMgr;
 
+    // How far round `vDir` is to the right of `vForward`, in degrees up to 360. Both lie flat.
+    static float GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir);
+
 protected:
+    static constexpr float MIN_MOVE_VELOCITY = 7.2f;  // slower feet are not heard
+    static constexpr float _MOVESOUNDGAP = 0.25f;     // between two steps, in seconds
+
     virtual void InitVoice();
-    virtual void PlayDieAnim(const glm::vec3& attackPos, int HitNode);
+    virtual void PlayDieAnim(float targetDeg, int HitNode);
+    void InitGvViewer();
+    void PlayAnimation(GVAnimType type, float speed);
+    void SetPos(const glm::vec3& vPos);
 
     GameMode& _gameMode;
     engine::Ref<GvPlayerViewer> gv_Viewer;
-    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0;
-    glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vOldPos{0}, m_vVel{0};
+
+private:
+    bool IsMine() const;  // the local player's own record
+    bool IsWatched() const;  // through its own eyes
+    std::string VoiceOf(QivData::CharacterInfoTable::VoiceType type) const;
+    void QivOnModelKey(QivModelObject& model, KeyType type);
+    void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event);
+    float DirectionOf(const glm::vec3& place) const;
+    void LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody);
+    void _ProcessVelocityY(const glm::vec3& vecDir);
+    void PlaySound(float deltaTime, bool isMoving);
+    void OnFootSound(bool isLeft);
+
+    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
+    std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
+    bool _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
+    float _curMoveSoundTime = 0;
+    ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
+    glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};
+    glm::vec3 m_vOldPos{0};  // where it stood still last
     glm::quat lookRotation{1, 0, 0, 0};
+    engine::RoutineHandle discoveredCoroutine;
 };
 
 // Every other player is an enemy, so nobody wears a team's markers.

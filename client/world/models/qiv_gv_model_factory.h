@@ -21,7 +21,7 @@ public:
     // ---- fetching ----
 
     void DownloadBaseController();
-    void DownloadCharacterAsset(int characterItemID);
+    void DownloadCharacterAsset(int characterItemID, engine::Handler<> finishedFunc = {});
     void DownloadModelAsset(const std::string& key, int id, engine::Handler<> finishedFunc);
     void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);  // called for each piece
     bool IsCompleteLoadingWeaponAssets(int weaponID) const;

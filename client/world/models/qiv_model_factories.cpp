@@ -149,9 +149,9 @@ void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
     pool->Create(asset, 1, ModelPoolRoot);
 }
 
-void QivGVModelFactory::DownloadCharacterAsset(int characterItemID) {
+void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> finishedFunc) {
     if (const auto* character = CharacterOf(characterItemID))
-        DownloadModelAsset(character->GVModel, characterItemID, {});
+        DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
 void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
@@ -281,6 +281,7 @@ int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, in
 void QivGVModelFactory::RemoveWeapon(const std::string& poolName, const Ref<QivModelObject>& weapon) {
     if (!weapon) return;
     weapon->ModelClear();
+    weapon->Show();  // its next holder may be seen
     const Thing object = &weapon->Owner();
     object->SetParent(WeaponPoolRoot);
     if (const auto pool = pvWeaponPool.find(poolName); pool != pvWeaponPool.end())

@@ -1,0 +1,202 @@
+// How a player's figure follows what the server tells of him, and how it is hit, dies and comes back.
+#include "client/core/define.h"
+#include "client/data/tables/game_data.h"
+#include "client/match/game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/remote/gv_player_viewer.h"
+#include "client/world/effects/decal.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/models/gv_model_anim_controller.h"
+#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/core/random.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::CharacterInfoTable::VoiceType;
+using enum ChracFxVelocityState;
+
+namespace {
+
+std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
+glm::vec3 Flat(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
+
+}  // namespace
+
+float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir) {
+    const float angle = AngleBetween(vForward, vDir);
+    return glm::cross(vForward, vDir).y < 0 ? 360 - angle : angle;
+}
+
+float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
+    return GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(place - GetPos()));
+}
+
+// ---- moving ----
+
+void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime) {
+    constexpr double kOld = 0.2;   // what arrives so soon after a respawn was sent before it
+    constexpr float kReach = 0.1f;  // seconds to the goal
+    if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
+    m_vGoalPos = vPos;
+    m_vGoalDelta = (vPos - m_vCurPos) / kReach;
+    m_vVel = vVel;
+    m_nLastTime = nRecvTime;
+    if (!gv_Viewer) return;
+
+    glm::vec2 blend{0};
+    if (vVel.x != 0 || vVel.z != 0) {
+        const float speed = std::min(std::hypot(vVel.x, vVel.z), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
+        const float angle = glm::radians(GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(vVel)));
+        blend = glm::clamp(glm::vec2(std::sin(angle), std::cos(angle)) * speed, -1.0f, 1.0f);
+    }
+    gv_Viewer->SetMoveVelocity(blend.x, blend.y);
+}
+
+void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
+    lookRotation = rot;
+    if (gv_Viewer) gv_Viewer->SetLookRot(rot, forceClampLowerBody);
+}
+
+void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
+    m_vCurPos = vPos;
+    if (gv_Viewer) gv_Viewer->SetPos(vPos);
+}
+
+// Once nothing new has come for a while it stands where it is. The first step of all leads right to the goal.
+void Game3rdPlayer::Update(float deltaTime) {
+    constexpr std::int64_t kFresh = 180;
+    if (IsDead) return;
+    const bool isFresh = Milliseconds() < m_nLastTime + kFresh;
+    if (isFresh) {
+        const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
+        m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));
+        const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
+        _ProcessVelocityY(Normalised(toGoal));
+        SetPos(_wasUpdated && distance > step ? m_vCurPos + toGoal * (step / distance) : m_vGoalPos);
+    }
+    _wasUpdated = true;
+
+    const bool isMoving = isFresh && std::hypot(m_vVel.x, m_vVel.z) > 0.05f;
+    if (!isMoving) m_vOldPos = m_vCurPos;
+    m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
+    PlaySound(deltaTime, isMoving);
+}
+
+void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
+    const int slope = static_cast<int>(vecDir.y * 10);
+    const float height = (m_vGoalPos - m_vCurPos).y;
+    if (slope >= 2) m_eVelState = CHARAC_Y_VELOCITY_UP;
+    if (slope <= -2) m_eVelState = CHARAC_Y_VELOCITY_DOWN;
+    if (height * height <= 0.01f) m_eVelState = CHARAC_Y_VELOCITY_ZERO;
+}
+
+void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
+    if (!isMoving || !m_bHasMoved || m_eVelState != CHARAC_Y_VELOCITY_ZERO || PoseState == CharPoseState::Pose_Sit ||
+        !curWeaponInfo)
+        return;
+    _curMoveSoundTime += deltaTime;
+    if (_curMoveSoundTime < _MOVESOUNDGAP * (1 + curWeaponInfo->fMoveSpeedPenalty)) return;
+    OnFootSound(!std::exchange(_isLeftFoot, !_isLeftFoot));
+}
+
+// Both the clock above and the clips put feet down: what comes close together is one step.
+void Game3rdPlayer::OnFootSound(bool isLeft) {
+    constexpr double kOneStep = 0.15;
+    _curMoveSoundTime = 0;
+    const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
+    const double now = World::now->clock.game;
+    if (IsMine() || glm::length(m_vVel) < MIN_MOVE_VELOCITY * (1 - penalty) || now - _lastStepTime < kOneStep) return;
+    _lastStepTime = now;
+    const std::string sound = FootSoundAt(GetPos(), isLeft);
+    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
+}
+
+// ---- coming back ----
+
+void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
+    LastRecvSpawnTime = World::now->clock.game;
+    IsDead = false;
+    isParticipate = true;
+    curZoomStep = prevZoomStep = 0;
+    Set_Gv_EnableLookIK(true);
+    PlayAnimation(GVAnimType::Default, 1);
+    const LayerMask ground = World::now->layers.Mask({"WorldModel"});
+    if (const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, ground)) {
+        SetPos(hit.point);
+        m_vGoalPos = m_vOldPos = hit.point;
+        m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
+        m_nLastTime = Milliseconds();
+    }
+    if (team == OBSERVER_TEAM) return;
+    SetLookRot(rot, true);
+    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
+    SetGVWeaponRender(true);
+    PlayAnimation(GVAnimType::Select, 1);
+}
+
+// ---- being hit ----
+
+void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int weaponClass, int hitNodeIndex) {
+    constexpr double kApart = 0.5;
+    const double now = World::now->clock.real;
+    if (IsDead || now - _lastHitTime < kApart) return;
+    _lastHitTime = now;
+
+    using enum GVAnimType;
+    const float angle = DirectionOf(attackPos);
+    PlayAnimation(angle >= 315 || angle <= 45 ? DamageFront
+                  : angle <= 135              ? DamageRight
+                  : angle <= 225              ? DamageBack
+                                              : DamageLeft,
+                  1);
+    const bool isHead = hitNodeIndex == static_cast<int>(eHitBoxType::Head);
+    if (!IsMine())
+        Define::SoundMgr().PlaySound(weaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body"
+                                     : isHead                           ? "headshot"
+                                                                        : "sound_hit_a",
+                                     GetTrans(), true);
+    const auto box = GetGvHitBox(static_cast<eHitBoxType>(hitNodeIndex));
+    const glm::vec3 point = box ? box->Owner().Global().position : GetPos(), way = point - attackPos;
+    Define::EffectManager().Spawn(eEventName::BloodImpact, point, Looking(way), 3);
+    LeaveBlood(point, way, hitNodeIndex == static_cast<int>(eHitBoxType::Body));
+}
+
+// On what stands behind him, else on the ground.
+void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody) {
+    constexpr float kReach = 4.5f;
+    Random& random = Random::Now();
+    auto marks = Decal::GetArrEffectPosDir(point, way, kReach);
+    if (marks.empty()) {
+        const glm::vec3 aside = Normalised(way) * (isBody ? -1.0f : 1.0f) * random.Real(0.1f, 0.7f);
+        const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::now->layers.Mask({"WorldModel"}));
+        if (ground) marks.push_back({ground.point, ground.normal});
+    }
+    for (const EffectPosDir& mark : marks)
+        Define::EffectManager().Spawn(random.Whole(0, 2) ? eEventName::BloodMark1 : eEventName::BloodMark2,
+                                      mark._pos + mark._dir * 0.01f,
+                                      Looking(mark._dir) * AroundAxis({0, 0, 1}, random.Real(0, 360)), 8,
+                                      glm::vec3(random.Real(1, 2.5f)));
+}
+
+// ---- dying ----
+
+void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
+    IsDead = true;
+    SetGVWeaponRender(false);
+    Set_Gv_EnableLookIK(false);
+    PlayDieAnim(DirectionOf(attackPos), HitNode);
+    SetHitBoxActiveCollider(false);
+    if (IsMine())
+        Define::SoundMgr().PlaySound(VoiceOf(VoiceType::Die), nullptr, true);
+    else
+        Define::SoundMgr().PlaySound(VoiceOf(VoiceType::EnemyDown), GetTrans(), true);
+}
+
+void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
+    using enum GVAnimType;
+    const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head);
+    PlayAnimation(PoseState == CharPoseState::Pose_Sit ? DieFrontCrouch : isHead ? DieFrontHead : DieFrontBody, 1);
+}
