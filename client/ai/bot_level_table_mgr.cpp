@@ -5,6 +5,9 @@
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
 #include "engine/core/process_state.h"
+#include "engine/core/random.h"
+
+using engine::Random;
 
 namespace {
 
@@ -34,4 +37,19 @@ void BotLevelTableMgr::LoadDataFromJson() {
 const BotLevelInfo* BotLevelTableMgr::GetBotLevelInfo(int level) {
     const auto found = All().find(level);
     return found == All().end() ? nullptr : &found->second;
+}
+
+void BotLevelTable::SetLevel(int level) {
+    if (const BotLevelInfo* info = BotLevelTableMgr::GetBotLevelInfo(level)) BotLevelInfo::operator=(*info);
+}
+
+float BotLevelTable::GetRandReactionRate() const {
+    return Random::Now().Real(ReactionRate[0], ReactionRate[1]);
+}
+float BotLevelTable::GetRandAttackSpeed() const { return Random::Now().Real(AttackSpeed[0], AttackSpeed[1]); }
+int BotLevelTable::GetRandShootCount() const {
+    return Random::Now().Whole(static_cast<int>(ShootCount[0]), static_cast<int>(ShootCount[1]));
+}
+bool BotLevelTable::RandAttackSuccess() const {
+    return static_cast<float>(Random::Now().Whole(0, 100)) < Accuracy;
 }

@@ -255,6 +255,7 @@ protected:
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
+    void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
     virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;

@@ -1,6 +1,7 @@
 #include "client/match/game_mode_adapter.h"
 
 #include "client/match/bomb_game_mode.h"
+#include "client/match/game_mode_ai_td.h"
 #include "client/match/team_modes.h"
 #include "engine/core/process_state.h"
 
@@ -20,6 +21,9 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
             break;
         case ModeIndex_DeathMatch:
             _gameMode.reset(new DMGameMode);
+            break;
+        case ModeIndex_BotMode_TD:
+            _gameMode.reset(new GameMode_AI_TD);
             break;
         case ModeIndex_BombMatch:
             _gameMode.reset(new BombGameMode);

@@ -43,13 +43,16 @@ void GameMode::SendRadioMessage(int voiceCategory, int voiceType) {
     Game_Interwork::update_RADIO_MESSAGE(voiceCategory, voiceType);
 }
 
+void GameMode::PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped) {
+    auto& weapons = playerDatas()[sender.ukey]._weaponIDs;
+    if (const auto slot = static_cast<std::size_t>(dropped); slot < weapons.size()) weapons[slot] = 0;
+    if (_gamePlayer) TakeUp(next, _gamePlayer->weaponSlotMgr()->GetPlayerWeapon(next));
+}
+
 void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                             const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                             int curAmmo) {
-    const auto dropped = static_cast<std::size_t>(_dropSlot);
-    auto& weapons = playerDatas()[sender.ukey]._weaponIDs;
-    if (dropped < weapons.size()) weapons[dropped] = 0;
-    if (_gamePlayer) TakeUp(_nextEquipSlot, _gamePlayer->weaponSlotMgr()->GetPlayerWeapon(_nextEquipSlot));
+    PutDown(sender, _nextEquipSlot, _dropSlot);
     Game_Interwork::update_DROP_ITEM(static_cast<int>(_nextEquipSlot), static_cast<int>(_dropSlot), _pos,
                                      _vel, _rot, maxAmmo, curAmmo);
 }

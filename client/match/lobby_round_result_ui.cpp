@@ -92,7 +92,7 @@ void ResultViewerBase::Show(const Users& users, int winTeam) {
 
 void ResultViewerBase::SortByUserRank(Users& users) {
     std::ranges::sort(users, {},
-                             [](const UserGameResult& user) { return std::tuple(-user.K, user.D, -user.A); });
+                      [](const UserGameResult& user) { return std::tuple(-user.K, user.D, -user.A); });
 }
 
 ResultViewerBase::Props ResultViewerBase::GetUserProps(const char* root) {

@@ -211,7 +211,7 @@ public:
     bool PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool isLeftFire, float speed);
 
     virtual void SendReload();
-    void SendReloadFinish();
+    virtual void SendReloadFinish();
     virtual void SendSyncGVAnimType(GVSyncIndex type);
     virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);

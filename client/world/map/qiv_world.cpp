@@ -1,6 +1,7 @@
 #include "client/world/map/qiv_world.h"
 
 #include "engine/core/process_state.h"
+#include "engine/core/random.h"
 #include "engine/render/light.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
@@ -8,7 +9,7 @@
 using namespace engine;
 
 FIELDS(QivWorld, void, WorldModelRoot, WorldLights, CharacterLight, WorldEffects, SpawnLookTeamA,
-       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList)
+       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList, aiBot)
 REGISTER_COMPONENT(QivWorld)
 
 namespace {
@@ -29,6 +30,12 @@ Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<Loaded>().world; }
 void QivWorld::OnCreated() { ProcessState::Of<Loaded>().world = this; }
 
 void QivWorld::ActiveWorldLights(bool active) { Switch(WorldLights, active); }
+
+Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
+    const auto& points = team == 0 ? aiBot.RedMoveStartTarget : aiBot.BlueMoveStartTarget;
+    if (points.empty()) return {};
+    return points[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(points.size())))];
+}
 
 // What lights the figures also lets the map's lights cast shadows.
 void QivWorld::ActiveCharacterLight(bool active) {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "engine/scene/component.h"
+#include "client/ai/strategic_point.h"
 
 namespace engine {
 class Light;
@@ -23,10 +23,12 @@ public:
     std::vector<Point> StartPointTeamA, StartPointTeamB, DMStartPos;
     std::vector<Point> BombSiteCamera;  // site A first
     std::vector<Point> ObserverCameraList;
+    AIBotField aiBot;
     HAS_FIELDS(QivWorld)
 
     void OnCreated() override;
 
+    engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // for a bot that has no way yet
     void ActiveWorldLights(bool active);
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);

@@ -1,0 +1,225 @@
+#include "client/match/game_mode_ai_td.h"
+
+#include <algorithm>
+
+#include "client/ai/ai_bot_players.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/items/item_manager.h"
+#include "client/items/lobby_event_manager.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_define.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+
+namespace {
+
+constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
+constexpr int kUntilRound = 5;
+
+AIBotLocalServer::Player Bot(const GameMode::Player& player) {
+    return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
+}
+
+}  // namespace
+
+GameMode_AI_TD::GameMode_AI_TD() {
+    const auto client = Define::QivClient();
+    client->botlevel = eAIBotLevel::Easy;
+    _aiLocalServer = client->Owner().Add<AIBotLocalServer>();
+}
+
+void GameMode_AI_TD::AddGamePlayerComponent(SceneObject& object) {
+    _gamePlayer = object.Add<AIBotGamePlayer>();
+}
+Owned<Game3rdPlayer> GameMode_AI_TD::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new AIBotGame3rdPlayer(*this));
+}
+
+void GameMode_AI_TD::Initialize() {
+    GameMode::Initialize();
+    _aiLocalServer->Initialize(*this);
+}
+
+void GameMode_AI_TD::ExitWorld() {
+    GameMode::ExitWorld();
+    if (_aiLocalServer) Destroy(_aiLocalServer);
+    _aiLocalServer = nullptr;
+}
+
+// ---- the beginning, step by step ----
+
+void GameMode_AI_TD::SendEnterWorld() {
+    SYNC_ENTER_WORLD enter;
+    enter.RUI = GameRoom::sData().ToArrayKey();
+    _aiLocalServer->Send(enter);
+}
+
+void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) {
+    GameMode::OnRecevieSetEnterWorld(ukeys);
+    _playMembers = ukeys;
+    const auto mine = std::ranges::find(ukeys, MyInfo::Instance().UKey);
+    SYNC_ENTER_MY_INFO me;
+    me.charIndex = mine == ukeys.end() ? 0 : static_cast<std::int16_t>(mine - ukeys.begin());
+    if (const auto* user = GameRoom::me()) me.team = user->TI;
+    me.nickName = MyInfo::Instance().NickName;
+    _aiLocalServer->PacketSendTimer(kSoon, me);
+}
+
+void GameMode_AI_TD::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
+    GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
+    for (std::size_t i = 0; i < _playMembers.size(); ++i) {
+        const auto user = GameRoom::sData().Get(_playMembers[i]);
+        const PlayerData& data = playerDatas()[_playMembers[i]];
+        SYNC_PLAYER_IN in;
+        in.UKey = _playMembers[i];
+        in.charIndex = static_cast<std::int16_t>(i);
+        in.charID = data._characterID;
+        in.team = user.TI;
+        in.nickName = user.NN;
+        in.respawnTime = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
+        for (std::size_t slot = 0; slot < data._weaponIDs.size(); ++slot) {
+            const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(data._weaponIDs[slot]);
+            if (!weapon) continue;
+            auto& entry = in.equipWeaponInfos.emplace_back();
+            entry.ES = static_cast<int>(slot);
+            entry.WID = data._weaponIDs[slot];
+            PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int, int magazine) {
+                entry.CMA = maxAmmo;
+                entry.MG = magazine;
+            });
+        }
+        _aiLocalServer->PacketSendTimer(kSoon, in);
+    }
+}
+
+void GameMode_AI_TD::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
+                                          const std::string& nickName, int respawnTime,
+                                          const WeaponList& equipWeaponList) {
+    GameMode::OnRecevieSetPlayerIn(uKey, charIndex, characterID, team, nickName, respawnTime,
+                                   equipWeaponList);
+    const auto fresh = Bot(Get3rdPlayer(uKey));
+    if (!fresh || team == Game3rdPlayer::OBSERVER_TEAM) return;
+    for (const auto& [index, player] : _3rdPlayers) {
+        const auto other = Bot(player);
+        if (!other || other->team == team || other->team == Game3rdPlayer::OBSERVER_TEAM) continue;
+        other->AddEnemyPlayer(fresh);
+        fresh->AddEnemyPlayer(other);
+    }
+}
+
+void GameMode_AI_TD::SendLoadingEnd() {
+    for (std::size_t i = 0; i < _playMembers.size(); ++i) {
+        SYNC_RESPAWN respawn;
+        respawn.charIndex = static_cast<std::int16_t>(i);
+        respawn.vPos = _aiLocalServer->GetSpawnPos(GameRoom::sData().Get(_playMembers[i]).TI);
+        _aiLocalServer->PacketSendTimer(kSoon, respawn);
+    }
+    const auto& rules = GameRoom::currentRoomInfo().RO;
+    SYNC_ROUND_START_READY ready;
+    ready.waitingTime = kUntilRound;
+    ready.goalKill = rules.GK;
+    ready.goalTime = rules.GT;
+    ready.goalRoundWin = rules.GRW;
+    _aiLocalServer->PacketSendTimer(kSoon, ready);
+    _aiLocalServer->PacketSendTimer(kUntilRound, SYNC_ROUND_START());
+}
+
+// ---- play ----
+
+void GameMode_AI_TD::OnRecevieSetRoundStart() {
+    GameMode::OnRecevieSetRoundStart();
+    _aiLocalServer->GameStart(static_cast<float>(GameRoom::currentRoomInfo().RO.GT),
+                              {this, &GameMode_AI_TD::req_training_end});
+}
+
+void GameMode_AI_TD::OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
+                                        int weaponID, int armour) {
+    GameMode::OnRecevieSetDamage(victim, attacker, damage, hitNodeType, health, weaponID, armour);
+    const Player hit = victim == attacker ? Get3rdPlayer(victim) : nullptr;
+    if (hit) hit->replicationData._hp = health;
+}
+
+void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponIndex, bulletList);
+}
+void GameMode_AI_TD::SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
+    if (_aiLocalServer) _aiLocalServer->Fire2(charIndex, weaponIndex, bulletList);
+}
+void GameMode_AI_TD::SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot) {
+    if (_aiLocalServer) _aiLocalServer->ChangeWeapon(sender, _weaponSlot);
+}
+void GameMode_AI_TD::SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+                                    int hitCharIndex) {
+    if (_aiLocalServer)
+        _aiLocalServer->HitGrenade(Bot(Get3rdPlayer(AttackerIndex)), Bot(Get3rdPlayer(hitCharIndex)), boomPos,
+                                   weaponIndex);
+}
+void GameMode_AI_TD::SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
+                                     int hitNode, const glm::vec3&) {
+    if (_aiLocalServer) _aiLocalServer->HitKnife(sender, attackType, weaponIndex, hitCharIndex, hitNode);
+}
+void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
+                                  const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int,
+                                  int) {
+    PutDown(sender, _nextEquipSlot, _dropSlot);
+    if (_aiLocalServer) _aiLocalServer->SendDropItem(sender, _nextEquipSlot, _dropSlot, _pos, _vel, _rot);
+}
+bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change) {
+    if (_aiLocalServer)
+        _aiLocalServer->SendGetDropItem(_guid, _slot, _change,
+                                        [this](auto... answer) { OnRecevieSetGetDropItem(answer...); });
+    return true;
+}
+
+// ---- the end: the one thing that a real server hears of ----
+
+void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
+    GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
+    if (isGamePlaying && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
+        req_training_end();
+}
+
+void GameMode_AI_TD::req_training_end() {
+    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (!mine || std::exchange(_asksForResult, true)) return;  // the server pays for each time it is asked
+    REQ_TRAINING_GAME_END request;
+    request.Kill = mine->replicationData._kill;
+    request.Death = mine->replicationData._death;
+    QivSignalR::Manager::Request<ANS_TRAINING_GAME_END>(QivSignalR::eHubType::game, request,
+                                                        {this, &GameMode_AI_TD::OnGameEnd}, true);
+}
+
+void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
+    if (!_aiLocalServer) return;
+    SYNC_GAME_END end;
+    end.winTeam = BlueTeamScore >= RedTeamScore ? 1 : 0;
+    end.teamAScore = RedTeamScore;
+    end.teamBScore = BlueTeamScore;
+    for (const auto& [index, player] : _3rdPlayers) {
+        const ReplicationData& data = player->replicationData;
+        UserGameResult& user = end.ugrl.emplace_back();
+        user.ukey = player->ukey;
+        user.nn = player->strUserName;
+        user.T = static_cast<std::uint8_t>(player->team);
+        user.K = data._kill, user.D = data._death, user.A = data._assist, user.S = data._score;
+        user.TE = player->exp;
+        if (!IsLocal(index)) continue;
+        const bool known = answer.RS == 0;  // without an answer he keeps what he had
+        user.TE = known ? answer.TotalExp : MyInfo::Instance().CurExp;
+        user.TG = known
+                      ? answer.TotalGold
+                      : ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
+        user.GE = answer.GainExp;
+        user.GG = answer.GainGold;
+        user.ISLVUP = answer.ISLVUP;
+    }
+    LobbyEventManager::SetEventInfo(end.ES);
+    _aiLocalServer->PacketSendTimer(0, end);
+    isGamePlaying = false;
+}

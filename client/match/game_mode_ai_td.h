@@ -1,0 +1,61 @@
+// The training match: a team deathmatch against bots, without a game server. A local one takes its place and
+// answers with the same pushes.
+#pragma once
+
+#include "client/ai/ai_bot_local_server.h"
+#include "client/match/game_mode.h"
+
+namespace QivServerCommon::GameProtocol {
+struct ANS_TRAINING_GAME_END;
+}
+
+class GameMode_AI_TD : public GameMode {
+public:
+    using Bullets = AIBotLocalServer::Bullets;
+
+    GameMode_AI_TD();
+
+    void AddGamePlayerComponent(engine::SceneObject& object) override;
+    engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
+    using GameMode::Create3rdPlayer;
+    void Initialize() override;
+    void ExitWorld() override;
+
+    void OnRecevieSetEnterWorld(const std::vector<std::string>& ukeys) override;
+    void OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) override;
+    void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
+                              const std::string& nickName, int respawnTime,
+                              const WeaponList& equipWeaponList) override;
+    void OnRecevieSetRoundStart() override;
+    void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health, int weaponID,
+                            int armour) override;
+    void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
+
+    void SendEnterWorld() override;
+    void SendExitWorld() override {}
+    void SendLoadingEnd() override;
+    void SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot) override;
+    void SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
+                        int hitCharIndex) override;
+    void SendPlayerPoseState(Game3rdPlayer&, CharPoseState) override {}
+    void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
+                         int hitNode, const glm::vec3& shotDir) override;
+    void SendVelocityRotation(const glm::vec3&, const glm::vec3&, const glm::quat&) override {}
+    void SendGvAnimType(Game3rdPlayer&, int) override {}
+    void SendRadioMessage(int, int) override {}
+    void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
+                      const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
+                      int curAmmo) override;
+    bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) override;
+
+    void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
+    void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's
+
+private:
+    void req_training_end();
+    void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
+
+    engine::Ref<AIBotLocalServer> _aiLocalServer;
+    std::vector<std::string> _playMembers;  // by character index
+    bool _asksForResult = false;
+};
