@@ -1,0 +1,105 @@
+// Weapons in their slots, and grenades on their way.
+#include "client/data/tables/game_data.h"
+#include "client/net/protocol/base_protocol.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/player/weapons/grenade.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/qiv_gv_grenade_object.h"
+#include "engine/physics/collider.h"
+#include "engine/physics/rigid_body.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivData::GameData;
+using enum eEquipSlot;
+
+namespace {
+
+constexpr int kRifle = 5, kShotgun = 6, kKnife = 7;
+
+struct Slots : testing::Test, Object {
+    Stage stage;
+    GameWeaponSlotMgr slots;
+
+    Slots() {
+        GameData::SetItemInfoTable(
+            R"([{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006},{"ID":7,"LinkID":110000007}])");
+        GameData::SetWeaponInfo(R"([
+            {"ID":110000005,"Class":3,"TargetSlot":0,"MaxAmmo":90,"AmmoPerMagazine":30,"GunAttributeType_Reload":"norepeatreload"},
+            {"ID":110000006,"Class":1,"TargetSlot":0,"MaxAmmo":16,"AmmoPerMagazine":8,"GunAttributeType_Reload":"hasprereload,halfreloadnoimage"},
+            {"ID":110000007,"Class":7,"TargetSlot":3,"MaxAmmo":1,"AmmoPerMagazine":1}])");
+        WeaponButeManager::Initialize();
+        std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo> brought(2);
+        brought[0].ES = 0, brought[0].WID = kRifle, brought[0].CMA = 60, brought[0].MG = 30;
+        brought[1].ES = 3, brought[1].WID = kKnife, brought[1].CMA = 0, brought[1].MG = 1;
+        slots.InitByServerData(brought);
+        slots.RestoreToOriginal();
+    }
+};
+
+TEST_F(Slots, AreAsTheServerGaveThemAfterEachRound) {
+    const auto rifle = slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1);
+    std::vector<std::pair<int, int>> shown;
+    slots.OnAmmoChange.Add({this, [&](eEquipSlot, int current, int reserve) { shown.push_back({current, reserve}); }});
+    for (int shot = 0; shot < 31; ++shot) rifle->ProcFire();
+    EXPECT_EQ(rifle->CurAmmo, 0) << "an empty magazine fires nothing";
+    rifle->ProcReload();
+    EXPECT_EQ(shown.back(), std::pair(30, 30));
+    EXPECT_FALSE(rifle->CanReload()) << "it is full";
+
+    slots.SelectSlot(WEAPONSLOT_MELEE);
+    slots.Remove(WEAPONSLOT_MAIN_1);
+    EXPECT_FALSE(rifle) << "it lies on the ground";
+    EXPECT_FALSE(slots.IsEnableTargetSlot(WEAPONSLOT_MAIN_1));
+    slots.RestoreToOriginal();
+    EXPECT_EQ(slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1)->CurMaxAmmo, 60);
+    EXPECT_EQ(slots.curSlot, WEAPONSLOT_MAIN_1);
+}
+
+TEST_F(Slots, HoldWhatIsPickedUp) {
+    EXPECT_EQ(slots.GetEmptySlotList(),
+              (std::vector{WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL, WEAPONSLOT_THROWN}));
+    const auto shotgun = slots.Replace(WEAPONSLOT_MAIN_2, kShotgun, 8, 2, 8);
+    shotgun->ProcReload();
+    EXPECT_EQ(std::pair(shotgun->CurAmmo, shotgun->CurMaxAmmo), std::pair(3, 7)) << "shell by shell";
+    EXPECT_TRUE(slots.IsEnableTargetSlot(WEAPONSLOT_MAIN_2));
+    slots.SetEnable(false, WEAPONSLOT_MAIN_1);
+    GameWeaponSlotMgr::Weapon first;
+    EXPECT_EQ(slots.GetFirstEquipSlot(first), WEAPONSLOT_MAIN_2);
+    EXPECT_EQ(first, shotgun);
+}
+
+TEST(Grenades, BlindWhoIsNearAndSeesThem) {
+    constexpr float kRange = 10;
+    for (const auto& [distance, seen, unseen] : std::initializer_list<std::array<float, 3>>{
+             {10.1f, 0, 0}, {9.9f, 1, 1}, {8, 3.4f, 1.7f}, {7, 5.1f, 2.55f}, {5, 6.8f, 3.4f}, {1, 8.5f, 4.25f}}) {
+        EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, true), seen) << distance;
+        EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, false), unseen) << distance;
+    }
+}
+
+TEST(Grenades, HopOnceAndComeToRest) {
+    Stage stage;
+    stage.world.layers[8] = "WorldModel";
+    const auto floor = Create("floor");
+    floor->layer = 8;
+    floor->Add<BoxCollider>()->size = {200, 1, 200};
+    const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
+    grenade->Throw({0, 4, 0}, {0, 0, 1500});
+    float highest = 0;
+    bool landed = false;
+    for (int frame = 0; frame < 600; ++frame) {
+        stage.Frames(1);
+        const float height = grenade->Owner().Global().position.y;
+        landed = landed || height < 0.8f;
+        if (landed) highest = std::max(highest, height);
+        ASSERT_GT(height, 0.4f) << "through the floor in frame " << frame;
+    }
+    EXPECT_GT(highest, 1) << "it hops";
+    const glm::vec3 place = grenade->Owner().Global().position;
+    EXPECT_GT(place.z, 3);
+    stage.Frames(30);
+    EXPECT_LT(glm::distance(grenade->Owner().Global().position, place), 0.05f) << "it lies still";
+}
+
+}  // namespace
