@@ -273,6 +273,7 @@ protected:
     void SetFireState(bool on);
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize, int moveIndex) const;
     virtual bool ActionByModeItem() { return false; }
+    virtual void OnTriggerReleased() {}
     void OnAttackKeyDownKnife(bool special);
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();

@@ -32,6 +32,11 @@ Ends EndsOf(const CharacterController& body) {
 
 }  // namespace
 
+void QivMoveObject::OnCreated() {
+    QivModelObject::OnCreated();
+    if (!_controller) _controller = Owner().Get<CharacterController>();
+}
+
 void QivMoveObject::OnFrame() {
     if (!_controller) return;
     const Ends ends = EndsOf(*_controller);

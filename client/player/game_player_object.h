@@ -26,6 +26,7 @@ public:
     glm::vec3 LadderUpdateMoment(float dt);
 
 private:
+    void OnCreated() override;
     void OnFrame() override;
     glm::vec3 Slide(float friction, const glm::vec3& acceleration, float dt);
 };

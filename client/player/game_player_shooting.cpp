@@ -244,6 +244,7 @@ void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     if (weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) {
+        if (keyUp) OnTriggerReleased();
         if (FiresOnce(*weapon)) m_bPressPistolAttackKey = false;
         if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = m_nShotRepeatCount;
         m_nShotRepeatCount = 0;

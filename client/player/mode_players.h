@@ -15,7 +15,7 @@ public:
     int GetEnemyHitBoxLayer() const override;  // everybody's
 };
 
-// Plants and defuses.
+// Plants and defuses. The server counts the seconds, too; what the client sends is what the player did.
 class BombGamePlayer : public GamePlayer {
 public:
     enum class BombRule : int { Attack, Defense };
@@ -25,16 +25,29 @@ public:
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
     void SetDeadState(bool dead) override;
     void SendChangeWeaponSlot(eEquipSlot slot) override;
+    void UpdateCheckInput() override;
+    bool ActionByModeItem() override;  // the fire button with the bomb in hand, and the button for it
 
-    void SetToPlaceState(const glm::vec3& Pos, const glm::quat& Rot);
+    void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
     void StartDefuseBomb();
     void SetToCancleState();
     void CheckCancelC4SetUpDefuse(bool isChangeSlot);
-    void SetCanInterectC4(bool TF);
+    void SetCanInterectC4(bool TF);  // defenders always can
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 
     BombRule PlayerRule = BombRule::Attack;
     PlayerBombState playerBombState = PLAYER_BOMB_NONE;
     int PlayerInBombsite = -1;
-    bool isMouseInput = false, isKeyBoardInput = false, isMoveEnable = true, isPVAnimationEnable = true;
+    bool isMouseInput = false, isKeyBoardInput = false;  // what the present action was begun with
+
+private:
+    void OnTriggerReleased() override;
+    void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);
+    void DoneDefuse();
+    void UpdateKeyboardStart();
+    bool CheckCanDefuseBomb() const;
+    bool HasFloor() const;
+    void EndAction();
+
+    bool _CanInterectC4 = false, _canDefuseBomb = false, _isDefusingBomb = false;
 };
