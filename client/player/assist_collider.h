@@ -21,6 +21,8 @@ public:
     void SetRadius(float radius);
 
 private:
+    void OnDestroyed() override;
+
     engine::Ref<engine::SphereCollider> _collider;
 };
 

@@ -57,6 +57,10 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
     _collider->trigger = true;
 }
 
+void AssistCollider::OnDestroyed() {  // the figure goes back to its pool without the ball
+    if (_collider) Destroy(&_collider->Owner());
+}
+
 void AssistCollider::ActiveCollider(bool active) {
     if (_collider) _collider->Owner().SetActive(active);
 }

@@ -69,8 +69,9 @@ void Game3rdPlayer::InitGvViewer() {
 
 // Whoever waits for it to be made waits until it has stood for a frame, or until it is being fetched.
 void Game3rdPlayer::CreateModel(bool checkCreatingList) {
-    const bool isThere = gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
-                                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
+    const bool isThere =
+        gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
+                               {this, &Game3rdPlayer::OnAnimationSoundEvent});
     if (!checkCreatingList) return;
     const auto done = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
     if (isThere)
@@ -135,7 +136,9 @@ void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
 }
 
 void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent event) {
-    if (IsMine() || IsWatched() || !curWeaponInfo || !gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
+    if (IsMine() || IsWatched() || !curWeaponInfo || !gv_Viewer ||
+        gv_Viewer->gv_CharacterModel.Get() != &model)
+        return;
     const auto index = static_cast<std::size_t>(event);  // None is beyond the last one
     const auto& sounds = curWeaponInfo->soundNameByEvent;
     if (index < sounds.size() && !sounds[index].empty())
@@ -209,7 +212,8 @@ void Game3rdPlayer::OnReload() {
                                                       {curWeaponInfo->weaponPassive.get()}));
 }
 
-void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel) {
+void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos,
+                                   const glm::vec3& vVel) {
     Grenade::Throw(nIndex, weaponIndex, vPos, vVel);
     const auto local = _gameMode.GetGamePlayer();
     if (local && _gameMode.IsSameTeam(*local, *this))
@@ -234,7 +238,9 @@ void Game3rdPlayer::SetPoseState(CharPoseState state) {
     if (gv_Viewer) gv_Viewer->SetPose(state);
 }
 
-void Game3rdPlayer::SetCurZoomStep(std::int16_t zoomStep) { prevZoomStep = std::exchange(curZoomStep, zoomStep); }
+void Game3rdPlayer::SetCurZoomStep(std::int16_t zoomStep) {
+    prevZoomStep = std::exchange(curZoomStep, zoomStep);
+}
 
 void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
@@ -255,7 +261,8 @@ void Game3rdPlayer::WaitSetIsDiscoveredEnemy() {
     constexpr double kSeconds = 3;
     isDiscoveredEnemy = true;
     discoveredCoroutine.Stop();
-    if (gv_Viewer) discoveredCoroutine = gv_Viewer->CallLater(kSeconds, {this, [this] { isDiscoveredEnemy = false; }});
+    if (gv_Viewer)
+        discoveredCoroutine = gv_Viewer->CallLater(kSeconds, {this, [this] { isDiscoveredEnemy = false; }});
 }
 
 // ---- how he looks ----
@@ -294,10 +301,14 @@ void Game3rdPlayer::IgnoreCollision(const Ref<Collider>& collider) {
 
 glm::vec3 Game3rdPlayer::GetPos() const { return gv_Viewer ? gv_Viewer->Model_Position() : m_vCurPos; }
 glm::vec3 Game3rdPlayer::GetEyePos() const { return GetPos() + glm::vec3(0, 4.5f, 0); }
-Ref<SceneObject> Game3rdPlayer::GetTrans() const { return gv_Viewer ? &gv_Viewer->Model_Transform() : nullptr; }
+Ref<SceneObject> Game3rdPlayer::GetTrans() const {
+    return gv_Viewer ? &gv_Viewer->Model_Transform() : nullptr;
+}
 glm::quat Game3rdPlayer::Gv_Rotation() const { return gv_Viewer ? gv_Viewer->LowerRotation() : lookRotation; }
 glm::quat Game3rdPlayer::Gv_LookRot() const { return gv_Viewer ? gv_Viewer->UpperRotation() : lookRotation; }
-Ref<SceneObject> Game3rdPlayer::Gv_InfoPos() const { return gv_Viewer ? gv_Viewer->Model_InfoPos() : nullptr; }
+Ref<SceneObject> Game3rdPlayer::Gv_InfoPos() const {
+    return gv_Viewer ? gv_Viewer->Model_InfoPos() : nullptr;
+}
 glm::vec3 Game3rdPlayer::Gv_LookAtOffset() const {
     return gv_Viewer ? gv_Viewer->Model_LookAtOffset() : glm::vec3(0, 4.1f, 0);
 }

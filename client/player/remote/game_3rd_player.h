@@ -157,7 +157,7 @@ protected:
     engine::Ref<GvPlayerViewer> gv_Viewer;
 
 private:
-    bool IsMine() const;  // the local player's own record
+    bool IsMine() const;     // the local player's own record
     bool IsWatched() const;  // through its own eyes
     std::string VoiceOf(QivData::CharacterInfoTable::VoiceType type) const;
     void QivOnModelKey(QivModelObject& model, KeyType type);

@@ -19,8 +19,7 @@ bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnK
                                  const OnSound& animSoundEvt) {
     const auto take = [=, this] { return TakeModel(characterID, team, index, modelKeyFunc, animSoundEvt); };
     if (take()) return true;
-    gv_DownloadCallback.insert(gv_DownloadCallback.begin(), take);  // all else needs it
-    Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, &GvPlayerViewer::OnDownloaded});
+    Define::QivGVModelFactory().DownloadCharacterAsset(characterID, {this, take});
     return false;
 }
 
@@ -33,12 +32,8 @@ bool GvPlayerViewer::TakeModel(int characterID, int team, int index, const OnKey
     gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
     gv_AssistColMgr.Init(index, team, gv_HitboxMgr);
-    return true;
-}
-
-// Without a figure even now they go on waiting.
-void GvPlayerViewer::OnDownloaded() {
     for (const auto& request : std::exchange(gv_DownloadCallback, {})) request();
+    return true;
 }
 
 void GvPlayerViewer::WhenThere(std::function<void()> request) {
@@ -89,9 +84,11 @@ void GvPlayerViewer::ChangeWeapon(int weaponID) {
     });
 }
 
-// The one wanted now, which may be another than the one that has just arrived. False if its clips are missing.
+// The one wanted now, which may be another than the one that has just arrived. False if its clips are
+// missing.
 bool GvPlayerViewer::HoldWeapon() {
-    if (!gv_CharacterModel || Define::QivGVModelFactory().ChangeWeapondDummy(gv_CharacterModel, _weaponID) < 0)
+    if (!gv_CharacterModel ||
+        Define::QivGVModelFactory().ChangeWeapondDummy(gv_CharacterModel, _weaponID) < 0)
         return false;
     if (const auto& animator = gv_CharacterModel->GetAnimator())
         animator->speed = GameOption::Now().ReloadRateDefault;

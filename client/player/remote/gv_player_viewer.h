@@ -22,7 +22,8 @@ public:
     // ---- the figure ----
 
     // False if it has to be fetched first; then it comes later.
-    bool CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc, const OnSound& animSoundEvt);
+    bool CreateModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
+                     const OnSound& animSoundEvt);
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
     void SetAnimatorEnable(bool isEnable);
@@ -61,8 +62,8 @@ public:
 
 private:
     void OnCreated() override;
-    bool TakeModel(int characterID, int team, int index, const OnKey& modelKeyFunc, const OnSound& animSoundEvt);
-    void OnDownloaded();
+    bool TakeModel(int characterID, int team, int index, const OnKey& modelKeyFunc,
+                   const OnSound& animSoundEvt);
     void WhenThere(std::function<void()> request);
     bool HoldWeapon();
     void ShowWeapon();

@@ -37,7 +37,7 @@ float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
 // ---- moving ----
 
 void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime) {
-    constexpr double kOld = 0.2;   // what arrives so soon after a respawn was sent before it
+    constexpr double kOld = 0.2;    // what arrives so soon after a respawn was sent before it
     constexpr float kReach = 0.1f;  // seconds to the goal
     if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
     m_vGoalPos = vPos;
@@ -48,7 +48,8 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std
 
     glm::vec2 blend{0};
     if (vVel.x != 0 || vVel.z != 0) {
-        const float speed = std::min(std::hypot(vVel.x, vVel.z), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
+        const float speed =
+            std::min(std::hypot(vVel.x, vVel.z), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
         const float angle = glm::radians(GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(vVel)));
         blend = glm::clamp(glm::vec2(std::sin(angle), std::cos(angle)) * speed, -1.0f, 1.0f);
     }
@@ -94,8 +95,8 @@ void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
 }
 
 void Game3rdPlayer::PlaySound(float deltaTime, bool isMoving) {
-    if (!isMoving || !m_bHasMoved || m_eVelState != CHARAC_Y_VELOCITY_ZERO || PoseState == CharPoseState::Pose_Sit ||
-        !curWeaponInfo)
+    if (!isMoving || !m_bHasMoved || m_eVelState != CHARAC_Y_VELOCITY_ZERO ||
+        PoseState == CharPoseState::Pose_Sit || !curWeaponInfo)
         return;
     _curMoveSoundTime += deltaTime;
     if (_curMoveSoundTime < _MOVESOUNDGAP * (1 + curWeaponInfo->fMoveSpeedPenalty)) return;
@@ -108,7 +109,8 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::now->clock.game;
-    if (IsMine() || glm::length(m_vVel) < MIN_MOVE_VELOCITY * (1 - penalty) || now - _lastStepTime < kOneStep) return;
+    if (IsMine() || glm::length(m_vVel) < MIN_MOVE_VELOCITY * (1 - penalty) || now - _lastStepTime < kOneStep)
+        return;
     _lastStepTime = now;
     const std::string sound = FootSoundAt(GetPos(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), true);
@@ -132,7 +134,8 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     }
     if (team == OBSERVER_TEAM) return;
     SetLookRot(rot, true);
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
+    if (gv_Viewer && gv_Viewer->gv_CharacterModel)
+        gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
     SetGVWeaponRender(true);
     PlayAnimation(GVAnimType::Select, 1);
 }
@@ -171,7 +174,8 @@ void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, boo
     auto marks = Decal::GetArrEffectPosDir(point, way, kReach);
     if (marks.empty()) {
         const glm::vec3 aside = Normalised(way) * (isBody ? -1.0f : 1.0f) * random.Real(0.1f, 0.7f);
-        const Hit ground = CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::now->layers.Mask({"WorldModel"}));
+        const Hit ground =
+            CastRay(point, glm::vec3(0, -1, 0) + aside, kReach, World::now->layers.Mask({"WorldModel"}));
         if (ground) marks.push_back({ground.point, ground.normal});
     }
     for (const EffectPosDir& mark : marks)
@@ -198,5 +202,8 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     using enum GVAnimType;
     const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head);
-    PlayAnimation(PoseState == CharPoseState::Pose_Sit ? DieFrontCrouch : isHead ? DieFrontHead : DieFrontBody, 1);
+    PlayAnimation(PoseState == CharPoseState::Pose_Sit ? DieFrontCrouch
+                  : isHead                             ? DieFrontHead
+                                                       : DieFrontBody,
+                  1);
 }

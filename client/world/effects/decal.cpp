@@ -5,7 +5,8 @@
 
 using namespace engine;
 
-std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir, float distance) {
+std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
+                                                    float distance) {
     const LayerMask walls = World::now->layers.Mask({"WorldModel"});
     const Hit first = CastRay(pos, dir, distance, walls);
     if (!first) return {};

@@ -10,5 +10,6 @@ struct EffectPosDir {
 
 struct Decal {
     // The wall in the way and, thrown back from there, one close by.
-    static std::vector<EffectPosDir> GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir, float distance);
+    static std::vector<EffectPosDir> GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
+                                                        float distance);
 };

@@ -32,7 +32,7 @@ private:
     void OnFrame() override;
     void OnTurned() override;
     void CheckClampLowerBody();
-    glm::quat FlatLook() const;
+    static glm::quat FlatLook(const glm::quat& look);
 
     bool EnableLookIK = true;
     glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0},

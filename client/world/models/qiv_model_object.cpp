@@ -169,15 +169,15 @@ void QivGVModelObject::SetLookIKActive(bool on) {
     if (_AimIK) _AimIK->SetEnabled(on);
 }
 
-glm::quat QivGVModelObject::FlatLook() const {
-    const glm::vec3 ahead = _lookRot * glm::vec3(0, 0, 1);
+glm::quat QivGVModelObject::FlatLook(const glm::quat& look) {
+    const glm::vec3 ahead = look * glm::vec3(0, 0, 1);
     return Looking({ahead.x, 0, ahead.z});
 }
 
 // Whoever stands turns his feet once he looks too far aside.
 void QivGVModelObject::CheckClampLowerBody() {
     constexpr float kMost = 45;
-    const glm::quat look = FlatLook();
+    const glm::quat look = FlatLook(_lookRot);
     const float turn = TurnTo(ToAngles(_lowerBodyRot).y, ToAngles(look).y);
     if (std::abs(turn) < kMost) return;
     if (GetAnimator()) GetAnimator()->SetBool(turn > 0 ? "RightTurn" : "LeftTurn", true);
@@ -186,7 +186,7 @@ void QivGVModelObject::CheckClampLowerBody() {
 }
 
 void QivGVModelObject::ForceClampLowerBody() {
-    _lowerBodyRot = FlatLook();
+    _lowerBodyRot = FlatLook(_goalLookRot);
     Owner().SetRotation(_lowerBodyRot);
 }
 

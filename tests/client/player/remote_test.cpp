@@ -1,0 +1,175 @@
+// The other players: where their figures go, and what they show.
+#include "client/core/define.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/match/game_mode.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/remote/gv_player_viewer.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "engine/assets/bundle.h"
+#include "engine/physics/collider.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr int kRanger = 14, kRifle = 5, kKnife = 6;
+
+struct OtherPlayers : testing::Test {
+    struct Seen : Game3rdPlayer {
+        using Game3rdPlayer::Game3rdPlayer;
+        GvPlayerViewer& Viewer() { return *gv_Viewer; }
+        Animator& Body() { return *gv_Viewer->gv_CharacterModel->GetAnimator(); }
+    };
+
+    Stage stage;
+    std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
+    std::string map;
+    GameMode mode;
+    Seen other{mode};
+
+    OtherPlayers() {
+        const char* layers[] = {"GVModel", "HitBox_BL", "HitBox_GR", "WorldModel", "Character_Collider"};
+        for (std::size_t i = 0; i < std::size(layers); ++i) stage.world.layers[8 + i] = layers[i];
+        GameData::SetItemInfoTable(
+            R"([{"ID":14,"LinkID":130000014},{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006}])");
+        GameData::SetCharacterInfoTable(R"([{"ID":130000014,"GVModel":"figure","Gender":"man"}])");
+        GameData::SetWeaponInfo(
+            R"([{"ID":110000005,"Class":3,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":1},
+                {"ID":110000006,"Class":7,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"knife","GvModelSacle":1}])");
+        WeaponButeManager::Initialize();
+        const auto machine = StateMachine::Read(
+            R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"Move_Z","type":"Float"},{"name":"sit","type":"Bool"},{"name":"walk","type":"Bool"}],
+                "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
+                                                   {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"}]},
+                          {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},
+                              {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
+                              {"name":"GV_Hit.Hit_Body_Left","clip":"stand"},{"name":"GV_Hit.Hit_Body_Right","clip":"stand"}]}],
+                "clips":[{"name":"stand"}]})");
+        Put("gv_man_basecontroller", machine);
+        Put("gv_woman_basecontroller", machine);
+        Put("clips", R"({"AnimationContainer": {}})");
+        for (const char* weapon : {"rifle", "knife"})
+            Put(weapon, R"({"children": [{"name": "weapon_root"}]})");
+        Put("figure",
+            R"({"QivGVModelObject": {"_RightWeaponPoint": "right"}, "Animator": {}, "children": [{"name": "right"}]})");
+        GameData::SetDataInfoTable(map + "]");
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        Define::QivGVModelFactory().Init();
+
+        const auto floor = Create("floor");
+        floor->layer = stage.world.layers.Number("WorldModel");
+        const auto slab = floor->Add<BoxCollider>();
+        slab->size = {100, 1, 100};
+        slab->centre = {0, -0.5f, 0};
+        stage.Advance(1);
+        other.Init("key", 3, 1, kRanger, "Nick", nullptr);
+        other.CreateGvViewer();
+    }
+    void Put(const std::string& name, std::shared_ptr<Asset> asset) {
+        bundle->Add(name, std::move(asset));
+        map += (map.empty() ? "[" : ",") + (R"({"Name":")" + name + R"(","QivABData":"models"})");
+    }
+    void Put(const std::string& name, const std::string& layout) {
+        Put(name, Template::Read(name, [&](const std::string&) { return layout; }));
+    }
+    void Arrive() {  // what has to be fetched
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
+        Define::QivGVModelFactory().DownloadBaseController();
+        for (const int weapon : {kRifle, kKnife})
+            Define::QivGVModelFactory().DownloadWeaponAssets(weapon, {});
+    }
+    void Appear() {
+        Arrive();
+        Define::QivGVModelFactory().DownloadCharacterAsset(kRanger);
+        other.CreateModel(false);
+        other.ChangeWeapon(kRifle);
+        other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
+    }
+    void Pass(double seconds) {
+        for (; seconds > 0.001; seconds -= 0.02) stage.Frames(1), other.Update(0.02f);
+    }
+    void Tell(const glm::vec3& place, const glm::vec3& velocity) {
+        other.SetGoalPos(place, velocity, static_cast<std::int64_t>(stage.world.clock.real * 1000));
+    }
+};
+
+TEST_F(OtherPlayers, FollowWhatTheServerTells) {
+    Appear();
+    EXPECT_NEAR(other.GetPos().y, 0, 1e-3) << "on the ground";
+    Pass(0.1);
+    Tell({5, 0, 0}, {7, 0, 0});
+    Pass(0.2);
+    EXPECT_NEAR(other.GetPos().x, 0, 1e-3) << "sent before the respawn";
+
+    Tell({1, 0, 0}, {7, 0, 0});
+    Pass(0.02);
+    EXPECT_NEAR(other.GetPos().x, 0.06f, 1e-3);
+    Pass(0.02);
+    EXPECT_NEAR(other.GetPos().x, 0.06f + 0.102f, 1e-3);
+    EXPECT_NEAR(other.Body().GetFloat("Move_X"), 1, 1e-3) << "to its right";
+    EXPECT_NEAR(other.Body().GetFloat("Move_Z"), 0, 1e-3);
+    Pass(0.3);
+    EXPECT_LE(other.GetPos().x, 1);
+    Tell({1, 0, 0}, {0, 0, -1.5f});
+    EXPECT_NEAR(other.Body().GetFloat("Move_Z"), -0.5f, 1e-3);
+
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    Tell({9, 0, 0}, {7, 0, 0});
+    Pass(0.2);
+    EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
+}
+
+TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
+    Appear();
+    Pass(0.6);
+    const std::tuple<float, const char*> cases[] = {{0, "Front"},   {44, "Front"}, {46, "Right"},
+                                                    {134, "Right"}, {180, "Back"}, {270, "Left"},
+                                                    {316, "Front"}};
+    for (const auto& [degrees, side] : cases) {
+        const glm::vec3 from{10 * std::sin(glm::radians(degrees)), 4, 10 * std::cos(glm::radians(degrees))};
+        other.OnHit(from, WEAPON_CLASS_RIFLE, 1);
+        Pass(0.04);
+        EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side))) << degrees;
+        other.OnHit(-from, WEAPON_CLASS_RIFLE, 1);
+        Pass(0.04);
+        EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side)))
+            << "too soon for another one";
+        Pass(0.6);
+    }
+    other.SetPoseState(CharPoseState::Pose_Sit);
+    EXPECT_TRUE(other.Body().GetBool("sit"));
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    Pass(0.04);
+    stage.Frames(2);
+    EXPECT_TRUE(other.Body().Now(0).Is("GV_Death.Death_Crouch_Head_Front"));
+}
+
+TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
+    Define::QivGVModelFactory().DownloadBaseController();
+    EXPECT_FALSE(other.Viewer().CreateModel(kRanger, 1, 3, {}, {}));
+    other.ChangeWeapon(kKnife);
+    other.ChangeWeapon(kRifle);
+    other.SetGVWeaponRender(true);
+    other.SetHitBoxActiveCollider(false);
+    EXPECT_FALSE(other.Viewer().gv_CharacterModel);
+    Arrive();
+    stage.Advance(0.5);
+    stage.TakeLog();  // its bundle came by another way
+    ASSERT_TRUE(other.Viewer().gv_CharacterModel);
+    ASSERT_TRUE(other.Viewer().gv_WeaponModel());
+    EXPECT_EQ(other.Viewer().gv_CharacterModel->_weaponName, "rifle") << "the last one asked for";
+    EXPECT_FALSE(other.Viewer().gv_CharacterModel->Owner().Get<BoxCollider>()->Enabled());
+
+    const auto figure = other.Viewer().gv_CharacterModel;
+    other.ExitWorld();
+    EXPECT_FALSE(figure->Owner().Active()) << "back in its pool";
+    EXPECT_FALSE(figure->weaponObj);
+}
+
+}  // namespace
