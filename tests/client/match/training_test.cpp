@@ -1,0 +1,133 @@
+// The rules of the training room, which no server looks after.
+#include <gtest/gtest.h>
+
+#include "client/ai/ai_bot_players.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/match/game_mode_ai_td.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/qiv_world.h"
+#include "engine/navigation/navigation.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr int kRifle = 5, kFrag = 8;
+enum { Ann, Ben, Red1, Red2 };  // two a team
+
+struct Training : testing::Test {
+    Stage stage;
+    Ref<AIBotLocalServer> server;
+    GameMode* mode = nullptr;
+
+    Training() {
+        GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":8,"LinkID":110000008}])");
+        GameData::SetWeaponInfo(
+            R"([{"ID":110000005,"Class":3,"AmmoDamage":50,"SimpleDamageRatioPerNode":"2,1,1,1,1,1,1"},
+                {"ID":110000008,"Class":6,"AmmoDamage":100,"Range":10}])");
+        WeaponButeManager::Initialize();
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        QivSignalR::Manager::Init();
+        const auto client = Create("GameMain")->Add<QivClient>();
+        mode = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
+        mode->RegisterPacketMessages();
+        server = client->Owner().Get<AIBotLocalServer>();
+        server->Initialize(*mode);
+        for (const int index : {Ann, Ben, Red1, Red2}) {
+            const std::string key = "key" + std::to_string(index);
+            const auto player = mode->Create3rdPlayer(key, index);
+            player->Init(key, index, index / 2, 0, key, nullptr);
+            player->CreateGvViewer();
+            player->OnRespawn({index, 0, 0}, {1, 0, 0, 0});
+            player->replicationData._hp = 100;
+        }
+        stage.Advance(4);  // nothing hurts who has just come
+        stage.log.clear();
+    }
+    const Game3rdPlayer& Who(int index) { return *mode->Get3rdPlayer(index); }
+    void Shoot(int from, int at, eHitBoxType node) {
+        QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
+        bullet.hitCharIndex = static_cast<std::int16_t>(at);
+        bullet.hitNodeType = static_cast<std::int16_t>(node);
+        server->Fire2(from, kRifle, {bullet});
+    }
+};
+
+}  // namespace
+
+TEST_F(Training, CountsKillsHelpAndTeams) {
+    Shoot(Ann, Ben, eHitBoxType::Head);
+    EXPECT_EQ(Who(Ben).replicationData._hp, 100) << "bullets spare one's own team";
+    Shoot(Red1, Ann, eHitBoxType::Body);
+    EXPECT_LT(Who(Ann).replicationData._hp, 100);
+    EXPECT_FALSE(Who(Ann).IsDead);
+    Shoot(Red2, Ann, eHitBoxType::Head);
+    EXPECT_TRUE(Who(Ann).IsDead);
+    EXPECT_EQ(Who(Red2).replicationData._kill, 1);
+    EXPECT_EQ(Who(Red2).replicationData._score, 300);
+    EXPECT_EQ(Who(Red1).replicationData._assist, 1);
+    EXPECT_EQ(Who(Red1).replicationData._score, 100);
+    EXPECT_EQ(Who(Ann).replicationData._death, 1);
+    EXPECT_EQ(mode->RedTeamScore, 0);
+    EXPECT_EQ(mode->BlueTeamScore, 1);
+
+    Shoot(Red1, Ann, eHitBoxType::Head);
+    EXPECT_EQ(mode->BlueTeamScore, 1) << "the dead can't die again";
+    stage.Advance(2.1);
+    EXPECT_FALSE(Who(Ann).IsDead) << "back after two seconds";
+    Shoot(Red1, Ann, eHitBoxType::Head);
+    EXPECT_EQ(Who(Ann).replicationData._hp, 100) << "and safe at first";
+}
+
+TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
+    const auto bot = [this](int index) {
+        return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
+    };
+    server->HitGrenade(bot(Ann), bot(Ben), Who(Ben).GetPos(), kFrag);
+    EXPECT_EQ(Who(Ben).replicationData._hp, 80);
+    server->HitGrenade(bot(Ann), bot(Red1), Who(Red1).GetPos(), kFrag);
+    EXPECT_TRUE(Who(Red1).IsDead);
+}
+
+// They walk the way points until they see somebody of the other team, and fight him.
+TEST_F(Training, BotsSeekAndFight) {
+    constexpr float kHalf = 30;
+    Create("ground")->Add<NavGround>()->mesh =
+        NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
+                       {0, 1, 2, 0, 2, 3}, {});
+    const auto world = Create("world")->Add<QivWorld>();
+    const auto middle = Create("middle")->Add<StrategicPoint>();
+    world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
+    Define::QivClient()->QivSceneManager().qivWorld = world;
+    mode->AddGamePlayerComponent(*Create("me"));  // is Ann, and has no bot's mind
+
+    const auto bot = [this](int index) {
+        return Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get()));
+    };
+    for (const int index : {Ben, Red1}) {
+        bot(index)->CreateModel(false);
+        bot(index)->ChangeWeapon(kRifle);
+        bot(index)->mySpawnPos = {0, 0, index == Ben ? -25 : 25};
+        bot(index)->OnRespawn(bot(index)->mySpawnPos, {1, 0, 0, 0});
+    }
+    bot(Ben)->AddEnemyPlayer(bot(Red1));
+    bot(Red1)->AddEnemyPlayer(bot(Ben));
+    ASSERT_FALSE(bot(Ann)->AIController);
+    float least = 50;
+    for (double passed = 0; passed < 90 && mode->RedTeamScore + mode->BlueTeamScore == 0; passed += 0.02) {
+        stage.Frames(1);
+        for (const int index : {Ben, Red1}) bot(index)->Update(0.02f);
+        least = std::min(least, glm::distance(Who(Ben).GetPos(), Who(Red1).GetPos()));
+    }
+    EXPECT_LT(least, 25) << "they meet";
+    EXPECT_EQ(mode->RedTeamScore + mode->BlueTeamScore, 1);
+}
