@@ -1,0 +1,88 @@
+// What the server tells of the bomb, and what comes of it.
+#include <gtest/gtest.h>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/manager.h"
+#include "engine/physics/collider.h"
+#include "tests/stage.h"
+
+using namespace engine;
+
+namespace {
+
+struct BombMatch : testing::Test {
+    Stage stage;
+    BombGameMode* mode = nullptr;
+
+    BombMatch() {
+        stage.world.layers[8] = "WorldModel";
+        stage.world.layers[20] = "DropWeapon";
+        stage.world.layers[21] = "Character_Trigger";
+        QivSignalR::Manager::Init();
+        Create("GameMain")->Add<QivClient>();
+        mode = dynamic_cast<BombGameMode*>(GameModeAdapter::Instance().CreateMode(ModeIndex_BombMatch));
+        mode->RegisterPacketMessages();
+        mode->AddGamePlayerComponent(*Create("me"));
+        mode->OnRecevieSetEnterMyInfo(0, 0, "me");
+        mode->dropedC4 = Create("C4")->Add<C4Script>();
+        mode->dropedC4->Init();
+        const auto floor = Create("floor");
+        floor->layer = 8;
+        floor->Add<BoxCollider>()->size = {100, 1, 100};
+        stage.Frames(1);
+    }
+    void Push(const std::string& name, const std::string& json) {
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
+    }
+    glm::vec3 At() const { return mode->GetDroppedC4Transform()->Global().position; }
+    bool CanBeTaken() const {
+        const auto ball = mode->GetDroppedC4Transform()->Get<SphereCollider>();
+        return ball->trigger && ball->radius > 1;
+    }
+};
+
+}  // namespace
+
+TEST_F(BombMatch, IsPlantedDefusedAndChangesSides) {
+    using enum BombGamePlayer::BombRule;
+    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
+    Push("SYNC_FINISH_SETUP_C4", R"({"CI":3,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
+    EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_B);
+    EXPECT_TRUE(mode->DroppedC4ActiveSelf());
+    EXPECT_EQ(At(), glm::vec3(5, 1, 7));
+    Push("SYNC_FINISH_DEFUSE_C4", "{}");
+    EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_NONE);
+    EXPECT_FALSE(mode->DroppedC4ActiveSelf());
+
+    Push("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":1,"ATS":0})");
+    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Attack);
+    EXPECT_EQ(mode->BlueTeamScore, 1);
+    Push("SYNC_ROUND_END", R"({"winTeam":1,"EndType":0,"teamAScore":0,"teamBScore":2,"ATS":1})");
+    EXPECT_EQ(mode->GetBombPlayer()->PlayerRule, Defense);
+}
+
+TEST_F(BombMatch, LiesForAMomentBeforeItCanBeTaken) {
+    mode->c4HavePlayerIndex = 4;
+    Push("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
+    EXPECT_EQ(mode->c4HavePlayerIndex, 4);
+    stage.Advance(0.9);
+    EXPECT_FALSE(CanBeTaken());
+    stage.Advance(0.2);
+    EXPECT_TRUE(CanBeTaken());
+
+    Push("SYNC_DROP_C4_POS", R"({"CI":4,"Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":3,"y":0,"z":0}}})");
+    EXPECT_EQ(mode->c4HavePlayerIndex, BombGameMode::NOBODY);
+    stage.Advance(0.5);
+    EXPECT_FALSE(CanBeTaken()) << "while it flies";
+    stage.Advance(4);
+    EXPECT_TRUE(CanBeTaken());
+    EXPECT_GT(At().x, 0.3f);
+    EXPECT_LT(At().y, 1);
+
+    Push("SYNC_GET_DROP_C4", R"({"CI":7})");
+    EXPECT_EQ(mode->c4HavePlayerIndex, 7);
+    EXPECT_FALSE(mode->DroppedC4ActiveSelf());
+}
