@@ -80,7 +80,7 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     const auto* costumes = GameData::getInCostumeTable();
     for (std::size_t i = 0; i < user.BID.size(); ++i) {
         if (i < ItemManager::MaxWeaponSlot) {
-            data._weaponIDs[i] = user.BID[i];
+            data._weaponIDs[i] = std::max(user.BID[i], 0);  // some say -1 where there is none
             continue;
         }
         const auto* item = items ? items->GetItem(user.BID[i]) : nullptr;

@@ -1,0 +1,52 @@
+#include "client/match/camera/camera_effects.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/gtc/noise.hpp>
+
+#include "engine/core/random.h"
+#include "engine/input/controls.h"
+#include "engine/physics/rigid_body.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(CameraShake, void, bigRadius, bigSpeed, smallRadius, smallSpeed)
+FIELDS(LookCamera, void, mouseSensitivityX, mouseSensitivityY)
+REGISTER_COMPONENT(CameraShake)
+REGISTER_COMPONENT(LookCamera)
+
+Noise::Noise(float speed) : seed(Random::Now().Part(), Random::Now().Part()), speed(speed) {}
+
+float Noise::Update() {
+    seed += speed * static_cast<float>(World::now->clock.delta);
+    return std::clamp(glm::perlin(seed), -1.0f, 1.0f);
+}
+
+void CameraShake::OnStart() {
+    initPos = Owner().Global().position;
+    noiseBigX = Noise(bigSpeed), noiseBigY = Noise(bigSpeed);
+    noiseSmallX = Noise(smallSpeed), noiseSmallY = Noise(smallSpeed);
+}
+
+void CameraShake::OnFrame() {
+    const float x = noiseBigX.Update() * bigRadius + noiseSmallX.Update() * smallRadius;
+    const float y = noiseBigY.Update() * bigRadius + noiseSmallY.Update() * smallRadius;
+    Owner().SetPosition(initPos + glm::vec3(x, y, 0));
+}
+
+void LookCamera::OnStart() {
+    if (const auto body = Owner().Get<RigidBody>()) body->frozenRotation = true;
+}
+
+void LookCamera::OnFrame() {
+    constexpr float kSteepest = 89.5f;
+    const auto& controls = Controls::Now();
+    if (controls.Held(keys::Mouse1)) {
+        const float yaw = ToAngles(Owner().Local().rotation).y + controls.Axis("Mouse X") * mouseSensitivityX;
+        rotY = std::clamp(rotY + controls.Axis("Mouse Y") * mouseSensitivityY, -kSteepest, kSteepest);
+        Owner().SetLocalRotation(FromAngles({-rotY, yaw, 0}));
+    }
+    if (controls.Held('u')) Owner().SetLocalPosition({0, 3500, 0});
+}
