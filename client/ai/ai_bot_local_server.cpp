@@ -159,6 +159,12 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, floa
 
 // ---- death and score ----
 
+void AIBotLocalServer::Suicide() {
+    const auto local = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
+    if (const Player mine = local ? PlayerOf(local->GetPlayerIndex()) : nullptr)
+        Die(mine, mine, 0, static_cast<int>(eHitBoxType::Body));
+}
+
 DropItem AIBotLocalServer::DropOf(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
                                   const glm::quat& rot) {
     DropItem drop;
@@ -174,7 +180,8 @@ DropItem AIBotLocalServer::DropOf(int itemID, int seconds, const glm::vec3& pos,
 
 void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
     if (victim->IsDead) return;
-    const Player helper = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
+    Player helper = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
+    if (!helper) helper = attacker;
     SYNC_DIE die;
     die.charIndex = Short(victim->playerIndex);
     die.killerIndex = Short(attacker->playerIndex);
@@ -205,7 +212,7 @@ void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
         const ReplicationData& data = player->replicationData;
         Tell(*player, Score, data._kill * 300 + data._assist * 100);
     };
-    Tell(*killer, Kill, killer->replicationData._kill + 1);
+    if (killer != victim) Tell(*killer, Kill, killer->replicationData._kill + 1);
     if (const Player helper = victim->PriveusAttacker; helper && helper != killer) {
         Tell(*helper, Assist, helper->replicationData._assist + 1);
         tellScore(helper);

@@ -42,6 +42,7 @@ public:
     void HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                   int hitNode);
     void HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos, int weaponIndex);
+    void Suicide();  // the player has fallen out of the map, or given up
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
                       const glm::vec3& vel, const glm::quat& rot);
     void SendGetDropItem(int guid, eEquipSlot slot, bool change, const OnGetDropItem& onResult);

@@ -1,5 +1,6 @@
 #include "client/match/game_interwork.h"
 
+#include "client/ai/ai_bot_local_server.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/items/item_manager.h"
@@ -186,7 +187,10 @@ void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec
     Tell(update);
 }
 
-void Game_Interwork::update_SUICIDE() { Tell(UPDATE_SUICIDE()); }
+void Game_Interwork::update_SUICIDE() {
+    if (const auto training = Define::AIBotLocalServer()) return training->Suicide();
+    Tell(UPDATE_SUICIDE());
+}
 void Game_Interwork::update_RELOAD() { Tell(UPDATE_RELOAD()); }
 
 void Game_Interwork::update_reload_finish(int characterIndex) {

@@ -6,6 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/match/game_interwork.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/qiv_scene_manager.h"
@@ -96,6 +97,14 @@ TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
     EXPECT_EQ(Who(Ben).replicationData._hp, 80);
     server->HitGrenade(bot(Ann), bot(Red1), Who(Red1).GetPos(), kFrag);
     EXPECT_TRUE(Who(Red1).IsDead);
+}
+
+TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
+    mode->AddGamePlayerComponent(*Create("me"));  // is Ann
+    Game_Interwork::update_SUICIDE();
+    EXPECT_TRUE(Who(Ann).IsDead);
+    EXPECT_EQ(Who(Ann).replicationData._kill, 0);
+    EXPECT_EQ(mode->BlueTeamScore, 1);
 }
 
 // They walk the way points until they see somebody of the other team, and fight him.
