@@ -79,7 +79,6 @@ void QivSceneManager::DoAfterSceneLoad() {
     qivWorld->ActiveWorldLights(options.WordlLight);
     qivWorld->ActiveCharacterLight(options.ModelLight);
     qivWorld->ActiveWorldEffect(options.EffectLevel == eEffectLevel::High);
-    qivWorld->FindMapAnimations();
     const auto client = Define::QivClient();
     client->InitClient();
     client->IsStart = true;

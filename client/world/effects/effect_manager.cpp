@@ -1,32 +1,221 @@
 #include "client/world/effects/effect_manager.h"
 
+#include <array>
+#include <deque>
+#include <map>
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "engine/assets/template.h"
+#include "engine/core/enum_names.h"
+#include "engine/core/fields.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/render/particles.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
 
 namespace {
+
+constexpr const char* kBundle = "etc/effect/base_effects";
 
 struct EffectData {
     std::string json;
 };
 
+struct Row {
+    std::string effectType, prefabPath, eventName, attachTarget;
+    int poolCount = 0;
+    HAS_FIELDS(Row)
+};
+FIELDS(Row, void, effectType, prefabPath, eventName, attachTarget, poolCount)
+
+struct Table {
+    std::vector<Row> rows;
+    HAS_FIELDS(Table)
+};
+FIELDS(Table, void, rows)
+
+// One copy: in its pool, playing, or fading out.
+struct Effect {
+    Ref<SceneObject> object;
+    int index = 0;     // of its present use
+    double end = -1;   // when it stops by itself; below 0 it doesn't
+    bool fades = false;
+};
+
+struct Kind {
+    std::string attachTarget;  // empty: it stands at a place
+    std::deque<Effect> idle, used;  // the one used longest is the first
+};
+
+bool Plays(const Ref<SceneObject>& object) {
+    for (const auto& particles : object->GetAllBelow<Particles>())
+        if (particles->Playing()) return true;
+    return false;
+}
+
+void Stop(const Ref<SceneObject>& object, Particles::Ending ending) {
+    for (const auto& particles : object->GetAllBelow<Particles>()) particles->Stop(ending);
+}
+
 }  // namespace
 
-struct EffectManager::Pools {};
+struct EffectManager::Pools {
+    std::map<eEventName, Kind> kinds;
+    Ref<SceneObject> waiting;  // what waits hangs below it
+    int spawns = 0;
+
+    void Read();
+    void GiveBack(Kind& kind, Effect effect);
+    int Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose, float duration);
+};
 
 EffectManager::EffectManager() : pools_(std::make_unique<Pools>()) {}
 EffectManager::~EffectManager() = default;
 
-void EffectManager::OnExitWorld() { ReleasePool(); }
-void EffectManager::ReleasePool() { *pools_ = {}; }
+void EffectManager::SetEffectData(const std::string& json) { ProcessState::Of<EffectData>().json = json; }
 
-void EffectManager::SetEffectData(const std::string& json) {
-    engine::ProcessState::Of<EffectData>().json = json;
+// ---- before and after a match ----
+
+void EffectManager::SetUp() {
+    if (!pools_->kinds.empty()) return;
+    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, [this] { pools_->Read(); }}, 256);
 }
 
-// None has been made: the pools are empty until matches fill them.
-int EffectManager::Spawn(eEventName, const glm::vec3&, const glm::quat&, float, const glm::vec3&) {
-    return -1;
+void EffectManager::Pools::Read() {
+    if (!kinds.empty()) return;
+    waiting = Create("effectParent");
+    Keep(waiting);
+    std::vector<Row> rows;
+    try {
+        rows = FromJson<Table>(R"({"rows":)" + ProcessState::Of<EffectData>().json + "}").rows;
+    } catch (const JsonError&) {
+        return QivLog::LogError(" EffectFactory Failed on parse json");
+    }
+    for (const Row& row : rows) {
+        const bool attached = row.effectType == "TargetEffect";
+        if (!attached && row.effectType != "NonTargetEffect") continue;
+        const auto name = EnumOf<eEventName>(row.eventName);
+        if (!name) {
+            QivLog::LogError("eventName Parse Error : " + row.eventName);
+            continue;
+        }
+        const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
+        if (!asset || (attached && row.attachTarget.empty())) {
+            QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
+            continue;
+        }
+        Kind& kind = kinds[*name];
+        kind.attachTarget = attached ? row.attachTarget : "";
+        for (int copy = 0; copy < row.poolCount; ++copy) {
+            const auto object = asset->Copy(waiting);
+            object->SetActive(false);
+            kind.idle.push_back({object});
+        }
+    }
 }
-int EffectManager::Spawn(eEventName, const engine::Ref<engine::SceneObject>&, float, const glm::vec3&) {
-    return -1;
+
+void EffectManager::OnExitWorld() {
+    for (auto& [name, kind] : pools_->kinds)
+        while (!kind.used.empty()) {
+            const Effect effect = kind.used.front();
+            kind.used.pop_front();
+            pools_->GiveBack(kind, effect);
+        }
+    pools_->spawns = 0;
 }
-void EffectManager::Despawn(int, bool) {}
+
+void EffectManager::ReleasePool() {
+    if (pools_->waiting) {
+        OnExitWorld();
+        Destroy(pools_->waiting);
+    }
+    *pools_ = {};
+}
+
+// What went with a thing it was attached to is not made anew: the pool has one less.
+void EffectManager::Pools::GiveBack(Kind& kind, Effect effect) {
+    if (!effect.object) return;
+    Stop(effect.object, Particles::Ending::AtOnce);
+    effect.object->SetActive(false);
+    effect.object->SetParent(waiting);
+    kind.idle.push_back({effect.object});
+}
+
+// ---- playing ----
+
+int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose,
+                                float duration) {
+    const auto found = kinds.find(name);
+    if (found == kinds.end() || found->second.attachTarget.empty() == attached) return -1;
+    Kind& kind = found->second;
+    const auto target = !attached                            ? nullptr
+                        : parent->name == kind.attachTarget ? parent
+                                                            : parent->Find(kind.attachTarget);
+    if (attached && !target) return -1;
+    while (!kind.idle.empty() && !kind.idle.front().object) kind.idle.pop_front();
+    if (kind.idle.empty() && !kind.used.empty()) {  // the oldest one makes way
+        const Effect oldest = kind.used.front();
+        kind.used.pop_front();
+        GiveBack(kind, oldest);
+    }
+    if (kind.idle.empty()) return -1;
+    Effect effect = kind.idle.front();
+    kind.idle.pop_front();
+    effect.index = ++spawns;
+    effect.end = duration < 0 ? -1 : World::now->clock.real + duration;
+    SceneObject& object = *effect.object;
+    object.SetParent(target);
+    object.SetLocal(pose);
+    object.SetActive(true);
+    for (const auto& particles : object.GetAllBelow<Particles>()) {
+        particles->loops = particles->loops || duration < 0;
+        particles->Clear();
+        particles->Play();
+    }
+    kind.used.push_back(effect);
+    return effect.index;
+}
+
+int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
+                         const glm::vec3& scale) {
+    return pools_->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
+}
+int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration, const glm::vec3& scale) {
+    return parent ? pools_->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
+}
+
+void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
+    for (auto& [name, kind] : pools_->kinds)
+        for (auto effect = kind.used.begin(); effect != kind.used.end(); ++effect) {
+            if (effect->index != spawnIndex) continue;
+            effect->end = 0;
+            if (!isImmediate) return;
+            const Effect ended = *effect;
+            kind.used.erase(effect);
+            return pools_->GiveBack(kind, ended);
+        }
+}
+
+void EffectManager::Update() {
+    const double now = World::now->clock.real;
+    for (auto& [name, kind] : pools_->kinds)
+        for (std::size_t i = 0; i < kind.used.size();) {
+            Effect& effect = kind.used[i];
+            const bool hidden = effect.object && !effect.object->Active();
+            if (effect.object && !hidden && !effect.fades && effect.end >= 0 && effect.end < now) {
+                effect.fades = true;
+                Stop(effect.object, Particles::Ending::LetFade);
+            }
+            if (effect.object && !hidden && !(effect.fades && !Plays(effect.object))) {
+                ++i;
+                continue;
+            }
+            const Effect ended = effect;
+            kind.used.erase(kind.used.begin() + static_cast<std::ptrdiff_t>(i));
+            pools_->GiveBack(kind, ended);
+        }
+}

@@ -1,7 +1,8 @@
-// A weapon on the ground.
+// A weapon on the ground: it falls, comes to rest, and then offers itself to whoever stands near.
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "engine/scene/component.h"
@@ -9,17 +10,32 @@
 namespace QivServerCommon::GameProtocol {
 struct DropItem;
 }
+class QivModelObject;
 
 class DropItemElement : public engine::Component {
 public:
     // Asks for the item; answers whether the request went out: then nobody can ask for it again.
     using OnPick = std::function<bool(int itemID, int itemGuid)>;
 
+    ~DropItemElement() override;
+
     void OnInteraction(OnPick onInteractSuccess);  // offers itself to the local player
+    bool OnClickChangeWeapon();                    // he wants it
     void OnExitBound();                            // he has gone away
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem,
                        const std::string& replaceModel, bool traceMark);
     static void Remove(int uid);
     static void ClearManagedElement();
+
+private:
+    void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
+    void OnCollisionEnter(engine::Collider& other) override;
+    void OnDestroyed() override;
+    engine::Routine Rest();
+
+    std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
+    engine::Ref<QivModelObject> _object;
+    engine::RoutineHandle coDestory;
+    OnPick _onClickChangeWeapon;
 };

@@ -8,7 +8,6 @@
 namespace engine {
 class Light;
 }
-class QivAnimationObject;
 
 class QivWorld : public engine::Component {
 public:
@@ -32,9 +31,5 @@ public:
     void ActiveWorldLights(bool active);
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);
-    void FindMapAnimations();
     void SetMapObjectVisible(bool isMapVisible);
-
-private:
-    engine::Ref<QivAnimationObject> _animationObject;
 };

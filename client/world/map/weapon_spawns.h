@@ -1,5 +1,7 @@
-// Where weapons lie at the start of a round.
+// Where weapons lie at the start of a round: at each object below this one.
 #pragma once
+
+#include <vector>
 
 #include "engine/scene/component.h"
 
@@ -9,4 +11,10 @@ public:
 
     void SpawnWeapons();
     void RoundEnd();
+
+private:
+    void OnCreated() override;
+
+    std::vector<engine::Ref<engine::SceneObject>> _spawns;
+    bool _isSpawnWeapons = false;  // in this round
 };

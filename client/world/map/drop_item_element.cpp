@@ -1,0 +1,110 @@
+#include "client/world/map/drop_item_element.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/models/qiv_model_object.h"
+#include "engine/core/process_state.h"
+#include "engine/physics/collider.h"
+#include "engine/physics/rigid_body.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivServerCommon::GameProtocol::DropItem;
+
+REGISTER_COMPONENT(DropItemElement)
+
+namespace {
+
+struct Lying {
+    std::vector<Ref<DropItemElement>> elements;
+};
+
+int Layer(const char* name) { return World::now->layers.Number(name); }
+
+}  // namespace
+
+DropItemElement::~DropItemElement() = default;
+
+void DropItemElement::Create(const DropItem& dropItem, const std::string& /*replaceModel*/, bool /*traceMark*/) {
+    if (!WeaponButeManager::GetWeaponInfo(dropItem.ID)) return;
+    const auto element = engine::Create("DropItem")->Add<DropItemElement>();
+    ProcessState::Of<Lying>().elements.push_back(element);
+    element->Init(dropItem);
+}
+
+void DropItemElement::Init(const DropItem& dropItem) {
+    constexpr float kPower = 20, kDropPower = 5;
+    _dropItem = std::make_unique<DropItem>(dropItem);
+    SceneObject& object = Owner();
+    object.layer = Layer("DropWeapon");
+    object.SetPosition(dropItem.pos.vP);
+    object.SetRotation(FromAngles({0, ToAngles(dropItem.pos.rot).y, 0}));
+    _object = Define::QivGVModelFactory().GetWeaponObject(*WeaponButeManager::GetWeaponInfo(dropItem.ID));
+    if (_object) {
+        _object->Owner().SetParent(&object);
+        _object->Owner().SetLocal({});
+        _object->Owner().SetActive(true);
+        _object->Show();
+    }
+    object.Add<SphereCollider>()->radius = 0.1f;
+    const auto body = object.Add<RigidBody>();
+    body->interpolated = body->continuous = body->frozenRotation = true;
+    body->AddForce(glm::vec3(dropItem.pos.vVel) * kPower + glm::vec3(0, -kDropPower, 0));
+}
+
+void DropItemElement::OnCollisionEnter(Collider&) {
+    if (!Owner().Get<RigidBody>()) return;
+    coDestory.Stop();
+    coDestory = StartRoutine(Rest());
+}
+
+Routine DropItemElement::Rest() {
+    constexpr float kReach = 3;
+    co_await Seconds(1);
+    if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
+    const auto zone = Owner().Get<SphereCollider>();
+    Owner().layer = Layer("Character_Trigger");
+    zone->trigger = true;
+    zone->radius = kReach;
+    co_await Seconds(_dropItem->RM);
+    Remove(_dropItem->GUID);
+}
+
+// ---- taking it ----
+
+void DropItemElement::OnInteraction(OnPick onInteractSuccess) { _onClickChangeWeapon = std::move(onInteractSuccess); }
+
+bool DropItemElement::OnClickChangeWeapon() {
+    if (!_onClickChangeWeapon) {
+        QivLog::LogError(" *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        return false;
+    }
+    const auto zone = Owner().Get<SphereCollider>();
+    const bool asked = _onClickChangeWeapon(_dropItem->ID, _dropItem->GUID);
+    if (asked && zone) zone->SetEnabled(false);
+    return asked;
+}
+
+void DropItemElement::OnExitBound() { _onClickChangeWeapon = {}; }
+
+// ---- gone ----
+
+void DropItemElement::Remove(int uid) {
+    for (const auto& element : ProcessState::Of<Lying>().elements)
+        if (element && element->_dropItem->GUID == uid) Destroy(&element->Owner());
+}
+
+void DropItemElement::ClearManagedElement() {
+    for (const auto& element : std::exchange(ProcessState::Of<Lying>().elements, {}))
+        if (element) Destroy(&element->Owner());
+}
+
+void DropItemElement::OnDestroyed() {
+    std::erase_if(ProcessState::Of<Lying>().elements, [this](const auto& each) { return !each || each == this; });
+    const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
+    if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);
+}
