@@ -11,19 +11,20 @@ public:
     bool useUpdate = true;       // OnUpdate is called while the element is enabled,
     float UpdateTime = 0.1f;     // so many seconds apart
     bool isHideOnStart = false;  // hidden when the match's first camera is switched
+    engine::Ref<engine::SceneObject> UiRoot;  // what is seen of it; hidden or not, the element goes on
     HAS_FIELDS(NHUDBase)
 
-    virtual void Show() = 0;
-    virtual void Hide() = 0;
-    virtual void OnEnabled() = 0;
-    virtual void OnDisabled() = 0;
-    virtual void OnInit() = 0;
-    virtual void AddPacketListner() = 0;  // binds the pushes it shows
-    virtual void OnUpdate() = 0;
-    virtual void EnterWorld() = 0;
-    virtual void ExitWorld() = 0;
+    virtual void Show();
+    virtual void Hide();
+    virtual void OnEnabled() {}
+    virtual void OnDisabled() {}
+    virtual void OnInit() {}
+    virtual void AddPacketListner() {}  // binds the pushes it shows
+    virtual void OnUpdate() {}          // not before OnInit
+    virtual void EnterWorld() {}
+    virtual void ExitWorld() {}
 
-    void Init();
+    void Init();  // once a match
 
     void OnSwitchedOn() override;
     void OnSwitchedOff() override;

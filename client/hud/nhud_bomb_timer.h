@@ -3,8 +3,23 @@
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Label;
+class ProgressBar;
+}  // namespace engine
+
 class NHUDBombTimer : public NHUDBase {
 public:
+    engine::Ref<engine::Label> TimeText;
+    HAS_FIELDS(NHUDBombTimer)
+
+    void OnInit() override { Hide(); }
+    void OnUpdate() override;
     void StartCountdown(float _time, engine::Handler<> _cll);
-    void CancleCountDown();
+    void CancleCountDown() { Hide(); }
+
+private:
+    double end_ = 0;
+    int beeped_ = 0;
+    engine::Handler<> done_;
 };

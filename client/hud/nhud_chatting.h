@@ -3,13 +3,42 @@
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Input;
+class Label;
+class Sprite;
+}  // namespace engine
+class UITextListEx;
 enum class ChattingType : int;
 
 class NHUDChatting : public NHUDBase {
 public:
-    virtual void ShowChatting() = 0;
-    virtual void HideChatting() = 0;
-    virtual void AddMessage(const std::string& line, ChattingType type) = 0;  // with its mark-up
+    engine::Ref<engine::Input> _TextInput;
+    engine::Ref<UITextListEx> _ChatArea;
+    engine::Ref<engine::SceneObject> NormalVIewObject;  // while he writes
+    engine::Ref<engine::Label> ChattingTypeLabel;
+    engine::Ref<engine::Sprite> ChattingTypeSprite;
+    HAS_FIELDS(NHUDChatting)
+
+    virtual void ShowChatting();
+    virtual void HideChatting();
+    virtual void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
+
+    void SendChatting();
+
+    void Show() override {}  // what others say always shows
+    void Hide() override {}
+    void OnInit() override;
+    void AddPacketListner() override;
+    void OnUpdate() override;
+    void ExitWorld() override;
 
     bool isChattingShow = false;
+
+private:
+    void OnEnterClick();
+    void OnChattingTypeChange(ChattingType type);
+
+    double openTime = 0;
+    std::size_t saveValue = 0;  // how long the text was then
 };

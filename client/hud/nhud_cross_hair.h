@@ -2,14 +2,59 @@
 #pragma once
 
 #include "client/hud/nhud_base.h"
+#include "engine/core/colour.h"
+
+namespace engine {
+class Sprite;
+}
+class GamePlayer;
+struct WEAPONINFO;
+
+class CrossHair_TypeA : public engine::Component {  // four lines, and marks for a hit
+public:
+    engine::Ref<engine::Sprite> m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown;
+    engine::Ref<engine::SceneObject> HitCrossHair;
+    engine::Ref<engine::Sprite> m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown;
+    HAS_FIELDS(CrossHair_TypeA)
+
+    void SetCrossHairValue(float pos);  // how far the lines are from the middle; at 0 they are hidden
+    void SetColour(const engine::Colour& colour);
+    void ShowLines(bool isShow);
+    void ShowHit(bool isShow, const engine::Colour& colour);
+};
+
+class CrossHair_TypeB : public engine::Component {  // the sights of launchers
+public:
+    engine::Ref<engine::Sprite> _aimRPG7, _aimGML_Revolver;
+    HAS_FIELDS(CrossHair_TypeB)
+
+    void ShowFor(int weaponID);
+};
 
 class NHUDCrossHair : public NHUDBase {
 public:
+    engine::Ref<CrossHair_TypeA> _TypeA;
+    engine::Ref<CrossHair_TypeB> _TypeB;
+    HAS_FIELDS(NHUDCrossHair)
+
     int m_nCurDetailMoveIndex = 0;   // how he moves: the column of a weapon's tables
     int m_nCurSideDirectState = 0;   // the row of its table of sideways kicks
-    float m_fCircleRealSize = 0;     // how far it has opened
+    float m_fCircleRealSize = 1;     // how far it has opened
     float m_fLastTargetSize = 0;     // the same as a share, 0 to 1
 
     void OnShow(bool isShow, int weaponID);
     void CombateState(bool targetIsDead);
+
+    void OnInit() override;
+    void OnUpdate() override;
+
+private:
+    int MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
+    void Open(const GamePlayer& me, const WEAPONINFO& weapon);
+    void SetCrossHairSize(float size);
+    void ReleaseCombate();
+
+    bool m_isCombate = false;  // a hit was scored just now
+    int m_nTempShotCount = 0, privWeaponIndex = -1;
+    engine::RoutineHandle Coroutine_ReleaseCombate;
 };

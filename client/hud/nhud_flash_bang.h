@@ -3,7 +3,24 @@
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Picture;
+class Sprite;
+}  // namespace engine
+
 class NHUDFlashBang : public NHUDBase {
 public:
-    virtual void ShowFlashBangScreen(float time) = 0;
+    engine::Ref<engine::Picture> ScreenEffectTexture;  // the world as it was then
+    engine::Ref<engine::Sprite> WhiteImage;
+    float StartAlpha = 0.7f;
+    HAS_FIELDS(NHUDFlashBang)
+
+    void ShowFlashBangScreen(float time);
+
+    void OnInit() override;
+
+private:
+    engine::Routine FlashBang(float time);
+
+    engine::RoutineHandle _coFlash;
 };

@@ -1,6 +1,37 @@
-// The menu of a match.
+// The menu of a match, and the options that can be changed there.
 #pragma once
+
+#include <vector>
 
 #include "client/hud/nhud_base.h"
 
-class NHUDGameMenu : public NHUDBase {};
+namespace engine {
+class Toggle;
+}
+
+class NHUDGameMenu : public NHUDBase {
+public:
+    HAS_FIELDS(NHUDGameMenu)
+
+    bool show = false;
+
+    void Onclick_OptionButton();
+    void Onclick_ExitButton();
+    void Onclick_Close() { Hide(); }
+
+    void Show() override;
+    void Hide() override;
+    void ExitWorld() override { show = false; }
+};
+
+class NHUDOption : public NHUDBase {
+public:
+    std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect, _PostProc;  // on, then off
+    HAS_FIELDS(NHUDOption)
+
+    void OnClick_OKButton() { Hide(); }
+
+    void Show() override;
+    void Hide() override;
+    void OnInit() override;
+};

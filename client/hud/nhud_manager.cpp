@@ -1,14 +1,32 @@
 #include "client/hud/nhud_manager.h"
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/scene_switcher.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_kills.h"
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_object_marke_manager.h"
+#include "client/hud/nhud_observe_menu.h"
+#include "client/hud/nhud_player_hp_bar.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_respawn.h"
+#include "client/hud/nhud_score_board.h"
+#include "client/hud/nhud_tab_board.h"
+#include "client/hud/nhud_talk.h"
+#include "client/hud/nhud_util.h"
 #include "client/items/notification_manager.h"
+#include "client/lobby/game_room.h"
 #include "client/net/manager.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/scene_object.h"
+#include "engine/ui/panel.h"
 
 using namespace engine;
 
-FIELDS(NHUDBase, void, useUpdate, UpdateTime, isHideOnStart)
+FIELDS(NHUDBase, void, useUpdate, UpdateTime, isHideOnStart, UiRoot)
 FIELDS(NHUDManager, void, notificationManager)
 REGISTER_COMPONENT(NHUDManager)
 
@@ -17,6 +35,8 @@ namespace {
 struct Shown {
     Ref<NHUDManager> hud;
 };
+
+constexpr int kObservers = 2;  // their team
 
 }  // namespace
 
@@ -32,11 +52,76 @@ void NHUDManager::OnCreated() {
     }
 }
 
+void NHUDManager::InitIalize() {
+    NotificationManager::ShowIn(notificationManager);
+    Owner().SetActive(true);
+    for (const auto& element : Owner().GetAllBelow<NHUDBase>())
+        Handler<>(element.Get(), &NHUDBase::Init)();  // one that fails leaves the others alone
+    const auto* me = GameRoom::me();
+    me && me->TI == kObservers ? SetObserveHUD() : SetBasicHUD();
+}
+
+template <class... Elements>
+void NHUDManager::Switch(bool shown) {
+    const auto one = [shown](const Ref<NHUDBase>& element) {
+        if (element) shown ? element->Show() : element->Hide();
+    };
+    (one(GetHUD<Elements>()), ...);
+}
+
+void NHUDManager::SetBasicHUD() {
+    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMessage, NHUDScoreBoard,
+           NHUDCrossHair>(true);
+    Switch<NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
+    if (const auto aim = NHUDUtil::instance()) aim->Init();
+    Switch<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
+    Switch<NHUDObserveMenu>(false);
+}
+
+void NHUDManager::SetObserveHUD() {
+    Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDTabBoard,
+           NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
+    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMessage, NHUDScoreBoard, NHUDObserveMenu>(true);
+}
+
+void NHUDManager::EnterWorld() {
+    for (const auto& [kind, element] : _hudDict)
+        if (element) element->EnterWorld();
+}
+
+void NHUDManager::ExitWorld() {
+    for (const auto& [kind, element] : _hudDict)
+        if (element) element->ExitWorld();
+}
+
+void NHUDManager::SetStartCameraHudActive(bool /*active*/) {
+    for (const auto& [kind, element] : _hudDict)
+        if (element && element->isHideOnStart) element->Hide();
+}
+
+void NHUDManager::Show() {
+    if (const auto panel = Owner().Get<Panel>()) panel->alpha = 1;
+}
+void NHUDManager::Hide() {
+    if (const auto panel = Owner().Get<Panel>()) panel->alpha = 0;
+}
+
+void NHUDManager::LoadEndGameScene() {
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::endgamescene_new);
+}
+
 // ---- one element ----
 
+void NHUDBase::Show() {
+    if (UiRoot) UiRoot->SetActive(true);
+}
+void NHUDBase::Hide() {
+    if (UiRoot) UiRoot->SetActive(false);
+}
+
 void NHUDBase::OnSwitchedOn() {
-    OnEnabled();
     if (useUpdate) _coUpdaterCoroutine = StartRoutine(Updator());
+    OnEnabled();
 }
 
 void NHUDBase::OnSwitchedOff() {
@@ -46,15 +131,16 @@ void NHUDBase::OnSwitchedOff() {
 
 Routine NHUDBase::Updator() {
     for (;;) {
-        OnUpdate();
         co_await Seconds(UpdateTime);
+        if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();  // an error ends this update only
     }
 }
 
 void NHUDBase::Init() {
-    if (std::exchange(isInitDone, true)) return;
-    OnInit();
+    if (isInitDone) return;
     AddPacketListner();
+    OnInit();
+    isInitDone = true;
 }
 
 void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {

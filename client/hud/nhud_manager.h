@@ -6,9 +6,6 @@
 
 #include "client/hud/nhud_base.h"
 
-namespace engine {
-class Panel;
-}
 class NotificationManager;
 
 class NHUDManager : public engine::Component {
@@ -20,12 +17,16 @@ public:
 
     void OnCreated() override;
 
-    void InitIalize();
+    void InitIalize();  // once a match: its elements begin, and what the player needs is shown
     void EnterWorld();
     void ExitWorld();
-    void SetStartCameraHudActive(bool active);
+    void SetStartCameraHudActive(bool active);  // either way: hides what is not for the first camera
     void Show();
     void Hide();
+
+    // What players, raiders and observers see.
+    void SetBasicHUD();
+    void SetObserveHUD();
 
     template <class T>
     engine::Ref<T> GetHUD() const {  // exactly this class, or none
@@ -43,6 +44,8 @@ public:
     static void LoadEndGameScene();
 
 private:
+    template <class... Elements>
+    void Switch(bool shown);
+
     std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;
-    engine::Ref<engine::Panel> _rootPanel;
 };

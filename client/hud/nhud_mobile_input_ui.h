@@ -2,26 +2,110 @@
 #pragma once
 
 #include <glm/vec2.hpp>
+#include <memory>
+#include <vector>
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Sprite;
+class TouchArea;
+class Widget;
+}  // namespace engine
+class FireButtonHandler;
+class NHUDMobileRadioMessage;
+
 class NHUDMobileInputUI : public NHUDBase {
 public:
+    engine::Ref<engine::SceneObject> commonRoot, inputRoot;  // always, and while the player lives
+    engine::Ref<engine::TouchArea> MoveInput, AimInput, FireBtn, _infoBtn;
+    engine::Ref<engine::Widget> StickIn, StickArea;
+    engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
+        _fireButtonBG;
+    std::vector<engine::Ref<engine::SceneObject>> ZoomBtnList;  // while he looks through a scope
+    engine::Ref<engine::Sprite> duckIcon;
+    engine::Ref<NHUDMobileRadioMessage> RadioButton;
+    HAS_FIELDS(NHUDMobileInputUI)
+
     // What the thumbs want; the player reads it in every frame.
-    glm::vec2 _stickDir{0, 0};  // right, ahead
+    glm::vec2 _stickDir{0, 0};  // right, ahead; as long as the stick is pulled
     float _stickPower = 0;      // 0 to 1
     glm::vec2 AngleDelta{0, 0};  // of the drag that turns the view
     bool IsFire = false, IsCancelFire = false, IsDuckMode = false;
     int ButtonKeyCode = 0;  // of a button pressed since the last Clear()
 
-    void Clear() { ButtonKeyCode = 0, IsCancelFire = false; }
+    NHUDMobileInputUI();
+    ~NHUDMobileInputUI() override;
+
+    void Clear() { ButtonKeyCode = 0, IsFire = IsCancelFire = false; }
     void ClearAimDelta() { AngleDelta = {0, 0}; }
+    void SetFire(bool isFire);
+
+    void Show() override;
+    void Hide() override;
+    void OnInit() override;
+    void AddPacketListner() override;
 
     void ShowLiveUI();
     void ShowObserverUI();
     void SetWeaponInfo(int charIndex, int weaponIndex);
+    void SwitchZoomMode(bool isZoomMode);
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
     void ShowSetUpBombButton();
     void HideSetUpBombButton();
+
+    // ---- what buttons call ----
+
+    void SetKeyCode(int key);
+    void SwapWeapon();
+    void OnClickDuck() { SetDuckMode(!IsDuckMode); }
+    void SetDuckMode(bool isDuck);
+    void SwitchZoom() { SetKeyCode('z'); }
+    void ExitZoom();
+    void OnRadioButton();
+    void OnSetUpBomb();
+    void OnDisarmBomb();
+    void OnCancelDisarm();
+    void OnFireEnd();
+
+private:
+    void OnMoveDragStart();
+    void OnMoveDrag();
+    void OnMoveDragEnd();
+    void OnAimClick();
+    void OnAimDragStart();
+    void OnAimDrag();
+    void OnAimDragEnd();
+    void OnFireClick(bool pressed);
+    void OnInfoBtnPress(bool pressed);
+    void StickInit(const glm::vec2& place);
+
+    std::unique_ptr<FireButtonHandler> _fireBtnHandler;
+    glm::vec2 _startMovePos{0, 0};  // in units, as the next
+    float stickAreaSize = 1;
+    bool _startAimMove = false;  // the next drag only begins to turn,
+    bool _isMovePlayer = false;  // and here the stick begins under the finger
+    bool _isMoveDragging = false;
+    int _currTouchID = -9999;
+    int _currentWeapon = '1';
+    bool showZoomBtn = true;
+};
+
+// Holding the fire button of a sniper rifle looks through the scope, letting go of it shoots.
+class DelayFire : public engine::Component {
+public:
+    HAS_FIELDS(DelayFire)
+
+    void OnPressFire();
+    void OnReleaseFire();
+    void ClearButton();
+
+private:
+    void OnFrame() override;
+    void EndShot();
+
+    float held_ = 0;
+    bool isPress = false;
+    engine::RoutineHandle ending_;
 };

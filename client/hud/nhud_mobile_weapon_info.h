@@ -1,9 +1,44 @@
-// The weapons at hand.
+// The weapons at hand, each a button that takes it up.
 #pragma once
 
+#include <vector>
+
 #include "client/hud/nhud_base.h"
+#include "client/player/weapons/weapon_types.h"
+
+namespace engine {
+class Button;
+class Label;
+class Picture;
+}  // namespace engine
+class PlayerWeapon;
+
+class MobileWeaponSlot : public engine::Component {
+public:
+    eEquipSlot _slotType = eEquipSlot::None;
+    engine::Ref<engine::Picture> _weaponTexture;
+    engine::Ref<engine::Label> _ammoText;                                // "30/90"
+    engine::Ref<engine::SceneObject> _selectedSprite, _weaponInfomationRoot;
+    engine::Ref<engine::Button> _selectButton;
+    HAS_FIELDS(MobileWeaponSlot)
+
+    void SetInfo(const PlayerWeapon& weapon, bool isSelected);
+    void SetEmpty();
+
+private:
+    void SetSelect(bool isSelected);
+
+    int shown_ = 0;  // the item
+};
 
 class NHUDMobileWeaponInfo : public NHUDBase {
 public:
-    void UpdateInfomation();
+    std::vector<engine::Ref<MobileWeaponSlot>> _slotList;
+    HAS_FIELDS(NHUDMobileWeaponInfo)
+
+    void UpdateInfomation();  // from the watched player's slots
+    void OnClickWeaponSlot(eEquipSlot slotType);
+
+    void OnInit() override;
+    void OnUpdate() override { UpdateInfomation(); }
 };

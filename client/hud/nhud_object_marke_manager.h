@@ -1,12 +1,48 @@
-// Marks on the screen where bomb sites and the bomb are.
+// Marks on the screen where bomb sites and the bomb are, and names over the players for who watches.
 #pragma once
+
+#include <vector>
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Label;
+class Sprite;
+}  // namespace engine
+
 enum class ObjectMarkType : int { None, BombSiteA, BombSiteB, DropedC4, PlacedC4, ObserverPlayerName };
+
+class NHUDObjectMark : public engine::Component {
+public:
+    engine::Ref<engine::Sprite> _Icon;
+    engine::Ref<engine::Label> _userNameLabel;
+    HAS_FIELDS(NHUDObjectMark)
+
+    ObjectMarkType markType = ObjectMarkType::None;
+    engine::Ref<engine::SceneObject> traceObject;  // what it follows
+    int traceUser = -1;                            // whose name it is
+    bool isShow = false;                           // wanted, though it may be behind the camera
+    float distance = 0;
+};
 
 class NHUDObjectMarkeManager : public NHUDBase {
 public:
+    engine::Ref<NHUDObjectMark> _originalObject, _originNameMark;
+    HAS_FIELDS(NHUDObjectMarkeManager)
+
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);
     void ShowMark(ObjectMarkType type, bool show);
+    void AddUserName(int characterIndex);
+    void SetUserNameShow(int characterIndex, bool isShow);
+
+    void OnInit() override;
+    void OnUpdate() override;
+
+private:
+    using Mark = engine::Ref<NHUDObjectMark>;
+    Mark GetObjectMark(ObjectMarkType type) const;
+    Mark FindUserMark(int characterIndex) const;
+    void Follow(NHUDObjectMark& mark, int depth) const;
+
+    std::vector<Mark> _markList;
 };

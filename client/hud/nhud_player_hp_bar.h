@@ -1,11 +1,39 @@
-// The bars above the heads of one's own team.
+// Names above the heads: of one's own team always, of an enemy while the player aims at him.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Label;
+}
+
+class NHUDHpBarProp : public engine::Component {
+public:
+    engine::Ref<engine::Label> PlayerName;
+    HAS_FIELDS(NHUDHpBarProp)
+};
+
 class NHUDPlayerHpBar : public NHUDBase {
 public:
+    engine::Ref<NHUDHpBarProp> Origin;
+    HAS_FIELDS(NHUDPlayerHpBar)
+
     void OnPlayersIn(const std::vector<std::string>& ukeys);
+    void OnPlayerIn(const std::string& ukey);
+
+    void OnInit() override;
+    void AddPacketListner() override;
+    void OnUpdate() override;
+    void ExitWorld() override;
+
+private:
+    void ShowAimedEnemyName(int characterIndex);
+    void HideAimedEnemyName();
+
+    std::map<int, engine::Ref<NHUDHpBarProp>> playerHpBarList;  // by character index
+    std::vector<engine::Ref<NHUDHpBarProp>> Offlist;
+    int lastAimedIndex = -1;
 };

@@ -3,7 +3,20 @@
 
 #include "client/hud/nhud_base.h"
 
+namespace engine {
+class Label;
+class ProgressBar;
+}  // namespace engine
+
 class NHUDRespawn : public NHUDBase {
 public:
+    engine::Ref<engine::Label> DieReson;
+    engine::Ref<engine::ProgressBar> Respawn_ing;
+    HAS_FIELDS(NHUDRespawn)
+
+    void OnUpdate() override;
     void RespawnStart(const std::string& enemyName, int weaponIndex);
+
+private:
+    double diedAt_ = 0;
 };

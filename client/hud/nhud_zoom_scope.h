@@ -3,4 +3,12 @@
 
 #include "client/hud/nhud_base.h"
 
-class NHUDZoomScope : public NHUDBase {};
+class NHUDZoomScope : public NHUDBase {
+public:
+    engine::Ref<engine::SceneObject> _fullZoomImage;
+    HAS_FIELDS(NHUDZoomScope)
+
+    void Show() override;
+    void Hide() override;
+    void OnInit() override;
+};

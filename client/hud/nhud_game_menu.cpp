@@ -1,0 +1,78 @@
+#include "client/hud/nhud_game_menu.h"
+
+#include "client/core/define.h"
+#include "client/core/etc.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_manager.h"
+#include "client/login/game_option.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/toggle.h"
+
+using namespace engine;
+
+FIELDS(NHUDGameMenu, NHUDBase)
+METHODS(NHUDGameMenu, Onclick_OptionButton, Onclick_ExitButton, Onclick_Close, Show)
+FIELDS(NHUDOption, NHUDBase, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc)
+METHODS(NHUDOption, OnClick_OKButton)
+REGISTER_COMPONENT(NHUDGameMenu)
+REGISTER_COMPONENT(NHUDOption)
+
+void NHUDGameMenu::Show() {
+    show = true;
+    QivCursor::SetVisible(true);
+    NHUDBase::Show();
+}
+
+void NHUDGameMenu::Hide() {
+    NHUDBase::Hide();
+    show = false;
+    QivCursor::SetVisible(false);
+}
+
+void NHUDGameMenu::Onclick_OptionButton() {
+    Hide();
+    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Show();
+}
+
+void NHUDGameMenu::Onclick_ExitButton() {
+    Hide();
+    Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
+}
+
+// ---- options ----
+
+void NHUDOption::OnInit() {
+    const auto bind = [this](const std::vector<Ref<Toggle>>& group, void (*apply)(int index)) {
+        for (int i = 0; i < static_cast<int>(group.size()); ++i)
+            if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
+                toggle->onChange.Add({this, [toggle, apply, i] {
+                                          if (toggle->on) apply(i);
+                                      }});
+    };
+    bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
+    bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
+    bind(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
+    bind(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
+    bind(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
+    NHUDBase::Hide();
+}
+
+void NHUDOption::Show() {
+    const auto& now = GameOption::Now();
+    const auto set = [](const std::vector<Ref<Toggle>>& group, int chosen) {
+        for (int i = 0; i < static_cast<int>(group.size()); ++i)
+            if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == chosen;
+    };
+    set(_WorldLight, now.WordlLight ? 0 : 1);
+    set(_ModelLight, now.ModelLight ? 0 : 1);
+    set(_Sound, now.PlaySound ? 0 : 1);
+    set(_Effect, static_cast<int>(now.EffectLevel));
+    set(_PostProc, now.PostProcessing ? 0 : 1);
+    QivCursor::SetVisible(true);
+    NHUDBase::Show();
+}
+
+void NHUDOption::Hide() {
+    NHUDBase::Hide();
+    QivCursor::SetVisible(false);
+}

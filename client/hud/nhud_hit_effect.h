@@ -1,0 +1,39 @@
+// Reddens the screen when the watched player is hit, and shows from where.
+#pragma once
+
+#include <vector>
+
+#include "client/hud/nhud_base.h"
+
+namespace engine {
+class Widget;
+}
+
+class NHUDHitEffect : public NHUDBase {
+public:
+    engine::Ref<engine::Widget> HitEffectWidget;
+    engine::Ref<engine::Widget> OriginHitOriMark;  // points up; copied for each attacker
+    float ShowTime = 0.5f;                         // before the red fades
+    HAS_FIELDS(NHUDHitEffect)
+
+    void ShowHitScreen(int victimCharIndex, int damage);
+
+    void Show() override;
+    void Hide() override;
+    void OnInit() override;
+    void AddPacketListner() override;
+    void OnUpdate() override;
+
+private:
+    struct Arrow {
+        engine::Ref<engine::Widget> mark;
+        int attacker = -1;  // -1: free
+        double hitAt = 0;
+    };
+    void ShowDamageArrow(int attackerIndex);
+    static bool Aim(const Arrow& arrow);
+    engine::Routine FadeOut();
+
+    std::vector<Arrow> arrows_;
+    engine::RoutineHandle EffectCoroutine;
+};

@@ -1,0 +1,194 @@
+#include "client/hud/nhud_kills.h"
+
+#include <algorithm>
+#include <array>
+
+#include "client/core/define.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_match.h"
+#include "client/items/item_manager.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/grid.h"
+#include "engine/ui/sprite.h"
+#include "engine/ui/tweens.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDKillMarkShower, NHUDBase, KillMarkImage, KillMarkText, KillMarkWidget)
+FIELDS(NHUDKillMessageSlot, void, KilledNameText, KillerNameText, GunImage, AlphaTween, _textureAlphaTween)
+FIELDS(NHUDKillMessage, NHUDBase, KillMessageRoot, OriginSlot)
+REGISTER_COMPONENT(NHUDKillMarkShower)
+REGISTER_COMPONENT(NHUDKillMessageSlot)
+REGISTER_COMPONENT(NHUDKillMessage)
+
+// ---- the player's own ----
+
+namespace {
+
+struct MarkLook {
+    const char *sprite, *voice;
+};
+constexpr std::array<MarkLook, 10> kMarks{{{"", ""},
+                                           {"Nice_Kill", ""},
+                                           {"Double_Kill", "sound_ann_kil_me_kill_02_01"},
+                                           {"Triple_Kill", "sound_ann_kil_me_kill_03_01"},
+                                           {"High_Kill", "sound_ann_kil_me_kill_04_01"},
+                                           {"Big_Kill", "sound_ann_kil_me_kill_05_01"},
+                                           {"Wonderful", "sound_ann_kil_me_kill_09_01"},
+                                           {"Unbelievable", "sound_ann_kil_me_kill_11_01"},
+                                           {"First_Kill", "sound_sol_rad_res_allm_god_01"},
+                                           {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
+
+}  // namespace
+
+void NHUDKillMarkShower::OnInit() {
+    Switch(KillMarkWidget, false);
+    marks_.clear();
+    _hadFirstKill = false;
+}
+
+void NHUDKillMarkShower::AddPacketListner() {
+    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+                   OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);
+               }));
+}
+
+void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode) {
+    const auto victim = hud::Player(_dieIndex), killer = hud::Player(_killIndex);
+    if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
+    if (!hud::IsMe(_killIndex) && !_hadFirstKill) {
+        ++killer->killCombo;
+        if (killer->team == hud::MyTeam())
+            FirstKillOf(*killer, killer->team == 0 ? "RED" : "BLUE", victim->strUserName);
+    }
+    if (hud::IsMe(_dieIndex)) {
+        victim->killCombo = 0;
+        return;
+    }
+    if (!hud::IsMe(_killIndex)) return;
+    const int count = std::min(++killer->killCombo, static_cast<int>(KillMark_kill_7));
+    DropOwnMarks();
+    Add(count);
+    if (hitNode == static_cast<int>(eHitBoxType::Head)) Add(HeadShot);
+    if (!_hadFirstKill)
+        FirstKillOf(*killer, UILabelEx::GetString(killer->team == 0 ? 590 : 589), victim->strUserName);
+    if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
+}
+
+// The newest shows first, but none cuts off the one on the screen.
+void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
+    const bool isOneShown = _showMarker.Running() && !marks_.empty();
+    marks_.insert(marks_.begin() + (isOneShown ? 1 : 0),
+                  Mark{type, wait, std::move(text), kMarks[static_cast<std::size_t>(type)].voice});
+}
+
+void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& team, const std::string& victim) {
+    _hadFirstKill = true;
+    Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(1316), team, killer.strUserName, victim));
+    if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
+}
+
+// Those of the kills before; the first kill's is shown to its end.
+void NHUDKillMarkShower::DropOwnMarks() {
+    if (!_showMarker.Running()) return;
+    if (voice_ && voice_->_audioSource) voice_->_audioSource->Stop();
+    voice_ = nullptr;
+    std::erase_if(marks_, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
+    if (!marks_.empty()) return;
+    _showMarker.Stop();
+    Switch(KillMarkWidget, false);
+}
+
+Routine NHUDKillMarkShower::ShowKillMark() {
+    const auto size = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
+    const auto fade = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
+    while (!marks_.empty()) {
+        const Mark mark = marks_.front();
+        Switch(KillMarkText, false);
+        if (KillMarkWidget) KillMarkWidget->alpha = 1;
+        if (KillMarkImage) KillMarkImage->name = kMarks[static_cast<std::size_t>(mark.type)].sprite;
+        Switch(KillMarkWidget, true);
+        if (size) size->Restart();
+        if (!mark.sound.empty()) voice_ = Define::SoundMgr().PlaySound(mark.sound, Ref<SceneObject>(), false);
+        co_await Seconds(size ? size->duration : 0);
+        Write(KillMarkText, mark.text);
+        Switch(KillMarkText, true);
+        co_await Seconds(mark.wait > 0 ? mark.wait : 0.6f);
+        if (fade) fade->Restart();
+        co_await Seconds(fade ? fade->duration : 0);
+        Switch(KillMarkWidget, false);
+        if (!marks_.empty()) marks_.pop_front();
+    }
+}
+
+// ---- everybody's ----
+
+void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex) {
+    constexpr int kNobody = 110000004;  // the ground, a train: who is to blame isn't said
+    Write(KillerNameText, killer && weaponIndex != kNobody ? killer->strUserName : "");
+    Write(KilledNameText, killed.strUserName);
+    const auto colour = [](const Game3rdPlayer& player) {
+        if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
+        const BombGameMode* bomb = BombGameMode::Now();  // there the attackers are red
+        const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
+        if (!me) return player.team == 0 ? hud::kRed : hud::kBlue;
+        return (player.team == me->team) == (me->PlayerRule == BombGamePlayer::BombRule::Attack) ? hud::kRed
+                                                                                                 : hud::kBlue;
+    };
+    if (killer) hud::Paint(KillerNameText, colour(*killer));
+    hud::Paint(KilledNameText, colour(killed));
+
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    if (weapon) hud::ShowPicture(GunImage, weapon->szKillLogIcon);
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(weaponIndex) : nullptr;
+    if (!_textureAlphaTween) return;
+    if (item && item->IsPremium == 1)
+        _textureAlphaTween->Restart();
+    else
+        _textureAlphaTween->Stop(), _textureAlphaTween->SetValue(1);
+}
+
+void NHUDKillMessage::OnInit() { Switch(OriginSlot, false); }
+
+void NHUDKillMessage::AddPacketListner() {
+    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+                   OnMsgSCDie(push.charIndex, push.killWeaponIndex, push.killerIndex);
+               }));
+}
+
+void NHUDKillMessage::OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx) {
+    const auto killed = hud::Player(killedIdx), killer = hud::Player(killerIdx);
+    if (!killed || !OriginSlot || !KillMessageRoot || hud::IsMode(ModeIndex_AIRaid)) return;
+    if (OffSlots.empty())
+        OffSlots.push_back(Copy(&OriginSlot->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
+    const Line line = OffSlots.back();
+    OffSlots.pop_back();
+    line->Owner().SetParent(&KillMessageRoot->Owner(), false);  // below the others
+    line->Owner().SetActive(true);
+    if (line->AlphaTween) line->AlphaTween->Stop(), line->AlphaTween->SetValue(1);
+    line->SetInfomation(killer.Get(), *killed, WeaponIndex);
+    ShowList.push_back(line);
+    if (!HiderCoroutine.Running()) HiderCoroutine = StartRoutine(HideCheck());
+}
+
+// The oldest goes after a second, or at once when there are too many.
+Routine NHUDKillMessage::HideCheck() {
+    while (!ShowList.empty()) {
+        const Line line = ShowList.front();
+        for (int i = 0; i < 10 && ShowList.size() <= MaxShow; ++i) co_await Seconds(0.1);
+        if (line->AlphaTween) line->AlphaTween->Restart();
+        co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
+        line->Owner().SetActive(false);
+        ShowList.pop_front();
+        OffSlots.push_back(line);
+    }
+}

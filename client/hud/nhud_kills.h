@@ -1,0 +1,83 @@
+// What is told of kills: a mark for each of the player's own, and a line for everybody's.
+#pragma once
+
+#include <deque>
+#include <vector>
+
+#include "client/hud/nhud_base.h"
+#include "client/world/sound/sound_object.h"
+
+namespace engine {
+class AlphaTween;
+class Grid;
+class Label;
+class Picture;
+class ScaleTween;
+class Sprite;
+class Widget;
+}  // namespace engine
+class Game3rdPlayer;
+
+class NHUDKillMarkShower : public NHUDBase {
+public:
+    // One to seven kills without dying, and what comes with them.
+    enum eKillMarkType : int { None, KillMark_kill_1, KillMark_kill_7 = 7, KillMark_FirstKill, HeadShot };
+
+    engine::Ref<engine::Sprite> KillMarkImage;
+    engine::Ref<engine::Label> KillMarkText;
+    engine::Ref<engine::Widget> KillMarkWidget;  // with a tween of its size and one of its alpha
+    HAS_FIELDS(NHUDKillMarkShower)
+
+    void OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode);
+
+    void OnInit() override;
+    void AddPacketListner() override;
+
+private:
+    struct Mark {
+        int type = None;
+        float wait = 0;  // seconds for its text
+        std::string text, sound;
+    };
+    engine::Routine ShowKillMark();
+    void FirstKillOf(const Game3rdPlayer& killer, const std::string& team, const std::string& victim);
+    void DropOwnMarks();
+    void Add(int type, float wait = 0, std::string text = "");
+
+    std::deque<Mark> marks_;  // the one on the screen is the first
+    engine::RoutineHandle _showMarker;
+    engine::Ref<SoundObject> voice_;
+    bool _hadFirstKill = false;  // one is told a match
+};
+
+class NHUDKillMessageSlot : public engine::Component {
+public:
+    engine::Ref<engine::Label> KilledNameText, KillerNameText;
+    engine::Ref<engine::Picture> GunImage;
+    engine::Ref<engine::AlphaTween> AlphaTween, _textureAlphaTween;  // the line fades, a precious weapon blinks
+    HAS_FIELDS(NHUDKillMessageSlot)
+
+    void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex);
+};
+
+class NHUDKillMessage : public NHUDBase {
+public:
+    engine::Ref<engine::Grid> KillMessageRoot;
+    engine::Ref<NHUDKillMessageSlot> OriginSlot;
+    HAS_FIELDS(NHUDKillMessage)
+
+    void OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx);
+
+    void OnInit() override;
+    void AddPacketListner() override;
+
+private:
+    using Line = engine::Ref<NHUDKillMessageSlot>;
+    static constexpr std::size_t MaxShow = 3;
+
+    engine::Routine HideCheck();
+
+    std::deque<Line> ShowList;  // the oldest first
+    std::vector<Line> OffSlots;
+    engine::RoutineHandle HiderCoroutine;
+};

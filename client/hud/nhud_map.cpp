@@ -1,0 +1,171 @@
+#include "client/hud/nhud_map.h"
+
+#include <algorithm>
+#include <array>
+#include <glm/geometric.hpp>
+
+#include "client/hud/nhud_match.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/assets/texture.h"
+#include "engine/core/maths.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/sprite.h"
+
+using namespace engine;
+using hud::Switch;
+
+FIELDS(MinimapPlane, void, texture, size)
+FIELDS(NHUDMinimapProps, void, Icon)
+FIELDS(NHUDMap, NHUDBase, RotationObject, MapTexture, Mask, OriginProp)
+FIELDS(NHUDMinimap, NHUDMap)
+METHODS(NHUDMinimap, PlusScale, MinusScale)
+REGISTER_COMPONENT(MinimapPlane)
+REGISTER_COMPONENT(NHUDMinimapProps)
+REGISTER_COMPONENT(NHUDMinimap)
+REGISTER_COMPONENT(NHUDWideMap)
+
+namespace {
+
+struct PropInfomation {
+    const char* iconName;
+    int iconDepth;
+    float iconSize;  // of what the atlas says
+    Colour colour;
+};
+constexpr std::array<PropInfomation, 9> kProps{{{"", 0, 1, hud::kWhite},
+                                                {"icon_updown", 3, 2, hud::kWhite},
+                                                {"ping_icon", 2, 2, hud::kGreen},
+                                                {"ping_icon", 2, 2, hud::kRed},
+                                                {"blasting_A", 1, 2, hud::kWhite},
+                                                {"blasting_B", 1, 2, hud::kWhite},
+                                                {"icon_c4", 2, 1, hud::kWhite},
+                                                {"icon_c4", 5, 1, hud::kRed},
+                                                {"icon_skull", 4, 2, hud::kWhite}}};
+
+float HeadingOf(const Game3rdPlayer& player) { return ToAngles(player.Gv_LookRot()).y; }
+glm::vec2 Turn(const glm::vec2& place, float degrees) {
+    return glm::vec2(AroundAxis({0, 0, 1}, degrees) * glm::vec3(place, 0));
+}
+
+}  // namespace
+
+void NHUDMap::OnInit() {
+    const auto plane = World::now->Find<MinimapPlane>();
+    Switch(OriginProp, false);
+    if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture || !RotationObject)
+        return;
+    MapTexture->texture = plane->texture;
+    MapTexture->size = glm::vec2(plane->texture->Size());
+    perUnit_ = MapTexture->size / plane->size;
+    _isActive = true;
+}
+
+glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
+    return glm::vec2(place.x, place.z) * perUnit_;
+}
+
+NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
+    if (player.IsDead) return Dead;
+    if (hud::IsWatched(player.playerIndex)) return Player;
+    if (player.team != hud::MyTeam()) return Enemy;
+    const BombGameMode* bomb = BombGameMode::Now();
+    return bomb && bomb->c4HavePlayerIndex == player.playerIndex ? C4Player : Ally;
+}
+
+bool NHUDMap::IsSeen(const Game3rdPlayer& player, MinimapPropType type) {
+    const auto watched = hud::Watched();
+    const bool isFoe = type == Enemy || (watched && player.team != watched->team);
+    return player.isParticipate && (!isFoe || (player.isDiscoveredEnemy && !player.IsDead));
+}
+
+void NHUDMap::OnUpdate() {
+    if (!_isActive || !hud::Mode()) return;
+    std::size_t next = 0;
+    for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
+        if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) continue;
+        const auto type = GetUserPropType(*player);
+        const float turn = type == Player ? -HeadingOf(*player) : -Turned();  // the others stand upright
+        if (IsSeen(*player, type)) Put(next++, type, player->GetPos(), turn);
+    }
+    PutBomb(next);
+    for (; next < marks_.size(); ++next) Switch(marks_[next], false);
+}
+
+// The sites, while they matter to him, and the bomb where it lies.
+void NHUDMap::PutBomb(std::size_t& next) {
+    const BombGameMode* bomb = BombGameMode::Now();
+    const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
+    if (!me) return;
+    const bool attacks = me->PlayerRule == BombGamePlayer::BombRule::Attack;
+    for (const auto& [site, type, name] :
+         {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
+        const bool isOver = attacks ? bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site
+                                    : bomb->IsReceiveFindOutC4;
+        const auto place = World::now->Find(name);
+        if (!isOver && place) Put(next++, type, place->Global().position, -Turned());
+    }
+    const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
+    if (lying && (attacks || bomb->IsReceiveFindOutC4))
+        Put(next++, DropedC4, lying->Global().position, -Turned());
+}
+
+// Whatever is too far away stays at the rim.
+void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn) {
+    while (marks_.size() <= mark) {
+        const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
+        marks_.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
+    }
+    const auto& prop = marks_[mark];
+    if (!prop || !prop->Icon) return;
+    const PropInfomation& look = kProps[static_cast<std::size_t>(type)];
+    if (std::exchange(prop->IconType, type) != type) {
+        prop->Icon->name = look.iconName;
+        prop->Icon->depth = look.iconDepth;
+        prop->Icon->colour = look.colour;
+        prop->Icon->SizeToPicture();
+        prop->Icon->size *= look.iconSize;
+    }
+    const glm::vec2 middle(MapTexture->Owner().Local().position);
+    const glm::vec2 room =
+        (Mask ? Mask->size / 2.0f / _miniMapScale : glm::vec2(1e6f)) - prop->Icon->size / 2.0f;
+    const glm::vec2 seen = glm::clamp(Turn(GetRaderTargetPos(place) + middle, Turned()), -room, room);
+    prop->Owner().SetLocalPosition({Turn(seen, -Turned()), 0});
+    prop->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, turn));
+    prop->Owner().SetActive(true);
+}
+
+// ---- in the corner ----
+
+void NHUDMinimap::OnInit() {
+    NHUDMap::OnInit();
+    UpdateMinimapScale(0.4f);
+}
+
+float NHUDMinimap::Turned() const {
+    const auto watched = hud::Watched();
+    return watched ? HeadingOf(*watched) : 0;
+}
+
+void NHUDMinimap::OnUpdate() {
+    const Controls& controls = Controls::Now();
+    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) PlusScale();
+    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) MinusScale();
+    const auto watched = hud::Watched();
+    if (_isActive && watched) {
+        MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
+        RotationObject->SetLocalRotation(AroundAxis({0, 0, 1}, Turned()));
+    }
+    NHUDMap::OnUpdate();
+}
+
+void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + 0.1f); }
+void NHUDMinimap::MinusScale() { UpdateMinimapScale(_miniMapScale - 0.1f); }
+
+void NHUDMinimap::UpdateMinimapScale(float value) {
+    constexpr float _minimapScaleMin = 0.4f, _minimapScaleMax = 1.6f;
+    _miniMapScale = std::clamp(value, _minimapScaleMin, _minimapScaleMax);
+    if (RotationObject) RotationObject->SetLocalScale({_miniMapScale, _miniMapScale, 1});
+}

@@ -1,0 +1,62 @@
+// What the HUD's elements ask of the running match, and how they write into widgets. Layouts may leave out
+// any widget.
+#pragma once
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/match/mode_index.h"
+#include "client/net/hub.h"
+#include "engine/scene/scene_object.h"
+#include "engine/ui/picture.h"
+
+class Game3rdPlayer;
+class GameMode;
+class GamePlayer;
+
+namespace hud {
+
+using engine::Ref;
+
+inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1},
+    kOwn{0.341f, 0.757f, 0.961f, 1}, kRedTeam{0.914f, 0.314f, 0.31f, 1}, kBlueTeam{0.376f, 0.612f, 0.961f, 1};
+
+GameMode* Mode();  // none outside a match
+bool IsMode(eModeIndex mode);
+GamePlayer* Me();  // the local player
+bool IsMe(int index);
+int MyTeam();  // -1 without him
+Ref<Game3rdPlayer> MyRecord();
+Ref<Game3rdPlayer> Player(int index);
+Ref<Game3rdPlayer> Watched();  // whom the cameras follow
+bool IsWatched(int index);
+
+// Where a place of the world is on the screen, in units; z is negative behind the camera.
+glm::vec3 OnScreen(const glm::vec3& place);
+
+std::string ItemName(int itemID);
+void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" for none
+
+inline void Switch(const Ref<engine::SceneObject>& what, bool on) {
+    if (what) what->SetActive(on);
+}
+inline void Switch(const Ref<engine::Component>& what, bool on) {
+    if (what) what->Owner().SetActive(on);
+}
+inline void Write(const Ref<engine::Label>& label, std::string text) {
+    if (label) label->text = std::move(text);
+}
+inline void WriteID(const Ref<UILabelEx>& label, int stringID) {
+    if (label) label->SetStringID(stringID);
+}
+inline void Paint(const Ref<engine::Widget>& widget, const engine::Colour& colour) {
+    if (widget) widget->colour = colour;
+}
+
+// A handler that gets the push as its record.
+template <class Push, class Function>
+engine::HubProxy::OnMessage Reads(engine::Object* element, Function show) {
+    return {element, [show](engine::HubProxy&, const engine::HubMessage& push) {
+                show(QivSignalR::ReadPush<Push>(push));
+            }};
+}
+
+}  // namespace hud

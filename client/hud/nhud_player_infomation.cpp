@@ -1,0 +1,119 @@
+#include "client/hud/nhud_player_infomation.h"
+
+#include <algorithm>
+
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_mobile_weapon_info.h"
+#include "client/login/my_info.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/player_weapon.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/button.h"
+#include "engine/ui/progress_bar.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDPlayerInfomation, NHUDBase, PlayerHp, PlayerAP, PlayerHpText, PlayerApText, UserName, _characterThumbnail,
+       _bombMark)
+FIELDS(MobileWeaponSlot, void, _slotType, _weaponTexture, _ammoText, _selectedSprite, _weaponInfomationRoot,
+       _selectButton)
+FIELDS(NHUDMobileWeaponInfo, NHUDBase, _slotList)
+REGISTER_COMPONENT(NHUDPlayerInfomation)
+REGISTER_COMPONENT(MobileWeaponSlot)
+REGISTER_COMPONENT(NHUDMobileWeaponInfo)
+
+// ---- health ----
+
+void NHUDPlayerInfomation::OnInit() {
+    SetC4Slot(false);
+    Write(UserName, MyInfo::Instance().NickName);
+    SetupCharacterThumbnail();
+}
+
+void NHUDPlayerInfomation::AddPacketListner() {
+    AddListner("SYNC_ROUND_START_READY",
+               hud::Reads<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY&) {
+                   InitWeaponSlot();
+                   SetupCharacterThumbnail();
+               }));
+}
+
+void NHUDPlayerInfomation::OnUpdate() {
+    const auto mine = hud::MyRecord();
+    if (!mine) return;
+    const auto show = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
+        constexpr float kFull = 100;
+        Write(text, std::to_string(std::max(value, 0)));
+        if (bar) bar->value = static_cast<float>(value) / kFull;
+    };
+    show(PlayerHp, PlayerHpText, mine->replicationData._hp);
+    show(PlayerAP, PlayerApText, mine->replicationData._ap);
+    if (PlayerHp) hud::Paint(PlayerHp->bar, PlayerHp->value < 0.5f ? hud::kRed : hud::kWhite);
+}
+
+void NHUDPlayerInfomation::SetupCharacterThumbnail() {
+    const auto mine = hud::MyRecord();
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = mine && items ? items->GetItem(mine->characterID) : nullptr;
+    if (item) hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
+}
+
+void NHUDPlayerInfomation::InitWeaponSlot() {
+    if (const auto slots = NHUDManager::Find<NHUDMobileWeaponInfo>()) slots->UpdateInfomation();
+}
+void NHUDPlayerInfomation::SetC4Slot(bool isGet) { Switch(_bombMark, isGet); }
+
+// ---- weapons ----
+
+void NHUDMobileWeaponInfo::OnInit() {
+    for (const auto& slot : _slotList)
+        if (slot && slot->_selectButton)
+            slot->_selectButton->onClick.Add({this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
+}
+
+void NHUDMobileWeaponInfo::UpdateInfomation() {
+    const auto watched = hud::Watched();
+    const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
+    for (const auto& slot : _slotList) {
+        if (!slot) continue;
+        const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
+        if (weapon && weapon->enable && weapon->weaponInfo)
+            slot->SetInfo(*weapon, slots->curSlot == slot->_slotType);
+        else
+            slot->SetEmpty();
+    }
+}
+
+void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
+    if (!hud::Me() || hud::Me()->ChangeWeaponSlot(slotType) == eEquipSlot::None) return;
+    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->Clear();
+}
+
+void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {
+    SetSelect(isSelected);
+    const bool isCounted = _slotType != eEquipSlot::WEAPONSLOT_MELEE;
+    Write(_ammoText, isCounted ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
+    if (std::exchange(shown_, weapon.weaponItemID) == weapon.weaponItemID) return;
+    Switch(_weaponInfomationRoot, true);
+    hud::ShowPicture(_weaponTexture, weapon.weaponInfo->szHudIcon);
+}
+
+void MobileWeaponSlot::SetEmpty() {
+    shown_ = 0;
+    SetSelect(false);
+    if (_selectButton) _selectButton->SetEnabled(false);
+    Switch(_weaponInfomationRoot, false);
+}
+
+void MobileWeaponSlot::SetSelect(bool isSelected) {
+    if (_selectButton) _selectButton->SetEnabled(!isSelected);
+    Switch(_selectedSprite, isSelected);
+}

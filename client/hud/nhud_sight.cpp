@@ -1,0 +1,321 @@
+// What lies over the view: cross-hair, scope, flashes and hits.
+#include <algorithm>
+#include <cmath>
+
+#include <glm/vec3.hpp>
+
+#include "client/core/ui/qiv_hud_utility.h"
+#include "client/data/json_loader.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_flash_bang.h"
+#include "client/hud/nhud_hit_effect.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_util.h"
+#include "client/hud/nhud_zoom_scope.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/game_player_object.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/core/maths.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/sprite.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch;
+
+FIELDS(CrossHair_TypeA, void, m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown, HitCrossHair, m_LineLeftTop,
+       m_LineRightTop, m_LineLeftDown, m_LineRightDown)
+FIELDS(CrossHair_TypeB, void, _aimRPG7, _aimGML_Revolver)
+FIELDS(NHUDCrossHair, NHUDBase, _TypeA, _TypeB)
+FIELDS(NHUDFlashBang, NHUDBase, ScreenEffectTexture, WhiteImage, StartAlpha)
+FIELDS(NHUDZoomScope, NHUDBase, _fullZoomImage)
+FIELDS(NHUDHitEffect, NHUDBase, HitEffectWidget, OriginHitOriMark, ShowTime)
+REGISTER_COMPONENT(CrossHair_TypeA)
+REGISTER_COMPONENT(CrossHair_TypeB)
+REGISTER_COMPONENT(NHUDCrossHair)
+REGISTER_COMPONENT(NHUDFlashBang)
+REGISTER_COMPONENT(NHUDZoomScope)
+REGISTER_COMPONENT(NHUDHitEffect)
+
+namespace {
+
+float FrameTime() { return static_cast<float>(World::now->clock.delta); }
+
+void Place(const Ref<Sprite>& sprite, float x, float y) {
+    if (sprite) sprite->Owner().SetLocalPosition({x, y, 0});
+}
+
+}  // namespace
+
+// ---- the two cross-hairs ----
+
+void CrossHair_TypeA::SetCrossHairValue(float pos) {
+    Place(m_LineLeft, -pos, 0);
+    Place(m_LineRight, pos, 0);
+    Place(m_LineUp, 0, pos);
+    Place(m_LineDown, 0, -pos);
+    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
+        if (line) line->alpha = pos > 0 ? 1 : 0;
+    const float half = std::max(pos / 2, 8.0f);
+    Place(m_LineLeftTop, -half, half);
+    Place(m_LineRightTop, half, half);
+    Place(m_LineLeftDown, -half, -half);
+    Place(m_LineRightDown, half, -half);
+}
+
+void CrossHair_TypeA::SetColour(const Colour& colour) {
+    for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) hud::Paint(line, colour);
+}
+
+void CrossHair_TypeA::ShowLines(bool isShow) {
+    for (const auto& line : {m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) Switch(line, isShow);
+}
+
+void CrossHair_TypeA::ShowHit(bool isShow, const Colour& colour) {
+    Switch(HitCrossHair, isShow);
+    for (const auto& line : {m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown})
+        hud::Paint(line, colour);
+}
+
+void CrossHair_TypeB::ShowFor(int weaponID) {
+    constexpr int kRpg = 110000215, kRevolver = 110000216;
+    Owner().SetActive(true);
+    if (weaponID != kRpg && weaponID != kRevolver) return;
+    Switch(_aimRPG7, weaponID == kRpg);
+    Switch(_aimGML_Revolver, weaponID == kRevolver);
+}
+
+// ---- what the player sees of it ----
+
+void NHUDCrossHair::OnInit() {
+    m_isCombate = false;
+    if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
+    Switch(_TypeB, false);
+}
+
+void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
+    const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
+    if (isShow && !weapon) return;
+    const bool isLauncher = weapon && weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    if (_TypeA) _TypeA->ShowLines(isShow && !isLauncher);
+    if (_TypeB) isLauncher ? _TypeB->ShowFor(weaponID) : _TypeB->Owner().SetActive(false);
+    if (isShow && !isLauncher) m_fCircleRealSize = 0.2f;
+}
+
+void NHUDCrossHair::CombateState(bool targetIsDead) {
+    if (_TypeA && (targetIsDead || !m_isCombate)) _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
+    m_isCombate = true;
+    Coroutine_ReleaseCombate.Stop();
+    Coroutine_ReleaseCombate = CallLater(0.2, {this, &NHUDCrossHair::ReleaseCombate});
+}
+
+void NHUDCrossHair::ReleaseCombate() {
+    m_isCombate = false;
+    if (_TypeA) _TypeA->ShowHit(false, hud::kWhite);
+}
+
+void NHUDCrossHair::OnUpdate() {
+    const GamePlayer* me = hud::Me();
+    const WEAPONINFO* weapon = me ? me->CurWeaponInfo() : nullptr;
+    if (!weapon || !_TypeA) return;
+    if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID) _TypeA->SetCrossHairValue(0);
+    const auto aim = NHUDUtil::instance();
+    const bool isRed = m_isCombate || (aim && aim->IsAiming);
+    _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
+    if (_TypeB)
+        for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
+            hud::Paint(sight, isRed ? hud::kRed : hud::kWhite);
+
+    const int shots = me->GetShotRepeatCount();
+    const auto& steps = weapon->uSideReactDirect;
+    for (std::size_t i = 1; i < steps.size(); ++i)
+        if (shots <= steps[i][0] && (i == 1 || shots > steps[i - 1][0])) {
+            m_nCurSideDirectState = static_cast<int>(i);
+            break;
+        }
+    if (weapon->fDetailPerturbShotRatio[0][0] == 0)
+        SetCrossHairSize(4);
+    else
+        Open(*me, *weapon);
+    if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) _TypeA->SetCrossHairValue(0);
+}
+
+// Standing, ducking, running, walking, in the air.
+int NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
+    const auto air = me.GetInAirState();
+    if (air == PLAYER_JUMP_STATE || air == PLAYER_JUMPFALL_STATE) return 4;
+    const bool ducks = me.GetMovementType() == MOVETYPE_DUCKWALK;
+    if (!me.GetIsMoved()) return ducks ? 1 : 0;
+    if (ducks || me.GetMovementType() == MOVETYPE_WALK) return 3;
+    const auto& body = me.GetPlayerObject();
+    const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
+    return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? 0 : 2;
+}
+
+void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
+    m_nCurDetailMoveIndex = MoveColumn(me, weapon);
+    const auto column = static_cast<std::size_t>(m_nCurDetailMoveIndex);
+    const int zoom = me.GetZoomStep();
+    const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && zoom < 3;
+    const std::size_t row = zooms ? static_cast<std::size_t>(zoom) : 0;
+
+    // The sizes of the last update count for the next shot and are drawn.
+    m_fLastTargetSize = m_fCircleRealSize;
+    constexpr float kUnits = 1361.92f;  // of the HUD in one of the tables
+    const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
+    const float size = Lerp(low, high, m_fCircleRealSize) * kUnits;
+
+    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
+    const float least = 1 - weapon.fDetailPerturbShotRatio[isSniper ? row : 0][column];
+    m_fCircleRealSize = std::max(m_fCircleRealSize, least);
+    const int shots = me.GetShotRepeatCount();
+    const bool isShot = shots >= 1 && shots != m_nTempShotCount;
+    if (isShot)
+        m_fCircleRealSize = 2 * m_fCircleRealSize + weapon.fChangeMovingRealSizeIncrease[0];
+    else if (m_fCircleRealSize != least)
+        m_fCircleRealSize -= FrameTime() * weapon.fChangeMovingRealSizeDecrease;
+    m_nTempShotCount = shots;
+    m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
+    if (m_fCircleRealSize > weapon.fChangeMovingRealSizeMin)
+        m_fCircleRealSize = isSniper ? least : weapon.fChangeMovingRealSizeMin;
+    SetCrossHairSize(size * weapon.fCrossHairSizeRatioPerRealSize[column] / 2);
+}
+
+void NHUDCrossHair::SetCrossHairSize(float size) {
+    constexpr float _CROSSHAIR_RATIO1 = 0.8f;
+    _TypeA->SetCrossHairValue(std::max(size * _CROSSHAIR_RATIO1, 1.0f));
+}
+
+// ---- the scope ----
+
+void NHUDZoomScope::OnInit() { Switch(_fullZoomImage, false); }
+
+void NHUDZoomScope::Show() {
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, 0);
+    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SwitchZoomMode(true);
+    Switch(_fullZoomImage, true);
+}
+
+void NHUDZoomScope::Hide() {
+    Switch(_fullZoomImage, false);
+    const auto watched = hud::Watched();
+    const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
+    if (!weapon) return;
+    const bool isFull = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(!isFull, weapon->weaponItemID);
+    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>(); thumbs && isFull) thumbs->SwitchZoomMode(false);
+}
+
+// ---- the flash ----
+
+void NHUDFlashBang::OnInit() { Hide(); }
+
+void NHUDFlashBang::ShowFlashBangScreen(float time) {
+    _coFlash.Stop();  // the newer one takes over
+    _coFlash = StartRoutine(FlashBang(time));
+}
+
+Routine NHUDFlashBang::FlashBang(float time) {
+    const auto tenths = [](float seconds) { return static_cast<float>(RoundHalfToEven(seconds * 10) / 10); };
+    const auto fade = [this](float part) {
+        if (WhiteImage) WhiteImage->alpha = 1 - part;
+        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - part);
+    };
+    if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
+    fade(0);
+    Show();
+    co_await Seconds(tenths(time * 0.4f));
+    const float after = std::max(tenths(time * 0.6f), 0.1f);
+    for (float part = 0; part < 1; part += FrameTime() / after) {
+        fade(part);
+        co_await NextFrame();
+    }
+    Hide();
+}
+
+// ---- hits ----
+
+void NHUDHitEffect::OnInit() {
+    if (HitEffectWidget) HitEffectWidget->alpha = 0;
+    Switch(OriginHitOriMark, false);
+}
+
+void NHUDHitEffect::AddPacketListner() {
+    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
+                   if (hud::IsWatched(push.charIndex)) Hide();
+               }));
+    AddListner("SYNC_DAMAGE", hud::Reads<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
+                   ShowHitScreen(push.victimCharIndex, push.damage);
+                   if (hud::IsWatched(push.victimCharIndex)) ShowDamageArrow(push.attackerIndex);
+               }));
+}
+
+void NHUDHitEffect::Show() {
+    for (Arrow& arrow : arrows_) Switch(arrow.mark, false), arrow.attacker = -1;
+}
+void NHUDHitEffect::Hide() {
+    if (HitEffectWidget) HitEffectWidget->alpha = 0;
+}
+
+void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
+    if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
+    Switch(HitEffectWidget, true);
+    HitEffectWidget->alpha = std::min(HitEffectWidget->alpha + static_cast<float>(damage) * 0.03f, 1.0f);
+    EffectCoroutine.Stop();
+    EffectCoroutine = StartRoutine(FadeOut());
+}
+
+Routine NHUDHitEffect::FadeOut() {
+    co_await Seconds(ShowTime);
+    while (HitEffectWidget->alpha > 0) {
+        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - 0.01f, 0.0f);
+        co_await NextFrame();
+    }
+}
+
+void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
+    if (!OriginHitOriMark || !hud::Player(attackerIndex)) return;
+    auto arrow = std::ranges::find(arrows_, attackerIndex, &Arrow::attacker);
+    if (arrow == arrows_.end()) arrow = std::ranges::find(arrows_, -1, &Arrow::attacker);
+    if (arrow == arrows_.end()) {
+        const auto copy = Copy(&OriginHitOriMark->Owner(), UiRoot);
+        arrow = arrows_.insert(arrows_.end(), Arrow{copy->Get<Widget>()});
+    }
+    arrow->attacker = attackerIndex;
+    arrow->hitAt = World::now->clock.real;
+    arrow->mark->alpha = 1;
+    arrow->mark->Owner().SetActive(true);
+    Aim(*arrow);
+}
+
+// False if the attacker has left.
+bool NHUDHitEffect::Aim(const Arrow& arrow) {
+    const auto attacker = hud::Player(arrow.attacker);
+    if (!attacker) return false;
+    using Cameras = GameCameraManager;
+    auto& cameras = Cameras::Instance();
+    const glm::vec3 way =
+        attacker->GetPos() - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
+    const glm::vec3 ahead =
+        cameras.GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
+    const float angle = QivHudUtility::GetRidianAngle(way, ahead);
+    arrow.mark->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, -angle));
+    return true;
+}
+
+void NHUDHitEffect::OnUpdate() {
+    for (Arrow& arrow : arrows_) {
+        if (arrow.attacker == -1) continue;
+        const auto shown = static_cast<float>(World::now->clock.real - arrow.hitAt);
+        arrow.mark->alpha = 1 - Clamp01(shown);
+        if (shown < 1 && Aim(arrow)) continue;
+        Switch(arrow.mark, false);
+        arrow.attacker = -1;
+    }
+}

@@ -1,0 +1,221 @@
+#include "client/hud/nhud_talk.h"
+
+#include "client/core/define.h"
+#include "client/core/etc.h"
+#include "client/core/ui/ui_button_container.h"
+#include "client/core/ui/ui_widgets.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_message_shower.h"
+#include "client/login/my_info.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/social/chatting_manager.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/sprite.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDChatting, NHUDBase, _TextInput, _ChatArea, NormalVIewObject, ChattingTypeLabel, ChattingTypeSprite)
+METHODS(NHUDChatting, SendChatting, ShowChatting, HideChatting)
+FIELDS(NHUDMobileChatting, NHUDChatting)
+METHODS(NHUDMobileChatting, SwitchChatType)
+FIELDS(NHUDMessageShower, NHUDBase, MessageLabel)
+FIELDS(NHUDMobileRadioMessage, NHUDBase, MessageUILabels, TabButtonList)
+METHODS(NHUDMobileRadioMessage, ShowAttackBtn, ShowDefenceBtn, ShowEngageBtn, InputPlayRadioSoundKey)
+REGISTER_COMPONENT(NHUDChatting)
+REGISTER_COMPONENT(NHUDMobileChatting)
+REGISTER_COMPONENT(NHUDMessageShower)
+REGISTER_COMPONENT(NHUDMobileRadioMessage)
+
+// ---- the chat ----
+
+void NHUDChatting::OnInit() {
+    constexpr int MAX_CHARACTER_LENGTH = 50;
+    ChattingManager::Instance()._TypeChangeCall = {this, &NHUDChatting::OnChattingTypeChange};
+    if (_ChatArea) _ChatArea->Clear();
+    if (_TextInput) {
+        _TextInput->limit = MAX_CHARACTER_LENGTH;
+        _TextInput->onSubmit.Add({this, &NHUDChatting::SendChatting});
+    }
+    Switch(NormalVIewObject, false);
+    OnChattingTypeChange(ChattingManager::Instance().CurrentChattingType());
+}
+
+void NHUDChatting::AddPacketListner() {
+    QivInputManager::RegKeyEvent(QivInputCommand::Chat, ButtonState::DOWN, {this, &NHUDChatting::OnEnterClick});
+}
+
+void NHUDChatting::ExitWorld() {
+    if (_ChatArea) _ChatArea->Clear();
+    HideChatting();
+}
+
+// Sending is the input's affair once the box is open.
+void NHUDChatting::OnEnterClick() {
+    if (!isChattingShow && !Controls::Now().Held(keys::LeftAlt)) ShowChatting();
+}
+
+void NHUDChatting::ShowChatting() {
+    QivCursor::SetVisible(true);
+    Switch(NormalVIewObject, true);
+    if (_TextInput) _TextInput->Focus();
+    openTime = World::now->clock.real;
+    isChattingShow = true;
+}
+
+void NHUDChatting::HideChatting() {
+    if (_TextInput) _TextInput->Focus(false);
+    Switch(NormalVIewObject, false);
+    if (std::exchange(isChattingShow, false)) QivCursor::SetVisible(false);
+}
+
+void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
+    if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
+}
+
+void NHUDChatting::SendChatting() {
+    const std::string line = _TextInput ? std::exchange(_TextInput->text, "") : "";
+    if (line.empty()) return HideChatting();
+    ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match);
+}
+
+void NHUDChatting::OnUpdate() {
+    constexpr double Max_OpenTime = 15;  // seconds without a letter
+    if (!isChattingShow || !_TextInput) return;
+    const double now = World::now->clock.real;
+    if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
+    if (now - openTime > Max_OpenTime || !_TextInput->Focused()) HideChatting();
+}
+
+void NHUDChatting::OnChattingTypeChange(ChattingType type) {
+    const auto& whispered = ChattingManager::Instance().GetWhisperTarget();
+    const auto name = [&]() -> std::string {
+        switch (type) {
+            case ChattingType::NormalMessage: return UILabelEx::GetString(100409);
+            case ChattingType::GroupMessage: return UILabelEx::GetString(100441);
+            case ChattingType::ClanMessage: return UILabelEx::GetString(100408);
+            case ChattingType::WhisperMessage: return whispered.empty() ? UILabelEx::GetString(100440) : whispered;
+            default: return "";
+        }
+    };
+    Write(ChattingTypeLabel, name());
+    if (const auto colour = ColourOf(ChattingManager::ColourOf(type))) hud::Paint(ChattingTypeSprite, *colour);
+}
+
+void NHUDMobileChatting::SwitchChatType() {
+    auto& chat = ChattingManager::Instance();
+    chat.ChangeChattingType_Command(chat.CurrentChattingType() == ChattingType::GroupMessage
+                                        ? ChattingType::NormalMessage
+                                        : ChattingType::GroupMessage);
+}
+
+void NHUDMobileChatting::ShowChatting() { NHUDChatting::ShowChatting(); }
+void NHUDMobileChatting::HideChatting() { NHUDChatting::HideChatting(); }
+
+// ---- the line in the middle ----
+
+void NHUDMessageShower::ShowMessage(const std::string& message, float seconds) {
+    MessageCo.Stop();
+    Write(MessageLabel, message);
+    Show();
+    if (seconds > 0) MessageCo = CallLater(seconds, {this, &NHUDMessageShower::HIdeMessage});
+}
+
+void NHUDMessageShower::HIdeMessage() {
+    MessageCo.Stop();
+    Hide();
+}
+
+// ---- calls: eVoiceType has their order, five a tab; their texts begin at 500 ----
+
+namespace {
+
+constexpr int kCallsOfTab = 5, kFirstText = 500;
+
+void SayInChat(const Game3rdPlayer& speaker, int call) {
+    ChattingManager::Instance().OnGetChatting_Game(speaker.strUserName, ChattingType::RadioMessage,
+                                                   UILabelEx::GetString(kFirstText + call));
+}
+
+void PlayCall(const Game3rdPlayer& speaker, int call) {
+    const auto voice = speaker.RadioVoices.find(static_cast<eVoiceType>(call));
+    if (voice != speaker.RadioVoices.end())
+        Define::SoundMgr().PlaySound(voice->second, Ref<SceneObject>(), false);
+}
+
+}  // namespace
+
+void NHUDMobileRadioMessage::Toggle() { UiRoot && UiRoot->SwitchedOn() ? Hide() : OnShowRadioUITab(0); }
+
+void NHUDMobileRadioMessage::Hide() {
+    NHUDBase::Hide();
+    CurState = -1;
+}
+
+void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
+    if (!hud::Me() || hud::Me()->GetDeadState() || idx == CurState) return Hide();
+    CurState = idx;
+    for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i)
+        Write(MessageUILabels[static_cast<std::size_t>(i)],
+              Format("{0}. {1}", i + 1, UILabelEx::GetString(kFirstText + idx * kCallsOfTab + i)));
+    Show();
+    for (std::size_t i = 0; i < TabButtonList.size(); ++i)
+        if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == idx);
+}
+
+void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int inputNum) {
+    const auto mine = hud::MyRecord();
+    if (CurState == -1 || !mine) return;
+    const int call = CurState * kCallsOfTab + inputNum;
+    if (!hud::Me()->GetDeadState()) {
+        if (CheckCanSendRadioMessage()) {
+            constexpr int Message_Answer = 3;
+            hud::Mode()->SendRadioMessage(Message_Answer, call);
+            PlayCall(*mine, call);
+            SayInChat(*mine, call);
+        } else {
+            ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage, UILabelEx::GetString(515));
+        }
+    }
+    Hide();
+}
+
+// Two calls within two seconds are too many: then none goes out for three.
+bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+    constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
+    const double now = World::now->clock.real;
+    if (BlockMessage && now - _lastBlockedTime > RADIO_PENALTY_TIME) BlockMessage = false, SoundPlayCount = 0;
+    if (SoundPlayCount++ == 0) {
+        _lastSendTime = now;
+    } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
+        BlockMessage = true;
+        _lastBlockedTime = now;
+    } else {
+        SoundPlayCount = 0;
+    }
+    return !BlockMessage;
+}
+
+void NHUDMobileRadioMessage::AddPacketListner() {
+    AddListner("SYNC_RADIO_MESSAGE", hud::Reads<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
+                   OnReceiveRadioMessage(push.charIndex, push.VT);
+               }));
+}
+
+void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int call) {
+    const auto speaker = hud::Player(charIndex);
+    if (!speaker || speaker->team != hud::MyTeam() || call < 0 || call >= static_cast<int>(eVoiceType::Max)) return;
+    PlayCall(*speaker, call);
+    SayInChat(*speaker, call);
+}

@@ -1,0 +1,48 @@
+// How players talk by thumb: the chat box, and fifteen calls to the team.
+#pragma once
+
+#include <vector>
+
+#include "client/hud/nhud_chatting.h"
+
+namespace engine {
+class Label;
+}
+class UIButtonContainer;
+
+class NHUDMobileChatting : public NHUDChatting {
+public:
+    HAS_FIELDS(NHUDMobileChatting)
+
+    void SwitchChatType();  // between all and the team
+    void ShowChatting() override;
+    void HideChatting() override;
+};
+
+class NHUDMobileRadioMessage : public NHUDBase {
+public:
+    std::vector<engine::Ref<engine::Label>> MessageUILabels;  // five, each on its button
+    std::vector<engine::Ref<UIButtonContainer>> TabButtonList;
+    HAS_FIELDS(NHUDMobileRadioMessage)
+
+    void Toggle();
+    void ShowAttackBtn() { OnShowRadioUITab(0); }
+    void ShowDefenceBtn() { OnShowRadioUITab(1); }
+    void ShowEngageBtn() { OnShowRadioUITab(2); }
+    void InputPlayRadioSoundKey(int inputNum);  // the call at that place of the open tab
+
+    void Hide() override;
+    void OnInit() override { Hide(); }
+    void AddPacketListner() override;
+    void ExitWorld() override { Hide(); }
+
+private:
+    void OnShowRadioUITab(int idx);
+    bool CheckCanSendRadioMessage();
+    void OnReceiveRadioMessage(int charIndex, int call);
+
+    int CurState = -1;  // the open tab
+    int SoundPlayCount = 0;
+    bool BlockMessage = false;
+    double _lastSendTime = 0, _lastBlockedTime = 0;
+};

@@ -1,0 +1,121 @@
+#include "client/hud/nhud_util.h"
+
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/player/assist_collider.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/maths.h"
+#include "engine/core/process_state.h"
+#include "engine/physics/casts.h"
+#include "engine/render/screen.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+REGISTER_COMPONENT(NHUDUtil)
+
+namespace {
+
+struct Aim {
+    Ref<NHUDUtil> util;
+};
+
+using Cameras = GameCameraManager;
+
+glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false); }
+glm::vec3 Ahead() {
+    return Cameras::Instance().GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
+}
+
+bool IsThumbOnFire() {
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    return thumbs && thumbs->IsFire;
+}
+
+}  // namespace
+
+Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<Aim>().util; }
+void NHUDUtil::OnCreated() { ProcessState::Of<Aim>().util = this; }
+void NHUDUtil::Init() { _helps = true; }
+
+void NHUDUtil::OnFrame() {
+    GamePlayer* me = hud::Me();
+    IsAiming = me && CheckIsAiming();
+    if (!me) return;
+    if (IsAiming)
+        me->ClearAssistAim();
+    else if (_helps && IsThumbOnFire())
+        CheckAssistAiming(*me);
+}
+
+bool NHUDUtil::CheckIsAiming() {
+    HideAimedName();
+    GamePlayer& me = *hud::Me();
+    const WEAPONINFO* weapon = me.CurWeaponInfo();
+    if (!weapon || (weapon->nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0)) return false;
+    me.UpdateAssistTime();
+    const Hit hit =
+        CastRay(Eye(), Ahead(), Dist, World::now->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
+    const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
+    const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
+    const auto mine = me.GetMy3rdPlayer();
+    if (!target || !mine) return false;
+    TargetPlayer = target;
+    if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
+    ShowAimedName(target->playerIndex);
+    return true;
+}
+
+void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
+    if (!FindAssisted(me)) me.ClearAssistAim();
+}
+
+// False where nobody is to be followed. Whoever is followed already stays so while the new one is not near
+// enough to the middle.
+bool NHUDUtil::FindAssisted(GamePlayer& me) {
+    if (const WEAPONINFO* weapon = me.CurWeaponInfo()) {
+        const auto kind = weapon->nWeaponClass;
+        if (kind == WEAPON_CLASS_STRIKE || kind == WEAPON_CLASS_THROWN ||
+            (kind == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0))
+            return false;
+    }
+    const auto& layers = World::now->layers;
+    const LayerMask walls = layers.Mask({"WorldModel"}), all = layers.Mask({"AssistCollider", "WorldModel"});
+    const Hits balls(all, Triggers::Hit);
+    const auto isWall = [&](const Hit& hit) { return !hit || walls >> hit.Object().layer & 1; };
+
+    const glm::vec3 eye = Eye();
+    Hit hit = CastRay(eye, Ahead(), Dist, balls);
+    if (isWall(hit)) return false;
+    const glm::vec3 way = hit.Object().Global().position - eye;
+    hit = CastRay(eye, way, glm::length(way), balls);
+    if (isWall(hit) || CastRay(eye, way, glm::length(way), walls)) return false;
+    const auto ball = hit.Object().GetAbove<AssistCollider>();
+    if (!ball) return false;
+
+    const auto target = hud::Player(ball->ParentCharacterIndex);
+    const auto mine = me.GetMy3rdPlayer();
+    if (!me.CanAssist() || !target || !mine) return true;
+    TargetPlayer = target;
+    const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
+    if (hud::Mode()->IsSameTeam(*target, *mine) ||
+        AngleBetween(flat(Ahead()), flat(way)) > Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera))
+        return true;
+    me.SetTargetTm(target, *ball);
+    return true;
+}
+
+void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
+    GamePlayer* me = hud::Me();
+    if (!_helps || !me || !TargetPlayer || !IsThumbOnFire()) return;
+    const bool isLeft = hud::OnScreen(TargetPlayer->GetPos()).x < 0;
+    if (isLeft ? delta.x > 0 : delta.x < 0)
+        me->ClearAssistAim();
+    else
+        me->ClearUnInputTime();
+}

@@ -1,0 +1,33 @@
+// Whom the player aims at: colours the cross-hair, names the enemy, and helps the thumbs to follow him.
+#pragma once
+
+#include <glm/vec2.hpp>
+
+#include "engine/scene/component.h"
+
+class Game3rdPlayer;
+class GamePlayer;
+
+class NHUDUtil : public engine::Component {
+public:
+    static engine::Ref<NHUDUtil> instance();
+
+    bool IsAiming = false;                    // at an enemy, in this frame
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found
+    engine::Handler<int /*character*/> ShowAimedName;
+    engine::Handler<> HideAimedName;
+
+    void Init();                                  // for who plays, not for who watches
+    void CheckDragAssist(const glm::vec2& delta);  // a drag away from the enemy lets go of him
+
+private:
+    static constexpr float Dist = 200;
+
+    void OnCreated() override;
+    void OnFrame() override;
+    bool CheckIsAiming();
+    void CheckAssistAiming(GamePlayer& me);
+    bool FindAssisted(GamePlayer& me);
+
+    bool _helps = false;
+};
