@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_c4_have_ui.h"
 #include "client/hud/nhud_match.h"
@@ -11,6 +12,7 @@
 #include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_respawn.h"
+#include "client/hud/nhud_round_result.h"
 #include "client/hud/nhud_round_start.h"
 #include "client/hud/nhud_score_board.h"
 #include "client/hud/nhud_tab_board.h"
@@ -40,6 +42,7 @@ REGISTER_COMPONENT(NHUDTabBoard)
 REGISTER_COMPONENT(NHUDRespawn)
 REGISTER_COMPONENT(NHUDRoundStart)
 REGISTER_COMPONENT(NHUDMatchInfo)
+REGISTER_COMPONENT(NHUDRoundResult)
 REGISTER_COMPONENT(NHUDBombTimer)
 REGISTER_COMPONENT(NHUDProgressBar)
 
@@ -185,3 +188,11 @@ void NHUDC4HaveUi::GetC4() {}
 void NHUDC4HaveUi::SetInterectMessage(bool) {}
 void NHUDObserveMenu::OnRoundStartReady() {}
 void NHUDObserveMenu::DisableInteract() {}
+
+void NHUDRoundResult::AddPacketListner() {
+    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(this, [this](const SYNC_GAME_END&) {
+                   Show();
+                   CallLater(6, {this, &NHUDRoundResult::Leave});
+               }));
+}
+void NHUDRoundResult::Leave() { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result); }
