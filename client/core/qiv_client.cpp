@@ -2,6 +2,7 @@
 
 #include "client/core/blackboard.h"
 #include "client/core/define.h"
+#include "client/core/etc.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/popup_manager.h"
@@ -126,7 +127,7 @@ void QivClient::OnEnterWorld() {
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     IsStart = false;
-    ActiveEventSystem(true, this);
+    QivCursor::SetVisible(true);
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
     if (auto* mode = GetGameMode()) mode->SetShowGameHudRoot(false);

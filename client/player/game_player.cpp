@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/define.h"
+#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -127,6 +128,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
                                                            hud->SetStartCameraHudActive(true);
                                                    }});
         Mode().SetShowGameHudRoot(true);
+        QivCursor::SetVisible(false);  // from now on touches and keys are his
         isStartEnGagement = false;
     }
     SetMovementType(MOVETYPE_RUN, false);
