@@ -216,6 +216,7 @@ TEST_F(Hardship, OddNumbersHurtNobody) {
             anna.Tell("UPDATE_GAME_START_COUNT", room);
             anna.Game("ANS_ROOM_LIST");
             for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_GAME_START", room);
+            for (Visitor* each : {&anna, &bruno}) each->Game("ANS_ROOM_LIST");  // it has begun for both
             for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
             while (!bruno.game->Push().starts_with("SYNC_ROUND_START ")) {
             }
