@@ -76,7 +76,8 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
             if (!known) break;
             sound->samples.resize(size / 2 / static_cast<std::size_t>(sound->channels) *
                                   static_cast<std::size_t>(sound->channels));
-            std::memcpy(sound->samples.data(), content.data(), sound->samples.size() * 2);
+            if (!sound->samples.empty())
+                std::memcpy(sound->samples.data(), content.data(), sound->samples.size() * 2);
             return sound;
         }
         at += kChunkHead + size + size % 2;
