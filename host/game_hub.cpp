@@ -44,8 +44,8 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
 
 ANS_ROOM_LIST GameHub::List(Player&, const REQ_ROOM_LIST&) {
     ANS_ROOM_LIST answer;
-    for (const auto& [number, room] : rooms_) {
-        const QivRoomInfo& info = room.info;
+    for (auto& [number, room] : rooms_) {
+        const QivRoomInfo& info = room.Current();
         RoomSimpleInfo& shown = answer.RIL.emplace_back();
         shown.RN = info.RN;
         shown.RT = info.RT;
@@ -119,7 +119,7 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     if (room.info.PW != asked.PW) throw Refusal{eRtn_JoinRoom_WrongPassword};
     if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
-    answer.RI = Enter(player, room).info;
+    answer.RI = Enter(player, room).Current();
     answer.UL = room.UsersFor(player);
     return answer;
 }
@@ -133,7 +133,7 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     }
     if (!best) throw Refusal{eRtn_Room_User_Go_To_Training};
     ANS_QUICK_JOIN answer;
-    answer.RI = Enter(player, *best).info;
+    answer.RI = Enter(player, *best).Current();
     answer.UL = best->UsersFor(player);
     return answer;
 }
@@ -293,6 +293,7 @@ void GameHub::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
 
 void GameHub::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
     Room& room = OwnRoom(player, notice.RN);
+    if (room.phase == Room::Phase::Counting) return;
     const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == kRaidMode);
     if (room.master != &player || room.phase != Room::Phase::Waiting || !isFull) {
         SYNC_GAME_START_CANCEL cancel;

@@ -14,6 +14,7 @@ namespace {
 constexpr std::size_t kHistory = 256 * 1024;  // of pushes sent: more than can be on the way in a broken one
 constexpr std::size_t kLargestFrame = 64 * 1024;
 constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened
+constexpr std::string_view kVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};  // all the same to us
 
 std::string RandomHex() {
     static std::random_device random;
@@ -239,6 +240,7 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }
+    const std::string version = query["clientProtocol"];
     for (const char* own : {"connectionData", "clientProtocol", "_"}) query.erase(own);
     line->query = std::move(query);
     if (!rules_.Admits(*line)) return {.status = 403};
@@ -257,6 +259,7 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     offer.ConnectionId = RandomHex();
     offer.KeepAliveTimeout = limits_.silence;
     offer.DisconnectTimeout = limits_.absence;
+    if (std::ranges::find(kVersions, version) != std::end(kVersions)) offer.ProtocolVersion = version;
     return {.status = 200, .body = ToJson(offer)};
 }
 

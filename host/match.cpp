@@ -215,6 +215,11 @@ int Match::TimeLeft() const {
     return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : room_.info.RO.GT;
 }
 
+int Match::Progress() const {
+    if (HasRounds()) return score_[0] + score_[1];
+    return phase_ == Phase::Playing ? room_.info.RO.GT - TimeLeft() : 0;
+}
+
 int Match::WhyNotJoin() const {
     const auto& rules = room_.info.RO;
     const int most = std::max(score_[0], score_[1]);

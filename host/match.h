@@ -30,6 +30,7 @@ struct Fighter {
     double firesAgain = 0;  // not before
     double threw = -100;
     int kills = 0, deaths = 0, assists = 0;
+    std::map<int, int> grenadeHits;  // by victim
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
@@ -68,6 +69,7 @@ public:
 
     Fighter* Find(const Player& player);
     int WhyNotJoin() const;  // a result code, 0 if one can still come
+    int Progress() const;    // rounds played, or seconds
     QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats

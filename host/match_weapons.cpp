@@ -119,7 +119,8 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
     Fighter* victim = At(notice.hitCharIndex);
     if (phase_ != Phase::Playing || !row || row->Class != kThrown || row->Range <= 0 || !victim ||
-        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse)
+        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse ||
+        ++from.grenadeHits[victim->index] > from.weaponLog[kThrows])  // each hurts him once
         return;
     const double distance = glm::distance(glm::vec3(notice.boomPos), victim->place);
     const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;

@@ -16,6 +16,11 @@ int Room::TeamHolds(int team) const {
     return info.MMC / 2;
 }
 
+const QivRoomInfo& Room::Current() {
+    info.PV = match ? match->Progress() : 0;
+    return info;
+}
+
 Seat& Room::Add(Player& player, int team) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;

@@ -41,6 +41,7 @@ public:
     }
     int In(int team) const { return static_cast<int>(std::ranges::count(seats, team, &Seat::team)); }
     int TeamHolds(int team) const;
+    const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
 
     Seat& Add(Player& player, int team);
     void Remove(Player& player);

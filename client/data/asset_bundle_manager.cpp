@@ -19,6 +19,7 @@ namespace {
 
 using Bundles = std::unordered_map<std::string, std::shared_ptr<engine::Bundle>>;
 constexpr int kMostKept = 100;  // priority up to which a bundle is kept
+constexpr int kMostTries = 4;
 
 void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
                    engine::BundleCache::Answer answer);
@@ -36,6 +37,8 @@ struct AssetBundleManager::State : engine::Object {
     std::shared_ptr<const engine::Manifest> manifest;
     Bundles keepingAssetBundles, loadedAssetBundles;
     std::unordered_set<std::string> downloadErrorList;
+    std::unordered_set<std::string> unreached;      // the host could not be asked for them
+    std::unordered_map<std::string, int> triesInVain;
 
     engine::Bundle* Find(const std::string& name) const {
         for (const Bundles* set : {&keepingAssetBundles, &loadedAssetBundles})
@@ -51,7 +54,13 @@ AssetBundleManager::State& Now() { return engine::ProcessState::Of<AssetBundleMa
 void FetchFromHost(const std::string& bundle, const std::string& hash, int priority,
                    engine::BundleCache::Answer answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
-    const auto fetched = [answer = std::move(answer)](const engine::HttpAnswer& file) {
+    const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpAnswer& file) {
+        const auto type = file.headers.find("content-type");
+        const bool isPage = type != file.headers.end() && type->second.starts_with("text/html");
+        if (file.status == 404 || (file.Ok() && !isPage))
+            Now().unreached.erase(bundle);
+        else
+            Now().unreached.insert(bundle);
         answer(file.Ok() ? std::optional(file.body) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority}, {&Now(), fetched});
@@ -104,6 +113,16 @@ std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& a
 
 int AssetBundleManager::GetErrorKey() { return static_cast<int>(Now().downloadErrorList.size()); }
 void AssetBundleManager::ClearErrors() { Now().downloadErrorList.clear(); }
+
+bool AssetBundleManager::IsWorthAnotherTry(const std::string& abName) {
+    if (Now().unreached.contains(abName) || ++Now().triesInVain[abName] < kMostTries) return true;
+    QivLog::LogError("the host doesn't have the bundle " + abName);
+    return false;
+}
+
+bool AssetBundleManager::AreErrorsWorthAnotherTry() {
+    return std::ranges::count_if(Now().downloadErrorList, &IsWorthAnotherTry) > 0;  // asks for each
+}
 
 bool AssetBundleManager::Unload(const std::string& abName) {
     if (::Define::DataLoaderType() != eDataLoaderType::Streaming) return false;

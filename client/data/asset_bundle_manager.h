@@ -45,6 +45,11 @@ public:
     static int GetErrorKey();
     static void ClearErrors();
 
+    // After a failure: whether a bundle may still come. One that the map names but the host lacks doesn't,
+    // however often it is asked for; as long as the host can't be reached, any may.
+    static bool IsWorthAnotherTry(const std::string& abName);
+    static bool AreErrorsWorthAnotherTry();
+
     // Only the streaming loader closes bundles.
     static bool Unload(const std::string& abName);
     static void UnloadByList(const std::vector<std::string>& execeptionList);

@@ -252,7 +252,8 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
         for (const auto* file : files) {
             const auto answer = [this, progress, asked, file, from](bool isHere) {
                 --*asked;
-                if (!isHere) return progress->missing.push_back(file);
+                if (!isHere && AssetBundles::AssetBundleManager::IsWorthAnotherTry(file->QivABData))
+                    return progress->missing.push_back(file);
                 const float part = static_cast<float>(progress->done++) / static_cast<float>(progress->total);
                 Report(from + (kAfterBundles - from) * part);
             };

@@ -63,7 +63,7 @@ engine::Routine PatchScene::Initialize() {
             loader.LoadResourceBundle(asset, {}, 100);
         SetProgressValue(progress + 1);
         while (loader.IsDownloading()) co_await engine::EndOfFrame();
-        if (AssetBundleManager::GetErrorKey() == 0) break;
+        if (!AssetBundleManager::AreErrorsWorthAnotherTry()) break;
     }
 
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();

@@ -59,6 +59,16 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }
 
+// It knows the protocol's public rules, and shares no code or habit with our client.
+TEST_F(Meeting, AClientOfAnotherMakeIsToldTheTime) {
+    const std::string call = "/usr/bin/python3 tests/host/other_client.py " + host->Address() + "hub 2>&1";
+    std::string said;
+    FILE* client = popen(call.c_str(), "r");
+    for (char text[512]; fgets(text, sizeof text, client);) said += text;
+    EXPECT_EQ(pclose(client), 0) << said;
+    EXPECT_EQ(said.find(R"({"RS": 0, "dt": "20)"), 0u) << said;
+}
+
 TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
     Visitor anna(port, "Anna"), bruno(port, "Bruno");
     keys = {{anna.key, "a1"}, {bruno.key, "b2"}};

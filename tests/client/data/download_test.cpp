@@ -222,4 +222,18 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
     }
 }
 
+TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
+    host.trouble = [](const std::string& asked) {
+        return asked == "page" ? FileServer::Missing : FileServer::None;
+    };
+    ASSERT_TRUE(StartUp());
+    EXPECT_EQ(waited, (Lines{"page 1", "page 0", "page 2", "page 1", "page 0", "page 4", "page 3", "page 2",
+                             "page 1", "page 0"}));
+    EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
+    EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
+    EXPECT_FALSE(AssetBundles::AssetBundleManager::AreErrorsWorthAnotherTry());
+    EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
+    log.clear();
+}
+
 }  // namespace
