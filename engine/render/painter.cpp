@@ -95,7 +95,8 @@ void main() {
         }
         float facing = max(dot(n, sunWay), 0.0);
         float sun = facing > 0.0 ? facing * mix(0.25, 1.0, Sunlit(n)) : 0.0;
-        vec3 light = vec3(0.5 + 0.14 * n.y) + sunColour * sun * vec3(0.66, 0.62, 0.57) + vec3(0.0, 0.0, 0.03);
+        float aside = dot(n.xz, vec2(-sunWay.z, sunWay.x));  // so that edges show in the shade
+        vec3 light = vec3(0.5 + 0.14 * n.y + 0.07 * aside) + sunColour * sun * vec3(0.66, 0.62, 0.57) + vec3(0.0, 0.0, 0.03);
         for (int i = 0; i < lampCount; ++i) {
             vec3 way = lamps[i].xyz - place;
             float distance = max(length(way), 1e-4);
