@@ -420,9 +420,16 @@ void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
     if (player.room && player.room->match) Remove(player);
 }
 
-// Everybody is back in the lobby.
+// Everybody is back in the lobby. Those who played know; those who only waited have to be told.
 void GameHub::End(Room& room) {
-    for (const Seat& seat : room.seats) seat.player->room = nullptr;
+    constexpr int kMatchIsOver = 2;
+    game::SYNC_FORCED_EXIT_WAITING_ROOM gone;
+    gone.RN = room.info.RN;
+    gone.RLT = kMatchIsOver;
+    for (const Seat& seat : room.seats) {
+        if (!room.match->Find(*seat.player)) seat.player->Tell(Hub::Game, gone);
+        seat.player->room = nullptr;
+    }
     rooms_.erase(room.info.RN);
 }
 

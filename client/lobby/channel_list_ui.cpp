@@ -21,6 +21,7 @@
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/social/my_clan_info.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/process_state.h"
@@ -231,6 +232,7 @@ void ChannelListUi::TakeOver(const LobbyEnter& answer) {
     for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
     for (int bag = 0; bag < 4; ++bag) mine.InitBag(bag, {});
     for (const auto& bag : answer.BPL) mine.InitBag(bag.Idx, bag.UID);
+    MyClanInfo::SetClanUkey(answer.GI.CU);
     GameOption::UpdateOptionData(answer.OD);
     if (answer.GI.INM == 1) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);

@@ -132,8 +132,8 @@ void SetMode(RoomInfo& room, int mode) {
     if (room.RO.SPW) {
         room.RO.SPWT = WEAPON_CLASS_SNIPER;
         mode = ModeIndex_TeamDeath;
-    } else if (mode == ModeIndex_BombMatch) {
-        room.RO.TC = false;
+    } else if (mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate) {
+        room.RO.TC = false;  // only bomb matches can be told to change sides
     }
     const auto* row = GameRoom::ModeRow(mode);
     if (row && room.eMI != mode) {
@@ -452,6 +452,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
     State::Now().roomLeaveType = static_cast<eRoomLeaveType>(leave.RLT);
     if (RLT() == eRoomLeaveType::MasterKick) MessageManager::AddMessage(300431, 3);
+    if (RLT() == eRoomLeaveType::GameEnd) MessageManager::AddMessage(300432, 3);
     if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(eLoadContents::lobbymain, "");
 }
 

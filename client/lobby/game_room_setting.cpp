@@ -133,7 +133,8 @@ void TDGameSetting::Init() {
 }
 
 void TDGameSetting::SetInterect(bool usable) {
-    SetInteractable({GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon}, usable);
+    SetInteractable({GameTimeDropDown, GoalKillDropDown, Weapon}, usable);
+    SetInteractable({PlayRule}, usable && Room().RN != GameRoom::sAIRoomNo);  // bots know only one
 }
 
 void TDGameSetting::SetValue() {
@@ -203,8 +204,11 @@ void TMGameSetting::SetValue() {
     if (!RoomMode()) return;
     ShowTimes(GameTimeDropDown);
     ShowGoals(GoalRoundDropDown, true);
-    if (OnToggle) OnToggle->on = Room().RO.TC;
-    if (OffToggle) OffToggle->on = !Room().RO.TC;
+    for (const auto& [toggle, on] : {std::pair(OnToggle, Room().RO.TC), {OffToggle, !Room().RO.TC}}) {
+        if (!toggle) continue;
+        toggle->on = on;
+        if (toggle->mark) toggle->mark->SetActive(on);  // also where it is out of use
+    }
 }
 
 void EliminateGameSetting::OnCreated() {
@@ -260,7 +264,6 @@ void GameRoomSetting::SetDropDownsInteract(bool usable) {
 
 void GameRoomSetting::OnGameStart() {
     SetDropDownsInteract(false);
-    MapSelectDropDown->LitView->Owner().SetActive(false);
     if (_currentSetting) _currentSetting->OnStartGame();
 }
 

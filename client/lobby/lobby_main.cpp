@@ -5,12 +5,14 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/lobby/room_errors.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/social/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -82,9 +84,9 @@ void LobbyMain::UpdateUI_Profile() {
 
 void LobbyMain::UpdateUI_Clan() {
     if (!clanRoot) return;
-    const std::string& name = MyInfo::Instance().ClanName;
-    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !name.empty());
-    if (clanName) clanName->text = name;
+    const MyClanInfo& mine = MyClanInfo::Now();
+    clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !mine.Ukey.empty());
+    if (clanName) clanName->text = mine.ClanName;
 }
 
 void LobbyMain::ShowGuidButton() {
@@ -104,7 +106,7 @@ void LobbyMain::OnClickUiBtn_QuickPlay() {
 void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Success) return Open(eLoadContents::quickjoin);
     if (code == eRtn_Room_User_Go_To_Training) return Open(eLoadContents::training);
-    MessageManager::AddNetWorkError(code);
+    ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
 }
 
@@ -119,7 +121,7 @@ void LobbyMain::OnRoomListRequestResult(int code) {
     if (code == eRtn_Success)
         Open(eLoadContents::roomlist);
     else
-        MessageManager::AddNetWorkError(code);
+        ShowRoomError(code);
 }
 
 void LobbyMain::OnClickUiBtn_Training() {

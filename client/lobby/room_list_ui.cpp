@@ -6,6 +6,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/lobby/game_room_setting.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/lobby/room_errors.h"
 #include "client/match/mode_index.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
@@ -180,7 +181,7 @@ void RoomListRefreshButtonUi::OnClickRefresh(Handler<> updateAction) {
         if (code == eRtn_Success)
             updateAction();
         else
-            MessageManager::AddNetWorkError(code);
+            ShowRoomError(code);
     };
     hub->RequestRoomList({this, answered});
 }
@@ -249,19 +250,10 @@ void RoomListUi::OnClickJoinRoom() {
 
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
-    struct Refusal {
-        int code, text;
-        float seconds;
-    };
-    constexpr Refusal refusals[] = {
-        {eRtn_JoinRoom_ROOM_FULL, 1207, 2},        {eRtn_JoinRoom_WrongPassword, 100907, 2},
-        {eRtn_JoinRoom_EmptyRoom, 1209, 2},        {eRtn_JoinRoom_Already_Started, 1208, 1},
-        {eRtn_Room_Disallow_Intrusion, 101142, 2}, {eRtn_Room_End_Game_Soon, 101117, 2},
-        {eRtn_Room_Loading_Game, 101118, 2},
-    };
-    const auto* refusal = std::ranges::find(refusals, code, &Refusal::code);
-    const bool known = refusal != std::end(refusals);
-    MessageManager::AddMessage(known ? refusal->text : 960, known ? refusal->seconds : 2);
+    constexpr int kNotJoined = 960;
+    const int reason = TextOfJoinError(code);
+    MessageManager::AddMessage(reason == -1 ? kNotJoined : reason,
+                               code == eRtn_JoinRoom_Already_Started ? 1 : 2);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
 
     // It got its password after the list was made: the next time the player is asked for it.

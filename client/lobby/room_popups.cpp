@@ -3,6 +3,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/data_util.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/lobby/room_errors.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/return_type.h"
@@ -80,7 +81,7 @@ void RoomMakePopupUI::OnResult(int code) {
     if (code == eRtn_Success)
         LobbyScene::instance()->LoadContents(eLoadContents::makeroom, "");
     else
-        MessageManager::AddNetWorkError(code);
+        ShowRoomError(code);
 }
 
 // ---- a locked room ----
@@ -100,7 +101,7 @@ void RoomEnterPopupUI::OnResult(int code) {
     else if (code == eRtn_JoinRoom_WrongPassword)
         MessageManager::AddMessage(100907, 2);
     else
-        MessageManager::AddNetWorkError(code);
+        ShowRoomError(code);
 }
 
 // ---- one's own room ----
@@ -118,5 +119,5 @@ void RoomUsePasswordPopupUI::OnResult(int code) {
     else if (code == eRtn_Room_Password_Not_Changes)
         MessageManager::AddMessage(MessageManager::Normal, "[ dev ] not change password ", 2);
     else
-        MessageManager::AddNetWorkError(code);
+        ShowRoomError(code);
 }

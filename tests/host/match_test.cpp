@@ -136,6 +136,17 @@ TEST_F(Matches, SomebodyComesLate) {
     EXPECT_EQ(Field(Until(clara, "SYNC_DAMAGE"), "victimCharIndex"), "1");
 }
 
+TEST_F(Matches, WhoWaitsInTheRoomHearsWhenItHasGone) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    Visitor clara(port, "Clara");
+    EXPECT_EQ(Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "S"), "2");
+    anna->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
+    EXPECT_EQ(Until(clara, "SYNC_FORCED_EXIT"), R"(SYNC_FORCED_EXIT_WAITING_ROOM {"RN":1,"RLT":2})");
+    EXPECT_EQ(Field(clara.Game("ANS_ROOM_LIST"), "RC"), "0");
+}
+
 TEST_F(Matches, OneClassOfWeaponsIsLentToThoseWithout) {
     Begin(R"("eMI":0,"RO":{"GK":20,"GT":300,"GRW":2,"SPW":true,"SPWT":4})");
     const std::string in = Until(*anna, "SYNC_PLAYER_IN");

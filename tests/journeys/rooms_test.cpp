@@ -1,18 +1,20 @@
 // Two clients, each in a process of its own, meet in a room of a real host: they change teams and rules, stop
-// a count, let the next one run out, and log in to the match.
+// a count, let the next one run out, and log in to the match. And what one of them sees of others' rooms.
 #include <sys/wait.h>
 
 #include <chrono>
 #include <cstdlib>
 
-#include "client/lobby/game_room.h"
-#include "client/lobby/room_list.h"
+#include "client/core/ui/message_manager.h"
+#include "client/lobby/game_room_ui.h"
+#include "client/lobby/room_list_ui.h"
 #include "client/login/my_info.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "tests/host/small_host.h"
 #include "tests/stage.h"
+#include "tools/sources.h"
 
 using namespace QivSignalR;
 
@@ -105,6 +107,109 @@ TEST_F(RoomsOfAHost, TwoClientsMeetAndStart) {
     int ended = -1;
     waitpid(other, &ended, 0);
     EXPECT_EQ(ended, 0) << "what the other client missed stands above";
+}
+
+// A page as the lobby opens it, and the short messages over it.
+template <class Page>
+engine::Ref<Page> Open(Client& client, const std::string& name, ContentsInfo& info) {
+    engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
+    const auto layout = tools::ReadSourceLayout("content", "rooms/" + name);
+    layout->SetActive(false);
+    const auto page = engine::Copy(layout.get())->Get<Page>();
+    page->Enter(&info, {});
+    client.stage.Frames(20);
+    client.stage.TakeLog();  // pictures that only the program has
+    return page;
+}
+
+// Every room is in the list, and something happens before he wants to join.
+TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
+    std::vector<std::unique_ptr<Visitor>> others;
+    const auto come = [&](int room) {
+        others.push_back(std::make_unique<Visitor>(port, "Guest" + std::to_string(others.size())));
+        Visitor& who = *others.back();
+        if (room == 0)
+            who.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        else
+            who.Game("ANS_JOIN_ROOM", "\"RN\":" + std::to_string(room) + R"(,"PW":"")");
+        return &who;
+    };
+    const auto start = [](const std::vector<Visitor*>& room, int number) {
+        const std::string it = "\"RN\":" + std::to_string(number);
+        room[0]->Tell("UPDATE_GAME_START_COUNT", it);
+        while (!room[1]->game->Push().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
+        return it;
+    };
+    Visitor* const raiders = come(0);
+    Visitor* const locked = come(0);
+    const std::vector<Visitor*> counting{come(0), come(3)}, playing{come(0), come(4)};
+    Visitor* const leaves = come(0);
+
+    Client anna(port, "Anna");
+    GameHub::Now()->RequestRoomList(anna.answered);
+    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
+    const auto page = Open<RoomListUi>(anna, "roomlist_new", info);
+    const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
+
+    const struct {
+        const char* why;
+        std::function<void()> before;
+        int text;
+    } rooms[] = {
+        {"full",
+         [&] {
+             raiders->Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                           R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+             for (int i = 0; i < 3; ++i) come(1);
+         },
+         1207},
+        {"locked", [&] { locked->Game("ANS_CHANGE_WAITING_ROOM_PASSWORD", R"("RN":2,"PW":"7")"); }, 100907},
+        {"counting", [&] { start(counting, 3); }, 1208},
+        {"running",
+         [&] {
+             const std::string it = start(playing, 4);
+             for (Visitor* each : playing) each->Tell("UPDATE_GAME_START", it);
+             while (!playing[1]->game->Push().starts_with("SYNC_GAME_START ")) continue;
+         },
+         101118},
+        {"vanished",
+         [&] { leaves->Tell("UPDATE_LEAVE_WAITING_ROOM", R"("RN":5)"), leaves->Game("ANS_ROOM_LIST"); },
+         1209},
+    };
+    for (int i = 0; const auto& room : rooms) {
+        SCOPED_TRACE(room.why);
+        room.before();
+        page->MovePage(i / 4);
+        page->roomlistElements[i++ % 4]->UiBtn_Click();
+        page->OnClickJoinRoom();
+        const std::string says = "No Message" + std::to_string(room.text);  // there are no texts here
+        anna.Until(room.why, [&] { return message->m_Label->text == says; });
+    }
+    EXPECT_LE(GameRoom::currentRoomInfo().RN, 0) << "he is in none";
+    anna.stage.TakeLog();
+}
+
+TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
+    Visitor anna(port, "Anna");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    Client bruno(port, "Bruno");
+    GameHub::Now()->RequestJoinRoom(1, "", bruno.answered);
+    ASSERT_EQ(bruno.Answer(), eRtn_Success);
+    ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
+    const auto page = Open<GameRoomUi>(bruno, "gameroom_new", info);
+    const auto canStart = [&] { return page->StartButton->Owner().Active(); };
+    EXPECT_FALSE(canStart());
+
+    anna.Tell("UPDATE_GAME_START_COUNT", R"("RN":1)");
+    const auto& only = bruno.stage.ui.only;
+    bruno.Until("the count", [&] { return !only.empty(); });
+    anna.game.reset();  // her line breaks
+    bruno.Until("its end", [&] { return only.empty(); });
+    bruno.Until("the start button", canStart);
+    EXPECT_EQ(GameRoom::sData().ToArrayKey(), std::vector<std::string>{bruno.account.key});
+    page->Exit();
+    bruno.stage.TakeLog();
 }
 
 // Runs only when the test above starts it.

@@ -33,14 +33,24 @@ int MessageManager::AddMessage(MessageType type, std::string message, float show
     return AddMessage({.type = type, .Message = std::move(message), .HoldTime = showTime, .callBack = call});
 }
 
-int MessageManager::AddMessage(MessageType type, int textID, float showTime, Handler<> call) {
+namespace {
+
+std::string TextOf(int textID) {
     std::string text = "No Message" + std::to_string(textID);
     if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(textID, text);
-    return AddMessage(type, text, showTime, std::move(call));
+    return text;
 }
 
-int MessageManager::AddNetWorkError(int errorCode, Handler<> call) {
-    return AddMessage(OkBtn, "[dev] net work error " + std::to_string(errorCode), 2, std::move(call));
+}  // namespace
+
+int MessageManager::AddMessage(MessageType type, int textID, float showTime, Handler<> call) {
+    return AddMessage(type, TextOf(textID), showTime, std::move(call));
+}
+
+int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID) {
+    const std::string reason = reasonID == -1 ? "" : TextOf(reasonID) + "\n";
+    return AddMessage(OkBtn, reason + "[dev] net work error " + std::to_string(errorCode), 2,
+                      std::move(call));
 }
 
 void MessageManager::ReleaseMessage(int _uid) {

@@ -131,6 +131,7 @@ void UIDropDown::ChangeIndex(int idx) {
 
 void UIDropDown::SetInteractable(bool TF) {
     Interactable = TF;
+    if (!TF && Current() == this) Toggle(false);  // nobody could close it any more
     if (DropDownButton) DropDownButton->SetEnabled(TF);
 }
 

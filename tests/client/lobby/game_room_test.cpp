@@ -7,9 +7,11 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/match/game_mode.h"
+#include "client/net/connection_popups.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/world/sound/scene_sounds.h"
+#include "engine/assets/bundle.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
 #include "tools/sources.h"
@@ -248,12 +250,86 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
     stage.TakeLog();
 }
 
+// What each mode of the game lets its master choose.
+TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
+    GameData::SetModeInfoTable(R"([
+        {"ModeType":0,"UseMode":true,"OptionGoal":"20,40,60","OptionTime":"180,300,600","CanObserver":true},
+        {"ModeType":2,"UseMode":true,"OptionGoal":"10,20,30","OptionTime":"180,300,600"},
+        {"ModeType":8,"UseMode":true,"OptionGoal":"3,4,5,6","OptionTime":"90,120"},
+        {"ModeType":13,"UseMode":true,"OptionGoal":"3,4,5,6","OptionTime":"45,120"},
+        {"ModeType":14,"UseMode":true,"OptionGoal":"1","OptionTime":"600"}])");
+    GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
+    const auto rules = page->Owner().Find("rules");
+    const auto choices = [](const engine::Ref<engine::SceneObject>& panel) {
+        std::string all;
+        for (const char* name : {"time", "goal", "hard"}) {
+            const auto list = panel->Find(name);
+            if (!list) continue;
+            for (const auto& line : list->Get<UIDropDown>()->Values) all += " " + line.text;
+        }
+        return all;
+    };
+    const struct {
+        int mode;
+        bool sides, oneWeapon;
+        std::string offers;
+    } modes[] = {
+        {0, false, false, "kills 3:00 5:00 10:00 20 40 60"},
+        {0, false, true, "kills 3:00 5:00 10:00 20 40 60 weapon"},
+        {2, false, false, "kills 3:00 5:00 10:00 10 20 30"},
+        {8, false, false, "bombs 1:30 2:00 3 5"},
+        {8, true, false, "bombs 1:30 2:00 4 6"},
+        {13, false, false, "rounds 45 2:00 3 5"},
+        {14, false, false, "raid Easy Normal Hard"},
+    };
+    for (const auto& mode : modes) {
+        room.eMI = mode.mode;
+        room.RO.TC = mode.sides;
+        room.RO.SPW = mode.oneWeapon;
+        GameRoom::onChangeRoomInfo()();
+        std::string offers;
+        for (const char* name : {"kills", "bombs", "rounds", "raid"})
+            if (const auto panel = rules->Find(name); panel->Active()) offers += name + choices(panel);
+        if (rules->Find("special")->Active()) offers += " weapon";
+        if (rules->Find("sides")->Active())
+            EXPECT_EQ(rules->Find("on")->Find("mark")->SwitchedOn(), mode.sides) << "whoever looks at it";
+        EXPECT_EQ(offers, mode.offers);
+    }
+
+    const auto header = rules->Find("mode")->Find("header")->Get<engine::Button>();
+    EXPECT_TRUE(header->Enabled());
+    GameRoom::me()->RM = false;
+    GameRoom::onChangeRoomInfo()();
+    EXPECT_FALSE(header->Enabled()) << "the others only watch";
+    stage.TakeLog();
+}
+
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Notification::Now().isServerClose = true;
     stage.Advance(1.1);
     EXPECT_TRUE(stage.ui.only.empty());
     EXPECT_EQ(Sent().back(), "FUNC_UPDATE_GAME_START_CANCEL");
+    stage.TakeLog();
+}
+
+// Only the cancel button takes touches then.
+TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
+    engine::Create("UI Root");
+    auto popup = std::make_shared<engine::Template>();
+    popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
+    const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("commonpopup", popup);
+    const auto modes = page->Owner().Find("rules")->Find("mode");
+    stage.Tap(modes->Find("header")->Get<engine::Button>());
+    EXPECT_TRUE(modes->Find("entry1")->Active());
+    Push("SYNC_GAME_START_GAME_COUNT", "{}");
+    stage.Advance(1);
+    EXPECT_FALSE(modes->Find("entry1")->Active()) << "nobody could close that list now";
+    EXPECT_FALSE(stage.ui.only.empty());
+    QivSignalR::ShowConnectionClosed(false, SignalR::Reason::ReconnectFail);
+    stage.Frames(2);
+    EXPECT_TRUE(PopupManager::IsShowingPopup());
+    EXPECT_TRUE(stage.ui.only.empty());
     stage.TakeLog();
 }
 
