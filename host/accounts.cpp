@@ -51,12 +51,12 @@ constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}}; 
 
 const Accounts::Mail kWelcome[] = {
     {.sender = "Local",
-     .title = "Welcome!",
-     .text = "A little gold to begin with.",
+     .title = "#110702",
+     .text = "#110703",
      .gift = {1200000002, 1000}},
     {.sender = "Local",
-     .title = "Try this one",
-     .text = "A flash grenade for a week. Look away when it goes off.",
+     .title = "#110704",
+     .text = "#110705",
      .gift = {1110000010, 1, 168}},
 };
 

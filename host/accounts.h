@@ -103,7 +103,7 @@ public:
     // ---- mails ----
 
     struct Mail {
-        std::string sender, title, text;
+        std::string sender, title, text;  // may be numbers of texts, see Facts::InWords
         Gift gift = {};  // item 0: nothing
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);

@@ -4,9 +4,15 @@
 
 #include <charconv>
 
+#include "engine/core/text.h"
+
 namespace host {
 
 FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
+
+namespace {
+constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
+}
 
 Facts::Facts(std::string_view json) {
     simdjson::dom::parser parser;
@@ -29,9 +35,25 @@ Facts::Facts(std::string_view json) {
     read("Eventdata", events);
     read("AttendanceRewardItemTable", attendance);
     read("WeaponSpawnNumTable", spawns);
+    for (const char* language : kLanguages) {
+        read((std::string("Texts_") + language).c_str(), texts_[language]);
+        texts_[language].Init();
+    }
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
+}
+
+std::string Facts::InWords(const std::string& text, const std::string& language) const {
+    if (!text.starts_with('#')) return text;
+    const std::size_t space = std::min(text.find(' '), text.size());
+    int number = 0;
+    std::from_chars(text.data() + 1, text.data() + space, number);
+    const auto known = texts_.find(language);
+    const auto& table = known == texts_.end() ? texts_.at(kLanguages[0]) : known->second;
+    std::string words;
+    table.GetItem(number, words);
+    return engine::Format(words, text.substr(std::min(space + 1, text.size())));
 }
 
 std::optional<ItemKind> Facts::KindOf(int item) const {

@@ -7,6 +7,7 @@
 #include "client/data/tables/match_tables.h"
 #include "client/data/tables/reward_tables.h"
 #include "client/data/tables/shop_tables.h"
+#include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
 
 namespace host {
@@ -33,6 +34,9 @@ struct Facts {
     int FixedSlot(int item) const;                   // -1 if it is no counter
     bool Fits(int item, int slot) const;             // into that place of a bag
 
+    // A text by its number, and what stands in it: "#110708 3" is "Day 3". Others are as they are.
+    std::string InWords(const std::string& text, const std::string& language) const;
+
     int LevelOf(int experience) const;
     const std::vector<StartPoint>& StartsOf(int map, int team) const;
 
@@ -54,6 +58,7 @@ struct Facts {
     QivData::AttendanceRewardTable::RootObject attendance;
 
 private:
+    std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
     std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;  // by map and team
 };
 

@@ -214,6 +214,9 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now());
+    for (MailBox& mail : answer.ML)
+        for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
+            *text = realm_.facts.InWords(*text, player.language);
     return answer;
 }
 

@@ -37,6 +37,7 @@ public:
     Account account;
     std::string token, lobbyKey;  // both open the lobby
     std::string moveKey;          // with it he comes back from a channel
+    std::string language;         // of his client's texts: "ENG"
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;
     bool isReplaced = false;  // he has signed in anew, from elsewhere

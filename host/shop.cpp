@@ -161,9 +161,9 @@ void Shop::SendContents(Player& player, int package) {
                counts = table.GetItemCounts(package);
     for (std::size_t i = 0; i < items.size(); ++i)
         if (realm_.facts.KindOf(items[i]))
-            realm_.Mail(player, {.sender = "Shop",
-                                 .title = "Your package",
-                                 .text = "Thank you. Here is what was in it.",
+            realm_.Mail(player, {.sender = "#110701",
+                                 .title = "#110706",
+                                 .text = "#110707",
                                  .gift = {items[i], std::max(counts[i], 1), hours[i] > 0 ? hours[i] : -1}});
 }
 
@@ -290,8 +290,8 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
         state.turns.push_back(asked.AttendanceTurn);
         if (isOnTime) state.last = Today();
         realm_.Mail(player, {.sender = "Local",
-                             .title = "Day " + std::to_string(asked.AttendanceTurn + 1),
-                             .text = "Good to see you.",
+                             .title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
+                             .text = "#110709",
                              .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
                                       (*reward)->RewardItemHour}});
     });
@@ -308,8 +308,8 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
         for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
             const Gift gift{kGoldItem, kLevelGold * ++rewarded};
             realm_.Mail(player, {.sender = "Local",
-                                 .title = "Level " + std::to_string(rewarded),
-                                 .text = "Well played.",
+                                 .title = "#110710 " + std::to_string(rewarded),
+                                 .text = "#110711",
                                  .gift = gift});
             LevelUp_Reward& shown = answer.LUR.emplace_back();
             shown.Level = rewarded;

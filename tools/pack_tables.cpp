@@ -174,9 +174,12 @@ std::string TextIn(const Source& text, const std::string& language) {
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
-std::set<std::string> PackTexts(Workshop& shop) {
+// What the host writes to players stands in a file of its own: it gets that in plain words.
+constexpr const char* kHostTexts = "texts/mails.json";
+
+std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::map<std::string, std::string> places;
-    std::array<std::string, kLanguages.size()> tables;
+    std::array<std::string, kLanguages.size()> tables, mails;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
             for (const auto& [id, text] : ParseSource(file.name, ReadFile(file.path)).members) {
@@ -190,15 +193,19 @@ std::set<std::string> PackTexts(Workshop& shop) {
                 for (std::size_t i = 0; i < kLanguages.size(); ++i) {
                     const std::string shown = TextIn(text, kLanguages[i].code);
                     if (IsBlank(shown)) throw SourceError(file.name, text.line, "text " + id + " is empty");
-                    tables[i] += (tables[i].empty() ? "{\"Index\":" : ",\n{\"Index\":") + id + ",\"Value\":";
-                    WriteText(shown, tables[i]);
-                    tables[i] += '}';
+                    std::string row = "{\"Index\":" + id + ",\"Value\":";
+                    WriteText(shown, row);
+                    row += '}';
+                    tables[i] += (tables[i].empty() ? "" : ",\n") + row;
+                    if (file.name == kHostTexts) mails[i] += (mails[i].empty() ? "" : ",\n") + row;
                 }
             }
         });
-    for (std::size_t i = 0; i < kLanguages.size(); ++i)
+    for (std::size_t i = 0; i < kLanguages.size(); ++i) {
         shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
                    Sealed("[" + tables[i] + "]"));
+        plain += Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
+    }
     std::set<std::string> ids;
     for (const auto& [id, place] : places) ids.insert(id);
     return ids;
@@ -302,7 +309,8 @@ std::string Sealed(const std::string& text) {
 }
 
 void PackTables(Workshop& shop) {
-    const auto texts = PackTexts(shop);
+    std::string plain;  // for the host, which can't read what clients get
+    const auto texts = PackTexts(shop, plain);
     for (const auto& [file, id] : shop.shownTexts)
         if (!id.text.starts_with('-') && !texts.contains(id.text))
             shop.Miss(file, id.line, "no text " + id.text);
@@ -311,10 +319,9 @@ void PackTables(Workshop& shop) {
         if (!sound.value.Find("SoundName"))
             sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
 
-    std::string plain;  // for the host, which can't read what clients get
     const auto serve = [&](const std::string& table, const std::string& file, const std::string& json) {
         shop.Serve(file, Sealed(json));
-        plain += (plain.empty() ? "{\"" : ",\n\"") + table + "\":" + json;
+        plain += ",\n\"" + table + "\":" + json;
     };
     for (const Table& table : kTables) {
         auto& all = rows[table.name];

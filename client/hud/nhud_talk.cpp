@@ -15,6 +15,7 @@
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/chatting_manager.h"
+#include "client/social/lobby_chat_hub.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
@@ -43,6 +44,7 @@ REGISTER_COMPONENT(NHUDMobileRadioMessage)
 void NHUDChatting::OnInit() {
     constexpr int MAX_CHARACTER_LENGTH = 50;
     ChattingManager::Instance()._TypeChangeCall = {this, &NHUDChatting::OnChattingTypeChange};
+    GameChatHub::Connect();
     if (_ChatArea) _ChatArea->Clear();
     if (_TextInput) {
         _TextInput->limit = MAX_CHARACTER_LENGTH;

@@ -9,6 +9,7 @@
 #include "client/items/notification.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
@@ -81,7 +82,8 @@ AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHu
 
 void AuthHub::Connecting(Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
-                     &ShowConnectionClosed, &ShowConnectionError);
+                     &ShowConnectionClosed, &ShowConnectionError,
+                     {{"lang", ServiceManager::Instance().GetStringTableSuffix()}});
 }
 
 void AuthHub::SyncMethodOn() {

@@ -85,6 +85,7 @@ void Manager::Init() {
     make(eHubType::buddy, DialogPopup::IsCloseContents(eLoadContents::Friend) ? nullptr : new BuddyHub);
     make(eHubType::clan, DialogPopup::IsCloseContents(eLoadContents::clan) ? nullptr : new ClanHub);
     make(eHubType::chatLobby, new ChatLobbyHub);
+    make(eHubType::chatGame, new ChatGameHub);
 }
 
 // ---- connections ----

@@ -90,7 +90,9 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
 
     const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
-    if (!LobbyChatHub::SendChat(sentAs, line.Message, line.toUser))
+    const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
+                      LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
+    if (!sent)
         return ShowSystemLine(UILabelEx::GetString(100914));
     ++ChattingCount;
     if (FirstChatTime == 0) FirstChatTime = now;

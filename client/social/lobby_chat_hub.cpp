@@ -1,6 +1,10 @@
 #include "client/social/lobby_chat_hub.h"
 
+#include <algorithm>
+
 #include "client/core/ui/ui_label_ex.h"
+#include "client/hud/nhud_match.h"
+#include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/chat_hubs.h"
 #include "client/net/manager.h"
@@ -12,6 +16,14 @@ using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
 namespace {
+
+bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::string& target) {
+    UPDATE_USER_CHAT chat;
+    chat.CT = static_cast<std::uint8_t>(type);
+    chat._msg = msg;
+    chat.UN = target;
+    return Manager::Notify(hub, chat);
+}
 
 void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
     if (answer.RS == 0) ChattingManager::Instance().OnLogin();
@@ -35,12 +47,38 @@ void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
 void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
 
 bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
-    UPDATE_USER_CHAT chat;
-    chat.CT = static_cast<std::uint8_t>(type);
-    chat._msg = msg;
-    chat.UN = target;
-    return Manager::Notify(eHubType::chatLobby, chat);
+    return Say(eHubType::chatLobby, type, msg, target);
 }
 
 // Servers may tell each other such things over their players; there is nothing to show.
 void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
+
+// ---- of a match ----
+
+namespace {
+
+void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
+    if (answer.RS != 0) return;
+    ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
+                                                   UILabelEx::GetString(100414));
+}
+
+void OnGameConnected() {
+    REQ_GAME_CHAT_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    login.team = static_cast<std::uint8_t>(std::max(hud::MyTeam(), 0));
+    login.RN = GameRoom::currentRoomInfo().RN;
+    Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin, true);
+}
+
+}  // namespace
+
+bool GameChatHub::Connect() {
+    if (!Manager::GetConnectAddressInfo(QivSignalR::eConnectAddressType::chatGame)) return false;
+    QivSignalR::ChatGameHub::Connecting(&OnGameConnected);
+    return true;
+}
+
+bool GameChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
+    return Say(eHubType::chatGame, type, msg, target);
+}

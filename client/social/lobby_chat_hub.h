@@ -1,4 +1,4 @@
-// What the client tells the chat's server.
+// What the client tells the chats' servers.
 #pragma once
 
 #include <string>
@@ -13,4 +13,10 @@ struct LobbyChatHub {
                          const std::string& target);  // false: there is no connection
 
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
+};
+
+// Matches can have a chat server of their own. Where there is none, the lobby's carries their lines.
+struct GameChatHub {
+    static bool Connect();  // and logs in; false if no such server is known
+    static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);
 };

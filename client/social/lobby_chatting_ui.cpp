@@ -1,5 +1,6 @@
 #include "client/social/lobby_chatting_ui.h"
 
+#include "client/lobby/game_room.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "engine/input/controls.h"
@@ -34,6 +35,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 
 bool LobbyChattingUI::Show() {
     const bool begins = UiContents::Show();
+    TagButton[0]->SetText(GameRoom::currentRoomInfo().RN > 0 ? 110319 : 100439);  // who hears such lines
     TagButton[0]->SetSelect(NormalChattingFilter);
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
