@@ -1,6 +1,9 @@
 #include "client/items/inventory_ui_item.h"
 
 #include "client/core/etc.h"
+#include "client/items/inventory_equip_popup.h"
+#include "client/lobby/lobby_scene.h"
+#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -54,6 +57,43 @@ void ItemUI::Base::UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid) {
     ItemManager::Instance().GetItem(uid)->isActive = true;  // its time runs since it was put on
     Show(cell._equipValue, true);
     ShowText(cell._equipValue, where);
+}
+
+void ItemUI::Base::CharacterViewChangeCharacter(std::int64_t uid) {
+    const auto item = ItemManager::Instance().GetItem(uid);
+    if (const auto lobby = LobbyScene::instance(); lobby && item)
+        lobby->LobbyCharacterUpdateItem(item->itemID, 0);
+}
+
+void ItemUI::Base::CharacterViewChangeWeapon(std::int64_t uid) {
+    const auto item = ItemManager::Instance().GetItem(uid);
+    if (const auto lobby = LobbyScene::instance(); lobby && item)
+        lobby->LobbyCharacterUpdateItem(0, item->itemID);
+}
+
+Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
+    struct Listener : Object {
+        Handler<const std::vector<std::int64_t>&> changed;
+    };
+    return ProcessState::Of<Listener>().changed;
+}
+
+void ItemUI::EquipItem::Show(InventoryUiItem& cell, const ItemManager::Item& item,
+                             InventoryUiItem::eItemLocate itemLocate) {
+    if (!cell.HasItemUi()) {
+        auto* itemUi = new EquipItem;
+        itemUi->uiElement = &cell;
+        cell.SetItemUi(itemUi);
+    }
+    cell.Init(item ? item->UID : 0, itemLocate);
+}
+
+void ItemUI::EquipItem::OnClick(std::int64_t uid) {
+    const auto item = ItemManager::Instance().GetItem(uid);
+    if (!uiElement || !item) return;
+    if (item->kind == ItemBase::Kind::character) CharacterViewChangeCharacter(uid);
+    if (item->kind == ItemBase::Kind::weapon) CharacterViewChangeWeapon(uid);
+    InventoryEquipPopup::ShowPopup(uid, uiElement->Locate());
 }
 
 // ---- the cell ----

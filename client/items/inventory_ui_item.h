@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
@@ -13,6 +14,8 @@ class InventoryUiItem;
 
 namespace ItemUI {
 
+enum class eItemLocate : int { none, bag, inven, attendance };  // where a cell stands
+
 class Base : public engine::Object {
 public:
     virtual void UpdateUi(InventoryUiItem& cell, const ItemBase& item);
@@ -20,6 +23,24 @@ public:
     virtual void OnClick(std::int64_t /*uid*/) {}
 
     static std::string GetEquipString(std::int64_t uid);  // where the player has it on, "" if he hasn't
+
+    // The lobby's figure wears or holds it.
+    static void CharacterViewChangeCharacter(std::int64_t uid);
+    static void CharacterViewChangeWeapon(std::int64_t uid);
+
+    // These items have changed: the page that lists them draws them anew.
+    static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();
+};
+
+// Something the player owns; a click shows all of it.
+class EquipItem : public Base {
+public:
+    static void Show(InventoryUiItem& cell, const ItemManager::Item& item,
+                     eItemLocate itemLocate);  // none hides it
+    void OnClick(std::int64_t uid) override;
+
+private:
+    engine::Ref<InventoryUiItem> uiElement;
 };
 
 class MailItem : public Base {  // something to take
@@ -32,7 +53,7 @@ public:
 
 class InventoryUiItem : public engine::Component {
 public:
-    enum class eItemLocate : int { none, bag, inven, attendance };
+    using eItemLocate = ItemUI::eItemLocate;
 
     engine::Ref<UITextureLoader> uiTextureLoader;
     engine::Ref<UILabelEx> _name, _remainText, countText, _newItemText, _unusedText, _equipValue;
@@ -45,6 +66,7 @@ public:
     void OnClick();
 
     void SetItemUi(ItemUI::Base* itemUi) { _itemUi.reset(itemUi); }
+    bool HasItemUi() const { return _itemUi != nullptr; }
     void SetIcon(const std::string& iconName);
     std::int64_t UID() const { return _uid; }
     eItemLocate Locate() const { return itemlocate; }

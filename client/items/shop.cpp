@@ -33,6 +33,18 @@ void TellAnalytics(const std::string& event, const InventoryItem& item, const ch
 
 }  // namespace
 
+void Shop::Page::Clear() {
+    onRequestShowBuyPopup = {};
+    _SetSelect = {};
+    _SelectedCheck = {};
+    _OnItemOver = {};
+    _ServerTiemCheck = {};
+    _ChangeHold = {};
+    _notifiOwned = {};
+    onLinkToBilling = {};
+    onRefreshViewer = {};
+}
+
 Shop::Page& Shop::Open() { return engine::ProcessState::Of<Page>(); }
 engine::Date& Shop::currentServerTime() { return Asked::Now().serverTime; }
 

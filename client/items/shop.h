@@ -29,6 +29,8 @@ public:
         Handler<bool /*can buy again*/, const Handler<>& /*yes*/> _notifiOwned;
         Handler<int /*price type*/> onLinkToBilling;
         Handler<> onRefreshViewer;
+
+        void Clear();
     };
     static Page& Open();
     static bool IsMeSelected(const Row& row);

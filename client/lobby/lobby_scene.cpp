@@ -246,7 +246,9 @@ void LobbyScene::ContentsToBack() {
 
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
-void LobbyScene::OnClickUiBtn_store() { MessageManager::AddMessage(kNotOpenYet, 2); }
+void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
+void LobbyScene::OnClickUiBtn_store_GP() { LoadContents(store, "4,12"); }  // where one gets more of it
+void LobbyScene::OnClickUiBtn_store_CP() { LoadContents(store, "4,13"); }
 void LobbyScene::OnClickUiBtn_mail() { OpenIfOpen(mail, ""); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfOpen(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfOpen(mission, ContentsInfo::kPopup); }

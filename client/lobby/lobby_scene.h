@@ -67,8 +67,8 @@ public:
     void OnClickUiBtn_lobbymain();
     void OnClickUiBtn_inven();
     void OnClickUiBtn_store();
-    void OnClickUiBtn_store_GP() { OnClickUiBtn_store(); }
-    void OnClickUiBtn_store_CP() { OnClickUiBtn_store(); }
+    void OnClickUiBtn_store_GP();
+    void OnClickUiBtn_store_CP();
     void OnClickUiBtn_friend();
     void OnClickUiBtn_mission();
     void OnClickUiBtn_clan();

@@ -1,0 +1,70 @@
+#include "client/items/bag_preset.h"
+
+#include <algorithm>
+
+#include "client/items/inventory.h"
+#include "client/lobby/lobby_scene.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(BagPreset::InventorySlotInfo, void, BagSlot, _uiItem, _emptyUi)
+FIELDS(BagPreset, UiContents, upperBtns, slots)
+METHODS(BagPreset, OnClickUpperBtn, OnClickUiBtn_ChangeMainWeapon, OnClickUiBtn_Hide)
+REGISTER_COMPONENT(BagPreset)
+
+Ref<BagPreset>& BagPreset::staticBag() {
+    struct Last : Object {
+        Ref<BagPreset> bag;
+    };
+    return ProcessState::Of<Last>().bag;
+}
+
+void BagPreset::UpdateUI(eEquipSlot slot) {
+    if (staticBag()) staticBag()->UpdateBag(slot);
+}
+
+bool BagPreset::Show() {
+    staticBag() = this;
+    if (!UiContents::Show()) return false;
+    SetBagInfo(ItemManager::Instance().currentBagIndex, false);
+    return true;
+}
+
+void BagPreset::SetBagInfo(int idx, bool sendToServer) {
+    if (sendToServer) Inventory::update_ChangeBag(idx);
+    if (const auto weapon = ItemManager::Instance().GetEquipFirstWeapon(); weapon && sendToServer)
+        ItemUI::Base::CharacterViewChangeWeapon(weapon->UID);
+    for (const auto& slot : slots) UpdateBag(slot.BagSlot);
+    for (std::size_t i = 0; i < upperBtns.size(); ++i)
+        upperBtns[i]->SetSelect(i == static_cast<std::size_t>(idx));
+}
+
+void BagPreset::UpdateBag(eEquipSlot slot) {
+    const auto shown = std::ranges::find(slots, slot, &InventorySlotInfo::BagSlot);
+    if (shown == slots.end() || !shown->_uiItem) return;
+    const auto item = ItemManager::Instance().GetItemByEquipInfo(slot);
+    if (shown->_emptyUi) shown->_emptyUi->SetActive(!item);
+    ItemUI::EquipItem::Show(*shown->_uiItem, item, InventoryUiItem::eItemLocate::bag);
+}
+
+void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
+    using enum eEquipSlot;
+    ItemManager& mine = ItemManager::Instance();
+    const auto first = mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1);
+    if (!first || !mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
+    ItemManager::EventLog log;  // the second one moves up by itself
+    mine.SetEquipWeapon(first->UID, WEAPONSLOT_MAIN_2, -1, &log);
+    Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
+}
+
+// The bag stays changed whatever the server says.
+void BagPreset::OnChangedMainWeapon(int) {
+    UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_1);
+    UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_2);
+    if (const auto weapon = ItemManager::Instance().GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1))
+        ItemUI::Base::CharacterViewChangeWeapon(weapon->UID);
+}
+
+void BagPreset::OnClickUiBtn_Hide() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

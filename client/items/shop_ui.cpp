@@ -1,0 +1,332 @@
+#include "client/items/shop_ui.h"
+
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/core/ui/page_buttons.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/shop_buy_popup.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using QivData::GameData;
+using QivData::ShopItemInfo::ShopCategory;
+using Kind = ItemBase::Kind;
+using Utils::Etc;
+
+FIELDS(ShopItem, InventoryUiItem, PriceText, PricetypeIcon, SpecialText, Selected)
+FIELDS(ShopUi, UiContents, TopCategoryBtns, MidCategoryBtns, LeftCategory, SideCategoryBtnRoot,
+       SideCategoryBtns, SelectedText, Itmes, _emptyList, _pages, buyPopup)
+METHODS(ShopUi, OnClickTop, OnChangeMidCategory, OnSelectSideBtn, OnClickSideCategory)
+REGISTER_COMPONENT(ShopItem)
+REGISTER_COMPONENT(ShopUi)
+
+namespace {
+
+// The counter that a price is paid from.
+eFixedItem PurseOf(int priceType) {
+    return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType));
+}
+
+const Shop::Row* RowOf(int id) {
+    const auto* table = GameData::getShopInfoTabel();
+    return table ? table->GetItem(id) : nullptr;
+}
+
+// A class of weapons, or a kind of grenades.
+struct Side {
+    int textID;
+    eWeaponClass of = WEAPON_CLASS_NUM;  // all
+    int grenadeType = GRENADE_TYPE_NUM;
+};
+const std::vector<Side> kMainSides{{1020},
+                                   {1021, WEAPON_CLASS_RIFLE},
+                                   {1022, WEAPON_CLASS_SNIPER},
+                                   {1023, WEAPON_CLASS_MACHINEGUN},
+                                   {1024, WEAPON_CLASS_SUBMACHINEGUN},
+                                   {1025, WEAPON_CLASS_SHOTGUN}};
+const std::vector<Side> kThrownSides{{1020},
+                                     {1084, WEAPON_CLASS_THROWN, GRENADE_TYPE_EXPLOSION},
+                                     {1083, WEAPON_CLASS_THROWN, GRENADE_TYPE_FLASH_BANG},
+                                     {1085, WEAPON_CLASS_THROWN, GRENADE_TYPE_SMOKE}};
+const std::vector<Side> kOneSide{{1020}};
+
+const std::vector<Side>& SidesOf(int mid) {
+    return mid == ShopUi::Main ? kMainSides : mid == ShopUi::Throw ? kThrownSides : kOneSide;
+}
+
+bool IsBetween(int value, int first, int last) { return value >= first && value <= last; }
+
+}  // namespace
+
+// ---- an offer ----
+
+namespace ItemUI {
+
+class ShopItem : public Base {
+public:
+    explicit ShopItem(::ShopItem& cell) : _uiElement(&cell) {}
+
+    void OnClick(std::int64_t) override {
+        const auto* row = _uiElement ? RowOf(_uiElement->ItmeID()) : nullptr;
+        if (!row) return;
+        const int id = row->ID;
+        Shop::Open()._SetSelect(*_uiElement);
+        const Kind kind = QivData::Table::GetCode(row->GetItemCode);
+        if (const auto lobby = LobbyScene::instance()) {
+            if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(row->GetItemCode, 0);
+            if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, row->GetItemCode);
+        }
+        const auto buy = [id] { Shop::Open().onRequestShowBuyPopup(id); };
+        const auto owned = ItemManager::Instance().GetItemByID(row->GetItemCode);
+        const bool isCounter = kind == Kind::fixedItem;  // everybody has some: that is no news
+        const bool isForGood = owned && owned->remainTime == -1 && owned->expiredHour == -1;
+        if (!owned || isCounter)
+            buy();
+        else if (isForGood && (kind == Kind::character || owned->Type() == 0))  // no time can be added
+            Shop::Open()._notifiOwned(false, {});
+        else
+            Shop::Open()._notifiOwned(true, {&Shop::Open(), buy});
+    }
+
+private:
+    Ref<::ShopItem> _uiElement;
+};
+
+}  // namespace ItemUI
+
+const char* ShopItem::CoinOf(int priceType) {
+    const eFixedItem purse = PurseOf(priceType);
+    return purse == eFixedItem::Point1 ? "coin" : purse == eFixedItem::Point2 ? "cash" : "icon_gift";
+}
+
+void ShopItem::Show(const Shop::Row* row) {
+    Owner().SetActive(row != nullptr);
+    if (!row) return;
+    _itmeID = row->ID;
+    if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
+    _name->SetStringID(row->ItemNameID);
+    const int count = row->GetItemCount + row->BonusGetItemCount;
+    _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(100462), count)
+                                             : Etc::GetRemainTime(Etc::HourToSecond(row->Hour)));
+    PriceText->text = Format("{0:N0}", row->Price);
+    PricetypeIcon->name = CoinOf(row->PriceType);
+    SpecialText->Owner().SetActive(row->IsNew == 1 || row->Sale != 0);
+    SpecialText->SetStringID(row->Sale > 0 ? 659 : 641);
+    OnSelected(Shop::IsMeSelected(*row));
+    SetIcon(row->ThumbNail);
+}
+
+// ---- coming and going ----
+
+void ShopUi::OnCreated() { _pages->onPage = {this, &ShopUi::ShowPage}; }
+
+void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    Shop::Page& hooks = Shop::Open();
+    hooks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};
+    hooks._SetSelect = {this, &ShopUi::SetSelectSingle};
+    hooks._SelectedCheck = {this, [this](const Row& row, bool& is) { is = row.ID == SingleTarget; }};
+    hooks._ServerTiemCheck = {this, [](const Row& row, bool& is) { is = IsOnSale(row); }};
+    hooks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
+    hooks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
+    hooks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
+    hooks.onRefreshViewer = {this, &ShopUi::RequestItems};
+
+    firstOpenTopCategory = NewItem;
+    firstOpenMidCategory = All;
+    int top, mid;
+    if (contentsInfo && std::sscanf(contentsInfo->argm.c_str(), "%d,%d", &top, &mid) == 2 &&
+        IsBetween(top, NewItem, Billing) && IsBetween(mid, All, Total)) {
+        firstOpenTopCategory = top;
+        firstOpenMidCategory = mid;
+    }
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
+bool ShopUi::Show() {
+    if (!UiContents::Show()) return false;
+    buyPopup->HidePopUp();
+    SingleTarget = -1;
+    OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
+    if (!MyInfo::Instance().isStackInfoRecived) Shop::req_user_shop_info({});
+    LobbyScene::isShowNewShopItems() = true;
+    if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
+    return true;
+}
+
+void ShopUi::Exit() {
+    UiContents::Exit();
+    Shop::Open().Clear();
+    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+}
+
+// ---- categories ----
+
+void ShopUi::OnChangeTopCategory(int top, int mid) {
+    _currentTopCategory = top;
+    for (std::size_t i = 0; i < TopCategoryBtns.size(); ++i)
+        TopCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(top));
+    const int first = top == PremiumItem ? PremiumWeapon : top == Billing ? Gp : All;
+    const int last = top == PremiumItem ? PremiumTicket : top == Billing ? Cash : Item;
+    for (std::size_t i = 0; i < MidCategoryBtns.size(); ++i)
+        MidCategoryBtns[i]->Owner().SetActive(IsBetween(static_cast<int>(i), first, last));
+    OnChangeMidCategory(mid == Total ? first : mid);
+}
+
+void ShopUi::OnChangeMidCategory(int mid) {
+    _currentMidCategory = mid;
+    for (std::size_t i = 0; i < MidCategoryBtns.size(); ++i)
+        MidCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(mid));
+    SetSideCategory();
+    OnSelectSideBtn(0);
+}
+
+void ShopUi::SetSideCategory() {
+    const auto& sides = SidesOf(_currentMidCategory);
+    LeftCategory->SetActive(sides.size() > 1);
+    for (std::size_t i = 0; i < SideCategoryBtns.size(); ++i) {
+        SideCategoryBtns[i]->Owner().SetActive(i < sides.size());
+        if (i < sides.size()) SideCategoryBtns[i]->SetText(sides[i].textID);
+    }
+}
+
+void ShopUi::OnClickSideCategory() { SideCategoryBtnRoot->SetActive(!SideCategoryBtnRoot->SwitchedOn()); }
+
+void ShopUi::OnSelectSideBtn(int side) {
+    const auto& sides = SidesOf(_currentMidCategory);
+    if (!IsBetween(side, 0, static_cast<int>(sides.size()) - 1)) return;
+    _currentSideCategory = side;
+    for (std::size_t i = 0; i < SideCategoryBtns.size(); ++i)
+        SideCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(side));
+    SelectedText->SetStringID(sides[static_cast<std::size_t>(side)].textID);
+    SideCategoryBtnRoot->SetActive(false);
+    _page = 0;
+    RequestItems();
+}
+
+// ---- the list: what is on sale depends on the server's clock ----
+
+void ShopUi::RequestItems() { Shop::req_server_time({this, &ShopUi::SetItem}); }
+
+void ShopUi::SetItem() {
+    std::vector<const Row*> rows;  // one of each group; its popup has the others
+    if (const auto* table = GameData::getShopInfoTabel())
+        for (const Row& row : table->Infos.Info) {
+            const auto purse = PurseOf(row.GetItemCode);
+            const bool isMoney = purse == eFixedItem::Point1 || purse == eFixedItem::Point2;
+            const auto same = std::ranges::find(rows, row.ItemGroup, &Row::ItemGroup);
+            if (isMoney || same == rows.end()) {
+                rows.push_back(&row);
+            } else if ((*same)->Hour == -1 && row.Hour == -1) {
+                rows.erase(same);
+                rows.push_back(&row);
+            }
+        }
+    _items.clear();
+    for (const bool isNew : {true, false})  // they stand in front
+        for (const Row* row : rows)
+            if ((row->IsNew != 0) == isNew && row->Use && IsOnSale(*row) && CheckTopItem(*row) &&
+                CheckMidItem(*row) && CheckSideItem(*row))
+                _items.push_back(row->ID);
+    _emptyList->SetActive(_items.empty());
+    ShowPage(_page);
+}
+
+void ShopUi::ShowPage(int page) {
+    const auto cells = Itmes->GetAllBelow<ShopItem>();
+    const int perPage = static_cast<int>(cells.size());
+    const int pages = PageButtons::PagesFor(static_cast<int>(_items.size()), perPage);
+    _page = std::clamp(page, 0, std::max(pages - 1, 0));
+    _pages->Show(_page, pages);
+    auto next = static_cast<std::size_t>(_page * perPage);
+    for (const auto& cell : cells) {
+        cell->Show(next < _items.size() ? RowOf(_items[next]) : nullptr);
+        ++next;
+    }
+}
+
+// Both ends look like "2020-01-01 00:00:00", or have a comma in the middle.
+bool ShopUi::IsOnSale(const Row& row) {
+    const auto moment = [](std::string text) {
+        std::ranges::replace(text, ',', ' ');
+        return Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
+    };
+    const auto start = moment(row.SellStartDay), end = moment(row.SellEndDay);
+    return start && end && *start <= Shop::currentServerTime() && *end > Shop::currentServerTime();
+}
+
+bool ShopUi::CheckTopItem(const Row& row) const {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(row.GetItemCode) : nullptr;
+    const bool isUsual = item && item->IsPremium != 1;
+    const auto is = [&](ShopCategory category) { return row.Category1 == static_cast<int>(category); };
+    constexpr int kBox = 18;
+    const bool isMoney = is(ShopCategory::Cash) || is(ShopCategory::GP);
+    switch (_currentTopCategory) {
+        case NewItem:
+            return row.IsNew == 1 && isUsual;
+        case GoldItem:
+            return isUsual && PurseOf(row.PriceType) == eFixedItem::Point1;
+        case CashItem:
+            return isUsual && PurseOf(row.PriceType) == eFixedItem::Point2 && !isMoney &&
+                   row.Category1 != kBox;
+        case PremiumItem:
+            return true;
+        default:
+            return isMoney;
+    }
+}
+
+bool ShopUi::CheckMidItem(const Row& row) const {
+    static constexpr int kCategories[] = {-1, 1, 0, 7, 6, 9, 8, 10, -1, -1, 18, 19, 17, 16};  // by MidCategory
+    if (_currentMidCategory == All) return true;
+    if (_currentMidCategory != PremiumWeapon && _currentMidCategory != PremiumCharacter)
+        return row.Category1 == kCategories[_currentMidCategory];
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(row.GetItemCode) : nullptr;
+    return item && item->IsPremium == 1 &&
+           QivData::Table::GetCode(row.GetItemCode) ==
+               (_currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character);
+}
+
+bool ShopUi::CheckSideItem(const Row& row) const {
+    const auto& sides = SidesOf(_currentMidCategory);
+    if (sides.size() == 1) return true;
+    const Side& side = sides[static_cast<std::size_t>(_currentSideCategory)];
+    const auto* weapon = WeaponButeManager::GetWeaponInfo(row.GetItemCode);
+    return weapon && (side.of == WEAPON_CLASS_NUM || side.of == weapon->nWeaponClass) &&
+           (side.grenadeType == GRENADE_TYPE_NUM || side.grenadeType == weapon->grenadeType);
+}
+
+// ---- what cells and popups ask ----
+
+void ShopUi::ShowBuyPopUp(int id) { buyPopup->ShowItemPopup(id, {this, &ShopUi::OnCloseBuyPopup}); }
+
+void ShopUi::OnCloseBuyPopup(int priceType) {
+    const eFixedItem purse = PurseOf(priceType);
+    if (purse == eFixedItem::Point1 || purse == eFixedItem::Point2)
+        LinkToBillingPage(priceType);
+    else
+        RequestItems();
+}
+
+void ShopUi::LinkToBillingPage(int priceType) {
+    const eFixedItem purse = PurseOf(priceType);
+    if (purse == eFixedItem::Point1) OnChangeTopCategory(Billing, Gp);
+    if (purse == eFixedItem::Point2) OnChangeTopCategory(Billing, Cash);
+}
+
+void ShopUi::SetSelectSingle(ShopItem& cell) {
+    SingleTarget = SingleTarget == cell.ItmeID() ? -1 : cell.ItmeID();
+    for (const auto& other : Itmes->GetAllBelow<ShopItem>()) other->OnSelected(other->ItmeID() == SingleTarget);
+}
+
+void ShopUi::ShowNotifiOwnedItemPopup(bool canBuy, const Handler<>& yes) {
+    PopupManager::ShowCommonPopup(canBuy ? ePopupType::TwoButton : ePopupType::OneButton, 620,
+                                  canBuy ? 100506 : 100507, yes, {});
+}
