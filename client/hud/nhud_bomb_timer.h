@@ -5,8 +5,7 @@
 
 namespace engine {
 class Label;
-class ProgressBar;
-}  // namespace engine
+}
 
 class NHUDBombTimer : public NHUDBase {
 public:
@@ -14,11 +13,12 @@ public:
     HAS_FIELDS(NHUDBombTimer)
 
     void OnInit() override { Hide(); }
-    void OnUpdate() override;
     void StartCountdown(float _time, engine::Handler<> _cll);
     void CancleCountDown() { Hide(); }
 
 private:
+    void OnFrame() override;
+
     double end_ = 0;
     int beeped_ = 0;
     engine::Handler<> done_;

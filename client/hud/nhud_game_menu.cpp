@@ -5,6 +5,8 @@
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_manager.h"
 #include "client/login/game_option.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/toggle.h"
 
@@ -17,8 +19,13 @@ METHODS(NHUDOption, OnClick_OKButton)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
+namespace {
+// Who plays aims with it; who watches goes on pointing.
+void GiveBackCursor() { QivCursor::SetVisible(GameCameraManager::isObserverTeam()); }
+}  // namespace
+
 void NHUDGameMenu::Show() {
-    show = true;
+    show = _opened = true;
     QivCursor::SetVisible(true);
     NHUDBase::Show();
 }
@@ -26,12 +33,19 @@ void NHUDGameMenu::Show() {
 void NHUDGameMenu::Hide() {
     NHUDBase::Hide();
     show = false;
-    QivCursor::SetVisible(false);
+    GiveBackCursor();
+}
+
+void NHUDGameMenu::OnFrame() {
+    if (!std::exchange(_opened, false) && show && Controls::Now().Released(keys::Escape)) Hide();
 }
 
 void NHUDGameMenu::Onclick_OptionButton() {
-    Hide();
-    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Show();
+    const auto options = NHUDManager::Find<NHUDOption>();
+    if (!options) return Hide();
+    NHUDBase::Hide();
+    show = false;
+    options->Show();  // the cursor stays
 }
 
 void NHUDGameMenu::Onclick_ExitButton() {
@@ -74,5 +88,5 @@ void NHUDOption::Show() {
 
 void NHUDOption::Hide() {
     NHUDBase::Hide();
-    QivCursor::SetVisible(false);
+    GiveBackCursor();
 }

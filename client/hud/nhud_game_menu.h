@@ -22,6 +22,11 @@ public:
     void Show() override;
     void Hide() override;
     void ExitWorld() override { show = false; }
+
+private:
+    void OnFrame() override;
+
+    bool _opened = false;  // in this frame, maybe by the same key
 };
 
 class NHUDOption : public NHUDBase {

@@ -5,6 +5,7 @@
 
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/items/item_manager.h"
 #include "client/match/bomb_game_mode.h"
@@ -23,9 +24,11 @@ using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
 
 FIELDS(NHUDKillMarkShower, NHUDBase, KillMarkImage, KillMarkText, KillMarkWidget)
+FIELDS(NHUDKillMarkSaver, NHUDBase, MarkshowerRoot, OriginMarker)
 FIELDS(NHUDKillMessageSlot, void, KilledNameText, KillerNameText, GunImage, AlphaTween, _textureAlphaTween)
 FIELDS(NHUDKillMessage, NHUDBase, KillMessageRoot, OriginSlot)
 REGISTER_COMPONENT(NHUDKillMarkShower)
+REGISTER_COMPONENT(NHUDKillMarkSaver)
 REGISTER_COMPONENT(NHUDKillMessageSlot)
 REGISTER_COMPONENT(NHUDKillMessage)
 
@@ -75,9 +78,11 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     }
     if (!hud::IsMe(_killIndex)) return;
     const int count = std::min(++killer->killCombo, static_cast<int>(KillMark_kill_7));
+    const bool isHead = hitNode == static_cast<int>(eHitBoxType::Head);
     DropOwnMarks();
     Add(count);
-    if (hitNode == static_cast<int>(eHitBoxType::Head)) Add(HeadShot);
+    if (isHead) Add(HeadShot);
+    if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>()) row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
     if (!_hadFirstKill)
         FirstKillOf(*killer, UILabelEx::GetString(killer->team == 0 ? 590 : 589), victim->strUserName);
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
@@ -126,6 +131,39 @@ Routine NHUDKillMarkShower::ShowKillMark() {
         co_await Seconds(fade ? fade->duration : 0);
         Switch(KillMarkWidget, false);
         if (!marks_.empty()) marks_.pop_front();
+    }
+}
+
+void NHUDKillMarkSaver::OnInit() { Switch(OriginMarker, false); }
+
+void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
+    if (!OriginMarker || !MarkshowerRoot) return;
+    if (MarkList.size() < MaxShow) {
+        MarkList.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
+        return Put(MarkList.back(), sprite);
+    }
+    waitList.push_back(sprite);
+    if (!markMoveCo.Running()) markMoveCo = StartRoutine(MarkMover());
+}
+
+void NHUDKillMarkSaver::Put(const Mark& mark, const std::string& sprite) {
+    mark->name = sprite;
+    mark->Owner().SetActive(true);
+    if (const auto grows = mark->Owner().Get<ScaleTween>()) grows->Restart();
+}
+
+// The oldest leaves the full row and comes back as the newest.
+Routine NHUDKillMarkSaver::MarkMover() {
+    while (!waitList.empty()) {
+        const Mark mark = MarkList.front();
+        MarkList.pop_front();
+        MarkList.push_back(mark);
+        mark->Owner().SetActive(false);
+        co_await Seconds(0.2);
+        mark->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
+        Put(mark, waitList.front());
+        waitList.pop_front();
+        co_await Seconds(0.6);
     }
 }
 

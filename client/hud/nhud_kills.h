@@ -50,6 +50,29 @@ private:
     bool _hadFirstKill = false;  // one is told a match
 };
 
+// The marks of the match so far, the newest on the right.
+class NHUDKillMarkSaver : public NHUDBase {
+public:
+    engine::Ref<engine::Grid> MarkshowerRoot;
+    engine::Ref<engine::Sprite> OriginMarker;  // copied for each, with a tween of its size
+    HAS_FIELDS(NHUDKillMarkSaver)
+
+    void AddKillMark(const std::string& sprite);
+
+    void OnInit() override;
+
+private:
+    using Mark = engine::Ref<engine::Sprite>;
+    static constexpr std::size_t MaxShow = 12;
+
+    void Put(const Mark& mark, const std::string& sprite);
+    engine::Routine MarkMover();
+
+    std::deque<Mark> MarkList;  // the oldest first
+    std::deque<std::string> waitList;
+    engine::RoutineHandle markMoveCo;
+};
+
 class NHUDKillMessageSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> KilledNameText, KillerNameText;

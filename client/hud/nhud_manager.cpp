@@ -7,11 +7,13 @@
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_player_hp_bar.h"
 #include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_score_board.h"
 #include "client/hud/nhud_tab_board.h"
@@ -58,7 +60,8 @@ void NHUDManager::InitIalize() {
     for (const auto& element : Owner().GetAllBelow<NHUDBase>())
         Handler<>(element.Get(), &NHUDBase::Init)();  // one that fails leaves the others alone
     const auto* me = GameRoom::me();
-    me && me->TI == kObservers ? SetObserveHUD() : SetBasicHUD();
+    if (me && me->TI == kObservers) return SetObserveHUD();
+    hud::IsMode(ModeIndex_AIRaid) ? SetAiRaidHUD() : SetBasicHUD();
 }
 
 template <class... Elements>
@@ -70,18 +73,24 @@ void NHUDManager::Switch(bool shown) {
 }
 
 void NHUDManager::SetBasicHUD() {
-    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMessage, NHUDScoreBoard,
-           NHUDCrossHair>(true);
+    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage,
+           NHUDScoreBoard, NHUDCrossHair>(true);
     Switch<NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
     if (const auto aim = NHUDUtil::instance()) aim->Init();
     Switch<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
     Switch<NHUDObserveMenu>(false);
 }
 
+void NHUDManager::SetAiRaidHUD() {
+    SetBasicHUD();
+    Switch<NHUDScoreBoard>(false);
+    Switch<NHUDZombieScoreBoard, NHUDZombieRank, NHUDZombieReviveMenu>(true);
+}
+
 void NHUDManager::SetObserveHUD() {
     Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDTabBoard,
            NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
-    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMessage, NHUDScoreBoard, NHUDObserveMenu>(true);
+    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard, NHUDObserveMenu>(true);
 }
 
 void NHUDManager::EnterWorld() {

@@ -26,6 +26,7 @@ public:
 
     // What players, raiders and observers see.
     void SetBasicHUD();
+    void SetAiRaidHUD();
     void SetObserveHUD();
 
     template <class T>

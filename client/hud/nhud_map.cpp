@@ -4,12 +4,16 @@
 #include <array>
 #include <glm/geometric.hpp>
 
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/match/bomb_game_mode.h"
+#include "client/player/game_player.h"
+#include "client/player/game_player_object.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/assets/texture.h"
 #include "engine/core/maths.h"
 #include "engine/input/controls.h"
+#include "engine/physics/collider.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/sprite.h"
@@ -20,12 +24,14 @@ using hud::Switch;
 FIELDS(MinimapPlane, void, texture, size)
 FIELDS(NHUDMinimapProps, void, Icon)
 FIELDS(NHUDMap, NHUDBase, RotationObject, MapTexture, Mask, OriginProp)
-FIELDS(NHUDMinimap, NHUDMap)
+FIELDS(NHUDMinimap, NHUDMap, AreaNameLabel)
+FIELDS(AreaPosName, void, areaName)
 METHODS(NHUDMinimap, PlusScale, MinusScale)
 REGISTER_COMPONENT(MinimapPlane)
 REGISTER_COMPONENT(NHUDMinimapProps)
 REGISTER_COMPONENT(NHUDMinimap)
 REGISTER_COMPONENT(NHUDWideMap)
+REGISTER_COMPONENT(AreaPosName)
 
 namespace {
 
@@ -70,14 +76,14 @@ glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
 NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
     if (player.IsDead) return Dead;
     if (hud::IsWatched(player.playerIndex)) return Player;
-    if (player.team != hud::MyTeam()) return Enemy;
+    if (const auto* me = hud::Me(); !me || !hud::Mode()->IsSameTeam(*me, player)) return Enemy;
     const BombGameMode* bomb = BombGameMode::Now();
     return bomb && bomb->c4HavePlayerIndex == player.playerIndex ? C4Player : Ally;
 }
 
 bool NHUDMap::IsSeen(const Game3rdPlayer& player, MinimapPropType type) {
     const auto watched = hud::Watched();
-    const bool isFoe = type == Enemy || (watched && player.team != watched->team);
+    const bool isFoe = type == Enemy || (watched && !hud::Mode()->IsSameTeam(*watched, player));
     return player.isParticipate && (!isFoe || (player.isDiscoveredEnemy && !player.IsDead));
 }
 
@@ -142,6 +148,7 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
     UpdateMinimapScale(0.4f);
+    LeaveArea(area_);
 }
 
 float NHUDMinimap::Turned() const {
@@ -168,4 +175,25 @@ void NHUDMinimap::UpdateMinimapScale(float value) {
     constexpr float _minimapScaleMin = 0.4f, _minimapScaleMax = 1.6f;
     _miniMapScale = std::clamp(value, _minimapScaleMin, _minimapScaleMax);
     if (RotationObject) RotationObject->SetLocalScale({_miniMapScale, _miniMapScale, 1});
+}
+
+void NHUDMinimap::EnterArea(int nameID) {
+    area_ = nameID;
+    hud::Write(AreaNameLabel, UILabelEx::GetString(nameID));
+}
+
+void NHUDMinimap::LeaveArea(int nameID) {
+    if (area_ != nameID) return;  // he has entered the next one before he left this
+    area_ = 0;
+    hud::Write(AreaNameLabel, "");
+}
+
+void AreaPosName::OnTriggerEnter(Collider& other) {
+    const auto map = other.Owner().Get<GamePlayerObject>() ? NHUDManager::Find<NHUDMinimap>() : nullptr;
+    if (map) map->EnterArea(areaName);
+}
+
+void AreaPosName::OnTriggerExit(Collider& other) {
+    const auto map = other.Owner().Get<GamePlayerObject>() ? NHUDManager::Find<NHUDMinimap>() : nullptr;
+    if (map) map->LeaveArea(areaName);
 }

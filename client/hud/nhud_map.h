@@ -67,7 +67,11 @@ private:
 
 class NHUDMinimap : public NHUDMap {
 public:
+    engine::Ref<engine::Label> AreaNameLabel;
     HAS_FIELDS(NHUDMinimap)
+
+    void EnterArea(int nameID);  // numbers of the string table
+    void LeaveArea(int nameID);
 
     void PlusScale();
     void MinusScale();
@@ -78,6 +82,18 @@ public:
 private:
     float Turned() const override;
     void UpdateMinimapScale(float value);
+
+    int area_ = 0;  // where the player is; 0 has no name
 };
 
 class NHUDWideMap : public NHUDMap {};
+
+// A part of the map that has a name, in maps: the minimap says it while the player is there.
+class AreaPosName : public engine::Component {
+public:
+    int areaName = 0;  // a number of the string table
+    HAS_FIELDS(AreaPosName)
+
+    void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerExit(engine::Collider& other) override;
+};

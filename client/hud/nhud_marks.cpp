@@ -27,6 +27,8 @@ FIELDS(NHUDObjectMark, void, _Icon, _userNameLabel)
 FIELDS(NHUDObjectMarkeManager, NHUDBase, _originalObject, _originNameMark)
 FIELDS(NHUDHpBarProp, void, PlayerName)
 FIELDS(NHUDPlayerHpBar, NHUDBase, Origin)
+FIELDS(NHUDPlayerName, NHUDBase, UserNameLabel)
+REGISTER_COMPONENT(NHUDPlayerName)
 REGISTER_COMPONENT(NHUDObjectMark)
 REGISTER_COMPONENT(NHUDObjectMarkeManager)
 REGISTER_COMPONENT(NHUDHpBarProp)
@@ -189,14 +191,14 @@ void NHUDPlayerHpBar::OnUpdate() {
         Write(plate->PlayerName, player->strUserName);
         hud::Paint(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
         const auto point = player->Gv_InfoPos();
-        const bool isShown = point && !player->IsDead && (!isEnemy || index == lastAimedIndex);
+        const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
+        const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
+        const bool isShown = isInView && !player->IsDead && (!isEnemy || index == lastAimedIndex);
         Switch(plate, isShown);
         ++at;
-        if (!isShown) continue;
-        glm::vec3 seen = hud::OnScreen(point->Global().position);
-        if (seen.z < 0) seen = {-seen.x, -half.y, 0};  // behind him: at the lower edge
-        plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
-                                    std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y), 0});
+        if (isShown)
+            plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
+                                        std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y), 0});
     }
 }
 
@@ -206,4 +208,18 @@ void NHUDPlayerHpBar::HideAimedEnemyName() { lastAimedIndex = -1; }
 void NHUDPlayerHpBar::ExitWorld() {
     for (const auto& [index, plate] : playerHpBarList) Destroy(&plate->Owner());
     playerHpBarList.clear();
+}
+
+void NHUDPlayerName::OnInit() {
+    alpSetting = 0;
+    hud::Paint(UserNameLabel, hud::kRed);
+    if (UserNameLabel) UserNameLabel->alpha = 0;
+}
+
+void NHUDPlayerName::OnUpdate() {
+    const auto aim = NHUDUtil::instance();
+    if (!aim || !UserNameLabel) return;
+    if (aim->IsAiming && aim->TargetPlayer) Write(UserNameLabel, aim->TargetPlayer->strUserName);
+    alpSetting = std::clamp(alpSetting + (aim->IsAiming ? 1 : -1), 0, 3);
+    UserNameLabel->alpha = 0.3f * static_cast<float>(alpSetting);
 }

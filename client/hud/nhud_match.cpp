@@ -1,5 +1,8 @@
 #include "client/hud/nhud_match.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
@@ -8,8 +11,10 @@
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/render/screen.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -38,6 +43,17 @@ glm::vec3 OnScreen(const glm::vec3& place) {
     const glm::vec3 seen = GameCameraManager::Instance().GetWorldToViewPortPoint(
         GameCameraManager::CameraType::GameCamera, place);
     return {Screen::Now().Area().At(glm::vec2(seen)), seen.z};
+}
+
+double Now() { return World::now->clock.real; }
+void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
+
+void ShowTime(const Ref<Label>& label, double seconds) {
+    const int left = std::max(static_cast<int>(seconds), 0);
+    const bool isLastMinute = left < 60;
+    Write(label, Format("{0} : {1:00}", left / 60, left % 60));
+    Paint(label, isLastMinute ? kRed : kWhite);
+    Switch(label, !isLastMinute || std::fmod(Now(), 1) < 0.5);
 }
 
 std::string ItemName(int itemID) {

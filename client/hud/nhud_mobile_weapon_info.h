@@ -17,7 +17,7 @@ class MobileWeaponSlot : public engine::Component {
 public:
     eEquipSlot _slotType = eEquipSlot::None;
     engine::Ref<engine::Picture> _weaponTexture;
-    engine::Ref<engine::Label> _ammoText;                                // "30/90"
+    engine::Ref<engine::Label> _weaponNameText, _ammoText;  // "30/90"
     engine::Ref<engine::SceneObject> _selectedSprite, _weaponInfomationRoot;
     engine::Ref<engine::Button> _selectButton;
     HAS_FIELDS(MobileWeaponSlot)

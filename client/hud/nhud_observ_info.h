@@ -1,6 +1,18 @@
-// Who is being watched.
+// For the dead of a round: whom they watch.
 #pragma once
 
 #include "client/hud/nhud_base.h"
 
-class NHUDObservInfo : public NHUDBase {};
+namespace engine {
+class Label;
+}
+
+class NHUDObservInfo : public NHUDBase {
+public:
+    engine::Ref<engine::Label> WeaponLable, PlayerNameLable, HPValueLable;
+    std::vector<engine::Ref<engine::SceneObject>> LogoList;  // of the red and the blue team
+    HAS_FIELDS(NHUDObservInfo)
+
+    void OnInit() override { Hide(); }
+    void OnUpdate() override;
+};

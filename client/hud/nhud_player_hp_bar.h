@@ -37,3 +37,16 @@ private:
     std::vector<engine::Ref<NHUDHpBarProp>> Offlist;
     int lastAimedIndex = -1;
 };
+
+// The same enemy's name beside the cross-hair: it fades in and out.
+class NHUDPlayerName : public NHUDBase {
+public:
+    engine::Ref<engine::Label> UserNameLabel;
+    HAS_FIELDS(NHUDPlayerName)
+
+    void OnInit() override;
+    void OnUpdate() override;
+
+private:
+    int alpSetting = 0;  // 0 to 3
+};

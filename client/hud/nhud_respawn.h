@@ -1,4 +1,4 @@
-// Who shot the player, and when it is back.
+// Who shot the player, and when he is back.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -14,9 +14,11 @@ public:
     engine::Ref<engine::ProgressBar> Respawn_ing;
     HAS_FIELDS(NHUDRespawn)
 
-    void OnUpdate() override;
     void RespawnStart(const std::string& enemyName, int weaponIndex);
 
 private:
+    void OnFrame() override;
+    void RespawnComplete();
+
     double diedAt_ = 0;
 };

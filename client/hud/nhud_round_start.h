@@ -1,22 +1,35 @@
-// Counts down to the round.
+// Before a round: waits for the others, says what is to be done, and counts down.
 #pragma once
 
 #include "client/hud/nhud_base.h"
 
 namespace engine {
+class AlphaTween;
 class Label;
-class ProgressBar;
+class ScaleTween;
+class Sprite;
+class Widget;
 }  // namespace engine
 
 class NHUDRoundStart : public NHUDBase {
 public:
-    engine::Ref<engine::Label> CountDownText;
+    engine::Ref<engine::Widget> Filter, ModeGoalPanel;
+    engine::Ref<engine::AlphaTween> ModeGoalInfoTweenAlpha;  // of the panel
+    engine::Ref<engine::Sprite> ModeIcon;
+    engine::Ref<engine::Label> ModeGoalDescription, CountDownText, WaitMessage;
+    engine::Ref<engine::ScaleTween> CountDownScaleTween;
     HAS_FIELDS(NHUDRoundStart)
 
+    bool IsFirstRoundByRule = true;  // on this side: the goal is told before it
+
+    void OnInit() override;
+    void AddPacketListner() override;
     void OnRoundStartReady(float waitTime);
 
 private:
-    engine::Routine RoundStart();
+    void OnMsgSCWaitOtherPlayer();
+    void ShowGoal();
+    engine::Routine RoundStart(float waitTime);
 
     engine::RoutineHandle _coRoundStart;
 };

@@ -1,144 +1,250 @@
-// Scores, times and what is said between rounds.
+// What is said before, between and after rounds.
 #include <algorithm>
-#include <cmath>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/core/ui/qiv_hud_utility.h"
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_c4_have_ui.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
-#include "client/hud/nhud_observ_info.h"
-#include "client/hud/nhud_observe_menu.h"
+#include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_round_result.h"
 #include "client/hud/nhud_round_start.h"
-#include "client/hud/nhud_score_board.h"
-#include "client/hud/nhud_tab_board.h"
-#include "client/match/game_mode.h"
+#include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/game_protocol.h"
-#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/world.h"
+#include "engine/ui/markup.h"
 #include "engine/ui/progress_bar.h"
+#include "engine/ui/tween_player.h"
+#include "engine/ui/tweens.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using hud::Switch, hud::Write;
+using hud::Now, hud::Switch, hud::Write;
 
-FIELDS(NHUDScoreBoard, NHUDBase, MyScore, EnemyScore, _gameTimeText, _goalText)
-FIELDS(NHUDTabBoard, NHUDBase, RedNames, BlueNames)
+FIELDS(NHUDRoundStart, NHUDBase, Filter, ModeGoalPanel, ModeGoalInfoTweenAlpha, ModeIcon, ModeGoalDescription,
+       CountDownText, WaitMessage, CountDownScaleTween)
+FIELDS(NHUDMatchInfo, NHUDBase, SucceseLabel, FailedLabel, DrawLabel, BackGround, RuleChangeRoot, AttackIcon,
+       DeffendIcon, AttackLabel, DeffendLabel, RotationTweener, StartSecondRoundText)
+FIELDS(NHUDRoundResult, NHUDBase, gameWin, gameLose, gameDraw, endGameSceneBG)
 FIELDS(NHUDRespawn, NHUDBase, DieReson, Respawn_ing)
-FIELDS(NHUDRoundStart, NHUDBase, CountDownText)
-FIELDS(NHUDMatchInfo, NHUDBase, SucceseLabel, FailedLabel, DrawLabel)
 FIELDS(NHUDBombTimer, NHUDBase, TimeText)
 FIELDS(NHUDProgressBar, NHUDBase, MessageLabel, Bar)
-REGISTER_COMPONENT(NHUDScoreBoard)
-REGISTER_COMPONENT(NHUDTabBoard)
-REGISTER_COMPONENT(NHUDRespawn)
 REGISTER_COMPONENT(NHUDRoundStart)
 REGISTER_COMPONENT(NHUDMatchInfo)
 REGISTER_COMPONENT(NHUDRoundResult)
+REGISTER_COMPONENT(NHUDRespawn)
 REGISTER_COMPONENT(NHUDBombTimer)
 REGISTER_COMPONENT(NHUDProgressBar)
 
-namespace {
-double Now() { return World::now->clock.real; }
-void Play(const std::string& sound) { Define::SoundMgr().PlaySound(sound, Ref<SceneObject>(), false); }
-}  // namespace
+// ---- before a round ----
 
-void NHUDScoreBoard::AddPacketListner() {
-    AddListner("SYNC_ROUND_START",
-               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { OnMsgSCRoundStart(); }));
-    AddListner("SYNC_ROUND_START_READY",
-               hud::Reads<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
-                   GameEndTime = Now() + push.goalTime + push.waitingTime;
-                   SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
-               }));
-    AddListner("SYNC_ROUND_TIME", hud::Reads<SYNC_ROUND_TIME>(this, [this](const SYNC_ROUND_TIME& push) {
-                   GameEndTime = Now() + push.roundTime;
-               }));
+void NHUDRoundStart::OnInit() {
+    IsFirstRoundByRule = true;
+    Hide();
+    for (const auto& part : {Filter, ModeGoalPanel}) Switch(part, false);
+    for (const auto& text : {CountDownText, WaitMessage}) Switch(text, false);
 }
 
-void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
-    GameStarted = false;
-    if (goalTime > 0) GoalTime = static_cast<float>(goalTime);
-    const bool isRounds = hud::IsMode(ModeIndex_Eliminate) || hud::IsMode(ModeIndex_BombMatch);
-    Write(_goalText, Format("{0} {1}", UILabelEx::GetString(isRounds ? 2110102 : 583),
-                            isRounds ? goalRoundWin : goalKill));
+void NHUDRoundStart::AddPacketListner() {
+    AddListner("SYNC_ROUND_START", hud::Reads<SYNC_ROUND_START>(
+                                       this, [this](const SYNC_ROUND_START&) { Switch(Filter, false); }));
+    AddListner("SYNC_WAIT_OTHER_PLAYER",
+               hud::Reads<SYNC_WAIT_OTHER_PLAYER>(
+                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
 }
 
-void NHUDScoreBoard::OnUpdate() {
-    const GameMode* mode = hud::Mode();
-    if (!mode) return;
-    const int left = std::max(static_cast<int>(GameStarted ? GameEndTime - Now() : GoalTime), 0);
-    Write(_gameTimeText, Format("{0} : {1:00}", left / 60, left % 60));
-    hud::Paint(_gameTimeText, GameStarted && left < 60 ? hud::kRed : hud::kWhite);
-    Write(MyScore, std::to_string(mode->RedTeamScore));
-    Write(EnemyScore, std::to_string(mode->BlueTeamScore));
+void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
+    Show();
+    Switch(ModeGoalPanel, false);
+    Switch(WaitMessage, true);
+    Switch(Filter, true);
 }
 
-void NHUDTabBoard::OnMsgSCPlayerIn(int, int) { OnUpdate(); }
+void NHUDRoundStart::OnRoundStartReady(float waitTime) {
+    Switch(WaitMessage, false);
+    Show();
+    _coRoundStart.Stop();
+    _coRoundStart = StartRoutine(RoundStart(waitTime));
+}
 
-void NHUDTabBoard::OnUpdate() {
-    const GameMode* mode = hud::Mode();
-    if (!mode) return;
-    const auto lines = [&](int team) {
-        std::string text;
-        for (const auto& player : mode->GetUserRank(team))
-            if (player)
-                text += Format("{0}  {1}/{2}\n", player->strUserName, player->replicationData._kill,
-                               player->replicationData._death);
-        return text;
+// The watched player's, in a bomb match.
+void NHUDRoundStart::ShowGoal() {
+    constexpr int kAttackers = 100959, kDefenders = 100960;
+    const BombGameMode* bomb = BombGameMode::Now();
+    const auto watched = hud::Watched();
+    if (!bomb || !watched || !std::exchange(IsFirstRoundByRule, false)) return;
+    const bool attacks = watched->team == bomb->currentAttackTeam;
+    if (ModeIcon) ModeIcon->name = attacks ? "hud_C4" : "btn_boomcut";
+    Write(ModeGoalDescription, UILabelEx::GetString(attacks ? kAttackers : kDefenders));
+    if (ModeGoalPanel) ModeGoalPanel->alpha = 1;
+    Switch(ModeGoalPanel, true);
+}
+
+// The last number gives way to the round.
+Routine NHUDRoundStart::RoundStart(float waitTime) {
+    constexpr int kNumbers = 3;
+    const float fades = ModeGoalInfoTweenAlpha ? ModeGoalInfoTweenAlpha->duration : 0;
+    Switch(CountDownText, false);
+    ShowGoal();
+    co_await Seconds(waitTime - kNumbers - fades);
+    if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Restart();
+    co_await Seconds(fades);
+    Switch(ModeGoalPanel, false);
+    Switch(CountDownText, true);
+    for (int n = kNumbers; n > 0; --n) {
+        hud::PlaySound(Format("sound_count_{0:00}", n));
+        Write(CountDownText, std::to_string(n));
+        if (CountDownScaleTween) CountDownScaleTween->Restart();
+        co_await Seconds(1);
+    }
+    Switch(CountDownText, false);
+    Switch(Filter, false);
+}
+
+// ---- after a round ----
+
+void NHUDMatchInfo::OnRecRoundStartReady(int WinTeam, bool UseTeamChange) {
+    const bool isWon = WinTeam == hud::MyTeam();
+    Switch(SucceseLabel, isWon);
+    Switch(DrawLabel, !isWon && WinTeam == -1);
+    Switch(FailedLabel, !isWon && WinTeam != -1);
+    for (const auto& text : {SucceseLabel, DrawLabel, FailedLabel})
+        if (text) text->alpha = 0;
+    for (const auto& part : {BackGround, RuleChangeRoot})
+        if (part) part->alpha = 0;
+    Switch(RuleChangeRoot, false);
+    Switch(StartSecondRoundText, false);
+    Show();
+    AnimaCo.Stop();
+    AnimaCo = StartRoutine(Anima(WinTeam, UseTeamChange));
+}
+
+void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float time) {
+    if (widget) QivHudUtility::StartFadeOut(*this, widget, alpha, time);
+}
+
+Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
+    const Ref<Label> text = winTeam == hud::MyTeam() ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
+    Fade(BackGround, 0.7f, 0.5f);
+    co_await Seconds(0.7);
+    Fade(text, 1, 0.5f);
+    co_await Seconds(0.7);
+    if (UseTeamChange) {
+        co_await ChangeSides();
+        for (const Ref<Widget>& part : {RuleChangeRoot, BackGround, Ref<Widget>(text)}) Fade(part, 0, 0.5f);
+        co_await Seconds(0.5);
+        Switch(StartSecondRoundText, true);
+        co_await Seconds(1);
+    } else {
+        Fade(BackGround, 0, 1.5f);
+        co_await Seconds(1.5);
+        Fade(text, 0, 1.5f);
+        co_await Seconds(1.5);
+    }
+    Hide();
+}
+
+// The mode has changed the rule already: the panel shows what it was, then what it is.
+Routine NHUDMatchInfo::ChangeSides() {
+    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->IsFirstRoundByRule = true;
+    const BombGameMode* bomb = BombGameMode::Now();
+    const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
+    const float before = me && me->PlayerRule == BombGamePlayer::BombRule::Attack ? 0 : 1;
+    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
+    PaintSides(before);
+    Switch(RuleChangeRoot, true);
+    Fade(RuleChangeRoot, 1, 0.5f);
+    co_await Seconds(1);
+    if (RotationTweener) RotationTweener->Restart();
+    const double start = Now();
+    for (float part = 0; part < 1;) {
+        co_await NextFrame();
+        part = Clamp01(static_cast<float>(Now() - start));
+        PaintSides(std::lerp(before, 1 - before, part));
+    }
+    co_await Seconds(0.5);
+}
+
+void NHUDMatchInfo::PaintSides(float attackIsBlue) {
+    const auto mix = [](float blue) {
+        const Colour &a = hud::kRedTeam, &b = hud::kBlueTeam;
+        return Colour{std::lerp(a.r, b.r, blue), std::lerp(a.g, b.g, blue), std::lerp(a.b, b.b, blue), 1};
     };
-    Write(RedNames, lines(0));
-    Write(BlueNames, lines(1));
+    for (const auto& part : {AttackIcon, AttackLabel}) hud::Paint(part, mix(attackIsBlue));
+    for (const auto& part : {DeffendIcon, DeffendLabel}) hud::Paint(part, mix(1 - attackIsBlue));
 }
+
+// ---- the end ----
+
+void NHUDRoundResult::AddPacketListner() {
+    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(
+                                    this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
+}
+
+void NHUDRoundResult::SetResult(int winTeam) {
+    const GameMode* mode = hud::Mode();
+    if (!mode || leaving_.Running()) return;
+    if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
+    const auto& banner = winTeam == -1 ? gameDraw : winTeam == hud::MyTeam() ? gameWin : gameLose;
+    for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
+    Show();
+    const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
+    if (!player) return OnTweenFinished();
+    player->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
+    player->Play();
+}
+
+void NHUDRoundResult::OnTweenFinished() {
+    if (!leaving_.Running()) leaving_ = StartRoutine(_waitForChangeScene());
+}
+
+Routine NHUDRoundResult::_waitForChangeScene() {
+    co_await Seconds(3);
+    Switch(endGameSceneBG, true);
+    if (endGameSceneBG) endGameSceneBG->Restart();
+    co_await Seconds(3);
+    Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
+}
+
+// ---- death ----
 
 void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
     for (const auto mode : {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid})
         if (hud::IsMode(mode)) return;
     std::string weapon = hud::ItemName(weaponIndex);
     if (weapon.empty()) weapon = UILabelEx::GetString(100385);
-    Write(DieReson, Format(UILabelEx::GetString(100384), enemyName, weapon));
+    Write(DieReson, Format(UILabelEx::GetString(100384), Format("[67BAFF]{0}[-]", PlainText(enemyName)),
+                           Format("[67BAFF]{0}[-]", weapon)));
     diedAt_ = Now();
     Show();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
+    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Hide();
 }
 
-void NHUDRespawn::OnUpdate() {
+void NHUDRespawn::OnFrame() {
     if (!UiRoot || !UiRoot->SwitchedOn()) return;
+    if (!hud::Me() || !hud::Me()->GetDeadState()) return RespawnComplete();
     const auto mine = hud::MyRecord();
-    if (!hud::Me() || !hud::Me()->GetDeadState()) return Hide();
     const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime : 2;
     if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - diedAt_) / wait;
 }
 
-void NHUDRoundStart::OnRoundStartReady(float /*waitTime*/) {
-    Show();
-    _coRoundStart.Stop();
-    _coRoundStart = StartRoutine(RoundStart());
+void NHUDRespawn::RespawnComplete() {
+    Hide();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
+    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Show();
 }
 
-Routine NHUDRoundStart::RoundStart() {
-    for (int n = 3; n > 0; --n) {
-        Play(Format("sound_count_{0:00}", n));
-        Write(CountDownText, std::to_string(n));
-        co_await Seconds(1);
-    }
-    Write(CountDownText, "");
-}
-
-void NHUDMatchInfo::OnRecRoundStartReady(int winTeam, bool /*UseTeamChange*/) {
-    Switch(SucceseLabel, winTeam == hud::MyTeam());
-    Switch(DrawLabel, winTeam == -1);
-    Switch(FailedLabel, winTeam != -1 && winTeam != hud::MyTeam());
-    Show();
-    CallLater(4, {this, &NHUDMatchInfo::Hide});
-}
+// ---- the bomb ----
 
 void NHUDBombTimer::StartCountdown(float _time, Handler<> _cll) {
     end_ = Now() + _time;
@@ -147,12 +253,13 @@ void NHUDBombTimer::StartCountdown(float _time, Handler<> _cll) {
     Show();
 }
 
-void NHUDBombTimer::OnUpdate() {
+void NHUDBombTimer::OnFrame() {
     if (!UiRoot || !UiRoot->SwitchedOn()) return;
     const double left = end_ - Now();
     Write(TimeText, Format("{0:N2}", std::max(left, 0.0)));
     const int second = left > 5 ? static_cast<int>(left) : -1;
-    if (std::exchange(beeped_, second) != second) Play(second > 0 ? "sound_c4_beep_10s" : "sound_c4_beep_5s");
+    if (std::exchange(beeped_, second) != second)
+        hud::PlaySound(second > 0 ? "sound_c4_beep_10s" : "sound_c4_beep_5s");
     if (left >= 0) return;
     Hide();
     done_();
@@ -186,13 +293,3 @@ void NHUDProgressBar::Hide() {
 
 void NHUDC4HaveUi::GetC4() {}
 void NHUDC4HaveUi::SetInterectMessage(bool) {}
-void NHUDObserveMenu::OnRoundStartReady() {}
-void NHUDObserveMenu::DisableInteract() {}
-
-void NHUDRoundResult::AddPacketListner() {
-    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(this, [this](const SYNC_GAME_END&) {
-                   Show();
-                   CallLater(6, {this, &NHUDRoundResult::Leave});
-               }));
-}
-void NHUDRoundResult::Leave() { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result); }

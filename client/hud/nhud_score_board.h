@@ -1,16 +1,22 @@
-// Scores, time and goal of the match.
+// Scores, time and goal of the match, and who of each team lives.
 #pragma once
+
+#include <vector>
 
 #include "client/hud/nhud_base.h"
 
 namespace engine {
 class Label;
-class ProgressBar;
+class Sprite;
 }  // namespace engine
+class UILabelEx;
 
 class NHUDScoreBoard : public NHUDBase {
 public:
-    engine::Ref<engine::Label> MyScore, EnemyScore, _gameTimeText, _goalText;
+    engine::Ref<engine::Label> MyScore, EnemyScore;  // of the red and the blue team; alone, his and the leader's
+    engine::Ref<engine::Label> _gameTimeText, _goalValueText;
+    engine::Ref<UILabelEx> _goalText;
+    std::vector<engine::Ref<engine::Sprite>> LeftTeamUnit, RightTeamUnit;  // one a player
     HAS_FIELDS(NHUDScoreBoard)
 
     void AddPacketListner() override;

@@ -1,18 +1,63 @@
-// All players with their scores.
+// All players with their scores, beside the whole map.
 #pragma once
+
+#include <vector>
 
 #include "client/hud/nhud_base.h"
 
 namespace engine {
+class Grid;
 class Label;
-class ProgressBar;
 }  // namespace engine
+class Game3rdPlayer;
+class NHUDWideMap;
+class RankUI;
+class UILabelEx;
+
+class NHUDTabPlayerSlot : public engine::Component {  // a row
+public:
+    engine::Ref<engine::Label> UserName, KDA, Score;
+    engine::Ref<engine::SceneObject> isMe;
+    engine::Ref<RankUI> Rank;
+    HAS_FIELDS(NHUDTabPlayerSlot)
+
+    void UpdateTabUIScore(const Game3rdPlayer& player);
+};
 
 class NHUDTabBoard : public NHUDBase {
 public:
-    engine::Ref<engine::Label> RedNames, BlueNames;  // a line a player
+    engine::Ref<engine::SceneObject> TMTDRoot, DMRoot;  // for two teams, and for everybody alone
+    engine::Ref<engine::Grid> RedslotRoot, BlueslotRoot, DMslotRoot;
+    engine::Ref<UILabelEx> MapNameText;
+    engine::Ref<NHUDTabPlayerSlot> OriginSlot;
+    engine::Ref<NHUDWideMap> Map;
     HAS_FIELDS(NHUDTabBoard)
 
+    void Show() override;
+    void OnInit() override;
+    void AddPacketListner() override;
     void OnUpdate() override;
-    void OnMsgSCPlayerIn(int charIndex, int team);
+    void OnMsgSCPlayerIn(int, int) { OnUpdate(); }
+
+private:
+    using Players = std::vector<engine::Ref<Game3rdPlayer>>;
+    using Slots = std::vector<engine::Ref<NHUDTabPlayerSlot>>;
+    void Fill(Slots& slots, const engine::Ref<engine::Grid>& grid, const Players& ranked);
+
+    Slots RedSlotPool, BlueSlotPool, DMSlotPool;
+};
+
+// The order of a deathmatch, at the side of the screen.
+class NHUDDMRank : public NHUDBase {
+public:
+    engine::Ref<engine::Label> Origin;  // a line: copied for each player
+    engine::Ref<engine::Label> Num;     // the player's own place
+    engine::Ref<engine::Grid> SlotRoot;
+    HAS_FIELDS(NHUDDMRank)
+
+    void OnInit() override;
+    void OnUpdate() override;
+
+private:
+    std::vector<engine::Ref<engine::Label>> OnList;
 };

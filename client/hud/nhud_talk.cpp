@@ -5,10 +5,12 @@
 #include "client/core/ui/ui_button_container.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_message_shower.h"
 #include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
@@ -50,7 +52,7 @@ void NHUDChatting::OnInit() {
         _TextInput->limit = MAX_CHARACTER_LENGTH;
         _TextInput->onSubmit.Add({this, &NHUDChatting::SendChatting});
     }
-    Switch(NormalVIewObject, false);
+    HideChatting();
     OnChattingTypeChange(ChattingManager::Instance().CurrentChattingType());
 }
 
@@ -65,13 +67,24 @@ void NHUDChatting::ExitWorld() {
 
 // Sending is the input's affair once the box is open.
 void NHUDChatting::OnEnterClick() {
-    if (!isChattingShow && !Controls::Now().Held(keys::LeftAlt)) ShowChatting();
+    const auto menu = NHUDManager::Find<NHUDGameMenu>();
+    if (std::exchange(_closedByEnter, false) || isChattingShow || Controls::Now().Held(keys::LeftAlt) ||
+        (menu && menu->show))
+        return;
+    ShowChatting();
+}
+
+void NHUDChatting::SetHeight(float height) {
+    if (!_ChatArea || !_ChatArea->label) return;
+    _ChatArea->label->size.y = height;
+    _ChatArea->SetFilter(_ChatArea->FilterList);  // other lines have room
 }
 
 void NHUDChatting::ShowChatting() {
     QivCursor::SetVisible(true);
     Switch(NormalVIewObject, true);
     if (_TextInput) _TextInput->Focus();
+    SetHeight(200);
     openTime = World::now->clock.real;
     isChattingShow = true;
 }
@@ -79,7 +92,8 @@ void NHUDChatting::ShowChatting() {
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
     Switch(NormalVIewObject, false);
-    if (std::exchange(isChattingShow, false)) QivCursor::SetVisible(false);
+    SetHeight(64);
+    if (std::exchange(isChattingShow, false)) QivCursor::SetVisible(GameCameraManager::isObserverTeam());
 }
 
 void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
@@ -88,12 +102,16 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? std::exchange(_TextInput->text, "") : "";
-    if (line.empty()) return HideChatting();
+    if (line.empty()) {
+        _closedByEnter = true;
+        return HideChatting();
+    }
     ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match);
 }
 
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
+    _closedByEnter = false;
     if (!isChattingShow || !_TextInput) return;
     const double now = World::now->clock.real;
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
@@ -210,6 +228,9 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
 }
 
 void NHUDMobileRadioMessage::AddPacketListner() {
+    using enum QivInputCommand;
+    for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
+        QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
     AddListner("SYNC_RADIO_MESSAGE", hud::Reads<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
                    OnReceiveRadioMessage(push.charIndex, push.VT);
                }));

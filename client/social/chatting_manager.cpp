@@ -4,8 +4,6 @@
 #include <array>
 #include <utility>
 
-#include "client/core/define.h"
-#include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
 #include "client/hud/nhud_chatting.h"
@@ -27,8 +25,7 @@ bool IsInRoom() {
 }
 
 engine::Ref<NHUDChatting> MatchChat() {
-    const auto client = Define::QivClient();
-    auto* hud = client ? client->GetGameHUD() : nullptr;
+    const auto hud = NHUDManager::instance();
     return hud ? hud->Owner().GetBelow<NHUDChatting>() : nullptr;
 }
 

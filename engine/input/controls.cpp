@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/core/process_state.h"
+#include "engine/input/key_map.h"
 
 namespace engine {
 
@@ -52,7 +53,9 @@ void Controls::BeginFrame() {
     wheel_ = std::exchange(nextWheel_, 0);
     BeginKeys();
     BeginFingers();
-    const auto isDown = [](const Finger& finger) { return finger.phase != Touch::Phase::Up; };
+    const auto isDown = [](const Finger& finger) {  // else a key would press the mouse that presses a key
+        return finger.phase != Touch::Phase::Up && finger.id < KeyMap::kFirstId;
+    };
     Set(keys::Mouse0, buttonHeld_ || std::ranges::any_of(fingers_, isDown));
 }
 

@@ -17,7 +17,6 @@ FIELDS(KeyMap, void, keys, aim, aimSpeed)
 
 namespace {
 
-constexpr int kFirstId = 100;  // real fingers have smaller ones
 constexpr float kBegins = 12;  // units: from here on a finger drags
 
 // Its middle in pixels; none while nobody could touch it.

@@ -16,6 +16,8 @@ namespace engine {
 
 class KeyMap {
 public:
+    static constexpr int kFirstId = 100;  // of its fingers; real ones have smaller numbers
+
     struct Row {
         int key = 0;
         std::string control;   // the name of an object that can be touched

@@ -2,6 +2,8 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_weapon_change.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -76,7 +78,11 @@ Routine DropItemElement::Rest() {
 
 // ---- taking it ----
 
-void DropItemElement::OnInteraction(OnPick onInteractSuccess) { _onClickChangeWeapon = std::move(onInteractSuccess); }
+void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
+    _onClickChangeWeapon = std::move(onInteractSuccess);
+    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>())
+        prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); }, _dropItem->ID);
+}
 
 bool DropItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon) {
@@ -89,7 +95,10 @@ bool DropItemElement::OnClickChangeWeapon() {
     return asked;
 }
 
-void DropItemElement::OnExitBound() { _onClickChangeWeapon = {}; }
+void DropItemElement::OnExitBound() {
+    if (!std::exchange(_onClickChangeWeapon, {})) return;  // another one is on offer
+    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>()) prompt->HideWeaponChange(_dropItem->ID);
+}
 
 // ---- gone ----
 
@@ -104,6 +113,7 @@ void DropItemElement::ClearManagedElement() {
 }
 
 void DropItemElement::OnDestroyed() {
+    OnExitBound();
     std::erase_if(ProcessState::Of<Lying>().elements, [this](const auto& each) { return !each || each == this; });
     const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);

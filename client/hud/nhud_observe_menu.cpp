@@ -1,0 +1,248 @@
+#include "client/hud/nhud_observe_menu.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/etc.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/ui_widgets.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_object_marke_manager.h"
+#include "client/hud/nhud_observ_info.h"
+#include "client/hud/nhud_tab_board.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/random.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/button.h"
+#include "engine/ui/grid.h"
+#include "engine/ui/progress_bar.h"
+#include "engine/ui/tween.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(ObserverUserProp, void, _playerBtn, _userNameLabel, _userKDLabel, _userWeapon, _userHpBar, _selectedSprite)
+FIELDS(ObserverUserInfo, void, _userHpLabel, _userApLabel, _userNameLabel, _weaponName, _userWeaponTexture)
+FIELDS(NHUDObserveMenu, NHUDBase, _originRedProp, _originBlueProp, _redBtnRoot, _blueBtnRoot, _UserInfoUi,
+       _changePVObserverBtn, _changeGVObserverBtn, _userLeftBtn, _userRightBtn, _pvObserverSelected,
+       _gvObserverSelected, _userPropTweener, _openBtn, _closeBtn, _helpPopupCloseBtn, _helpPopup, _uiDrag,
+       _showMenuTrigger, _showTabBoardTrigger)
+FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, LogoList)
+REGISTER_COMPONENT(ObserverUserProp)
+REGISTER_COMPONENT(ObserverUserInfo)
+REGISTER_COMPONENT(NHUDObserveMenu)
+REGISTER_COMPONENT(NHUDObservInfo)
+
+namespace {
+
+GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
+
+void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shown) {
+    if (player.curWeaponInfo && std::exchange(shown, player.curWeaponItemID) != player.curWeaponItemID)
+        hud::ShowPicture(picture, player.curWeaponInfo->szHudIcon);
+}
+
+}  // namespace
+
+// ---- what is shown of a player ----
+
+void ObserverUserProp::UpdateUser(const Game3rdPlayer& player, bool isWatched) {
+    const ReplicationData& counts = player.replicationData;
+    Write(_userNameLabel, player.strUserName);
+    hud::Paint(_userNameLabel, player.IsDead ? Colour{0.5f, 0.5f, 0.5f, 1} : hud::kWhite);
+    Write(_userKDLabel, Format("{0}/{1}", counts._kill, counts._death));
+    if (_userHpBar) _userHpBar->value = player.IsDead ? 0 : static_cast<float>(counts._hp) / 100;
+    ShowWeapon(_userWeapon, player, shown_);
+    Switch(_selectedSprite, isWatched);
+}
+
+void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
+    Write(_userNameLabel, player.strUserName);
+    Write(_userHpLabel, std::to_string(std::max(player.replicationData._hp, 0)));
+    Write(_userApLabel, std::to_string(std::max(player.replicationData._ap, 0)));
+    Write(_weaponName, hud::ItemName(player.curWeaponItemID));
+    ShowWeapon(_userWeaponTexture, player, shown_);
+}
+
+void NHUDObservInfo::OnUpdate() {
+    const auto watched = UiRoot && UiRoot->SwitchedOn() ? hud::Watched() : nullptr;
+    if (!watched) return;
+    Write(WeaponLable, hud::ItemName(watched->curWeaponItemID));
+    Write(PlayerNameLable, watched->strUserName);
+    Write(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));
+    for (std::size_t team = 0; team < LogoList.size(); ++team)
+        Switch(LogoList[team], static_cast<int>(team) == watched->team);
+}
+
+// ---- the menu ----
+
+void NHUDObserveMenu::OnInit() {
+    const auto on = [this](const Ref<Button>& button, auto act) {
+        if (button) button->onClick.Add({this, act});
+    };
+    on(_changePVObserverBtn, [this] { ChangeObserverView(true); });
+    on(_changeGVObserverBtn, [this] { ChangeObserverView(false); });
+    on(_userLeftBtn, [this] { MoveToNextPlayer(false); });
+    on(_userRightBtn, [this] { MoveToNextPlayer(true); });
+    on(_openBtn, [this] { OnClickListShowBtn(true); });
+    on(_closeBtn, [this] { OnClickListShowBtn(false); });
+    on(_helpPopupCloseBtn, [this] { ActiveHelpPopup(false); });
+    if (_showMenuTrigger)
+        _showMenuTrigger->onClick.Add({this, [] {
+                                           if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+                                       }});
+    if (_showTabBoardTrigger) {
+        const auto board = [](bool shown) {
+            if (const auto table = NHUDManager::Find<NHUDTabBoard>()) shown ? table->Show() : table->Hide();
+        };
+        _showTabBoardTrigger->onPress.Add({this, [board] { board(true); }});
+        _showTabBoardTrigger->onRelease.Add({this, [board] { board(false); }});
+    }
+    if (_uiDrag) _uiDrag->onDragPosition = {this, &NHUDObserveMenu::Rotate3rdCamera};
+    for (const auto& origin : {_originRedProp, _originBlueProp}) Switch(origin, false);
+    Switch(_UserInfoUi, false);
+    Switch(_openBtn, false);
+    _canInteract = false;
+}
+
+void NHUDObserveMenu::AddPacketListner() {
+    if (!GameCameraManager::isObserverTeam()) return;
+    const auto ends = [this](const auto&) {
+        DisableInteract();
+        _currentObserveMode = CameraState::Max;
+    };
+    AddListner("SYNC_ROUND_END", hud::Reads<SYNC_ROUND_END>(this, ends));
+    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(this, ends));
+}
+
+void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
+    for (const auto& tween : _userPropTweener)
+        if (tween) tween->Play(isOpen);
+    Switch(_openBtn, !isOpen);
+    Switch(_closeBtn, isOpen);
+}
+
+void NHUDObserveMenu::ActiveHelpPopup(bool isOpen) { Switch(_helpPopup, isOpen); }
+
+// ---- the lists ----
+
+NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
+    const auto found = std::ranges::find_if(_userProps, [&](const Prop& p) { return p->targetUserIndex == index; });
+    return found == _userProps.end() ? nullptr : *found;
+}
+
+void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
+    const auto& origin = player.team == 0 ? _originRedProp : _originBlueProp;
+    const auto& grid = player.team == 0 ? _redBtnRoot : _blueBtnRoot;
+    if (!origin || !grid) return;
+    const Prop prop = Copy(&origin->Owner(), &grid->Owner())->Get<ObserverUserProp>();
+    prop->targetUserIndex = player.playerIndex;
+    if (prop->_playerBtn)
+        prop->_playerBtn->onClick.Add({this, [this, index = player.playerIndex] {
+                                           if (!hud::IsWatched(index)) MoveToPlayer(index);
+                                       }});
+    prop->Owner().SetActive(true);
+    _userProps.push_back(prop);
+    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>()) marks->AddUserName(player.playerIndex);
+}
+
+void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
+    const bool wasWatched = hud::IsWatched(prop.targetUserIndex);
+    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
+        marks->SetUserNameShow(prop.targetUserIndex, false);
+    Destroy(&prop.Owner());
+    std::erase(_userProps, &prop);
+    if (!wasWatched) return;
+    if (hud::Mode()->GetRemainPlayablePlayerCount() <= 0)
+        Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
+    else
+        FollowAnother();
+}
+
+void NHUDObserveMenu::OnUpdate() {
+    const GameMode* mode = hud::Mode();
+    if (!mode || !UiRoot || !UiRoot->SwitchedOn() || !GameCameraManager::isObserverTeam()) return;
+    for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
+        if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
+    const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
+    for (const Prop& prop : std::vector(_userProps)) {
+        const auto player = hud::Player(prop->targetUserIndex);
+        if (!player) {
+            RemoveUser(*prop);
+            continue;
+        }
+        const bool isWatched = hud::IsWatched(player->playerIndex);
+        prop->UpdateUser(*player, isWatched);
+        if (marks) marks->SetUserNameShow(player->playerIndex, !isWatched && !player->IsDead);
+    }
+    const auto watched = hud::Watched();
+    Switch(_UserInfoUi, bool(watched));
+    if (watched && _UserInfoUi) _UserInfoUi->UpdateUser(*watched);
+    if (_canInteract && (!watched || watched->IsDead) && !_changeNextObserver.Running())
+        _changeNextObserver = StartRoutine(DieObserverChange());
+}
+
+// ---- whom he follows, and from where ----
+
+void NHUDObserveMenu::OnRoundStartReady() {
+    QivCursor::SetVisible(true);  // he has nothing to aim with
+    _canInteract = true;
+    if (_currentObserveMode == CameraState::Max) _currentObserveMode = CameraState::ObservePV;
+    OnUpdate();
+    if (!_userProps.empty()) MoveToPlayer(_userProps[static_cast<std::size_t>(
+        Random::Now().Whole(0, static_cast<int>(_userProps.size())))]->targetUserIndex);
+}
+
+void NHUDObserveMenu::MoveToPlayer(int index) {
+    const auto player = hud::Player(index);
+    if (!_canInteract || !player || player->IsDead) return;
+    _changeNextObserver.Stop();
+    Cameras().thirdCameraRotation = {0, 0};
+    Cameras().SetPlayer(index, _currentObserveMode);
+    const bool isPV = _currentObserveMode == CameraState::ObservePV;
+    Switch(_pvObserverSelected, isPV);
+    Switch(_gvObserverSelected, !isPV);
+}
+
+// In the order of the rows; who lies on the ground is passed over.
+void NHUDObserveMenu::MoveToNextPlayer(bool isRight) {
+    const int count = static_cast<int>(_userProps.size());
+    const auto current = FindUserProp(Cameras().currentPlayer);
+    const int from = static_cast<int>(std::ranges::find(_userProps, current) - _userProps.begin());
+    for (int step = 1; step < count; ++step) {
+        const int next = (from + (isRight ? step : count - step)) % count;
+        const auto player = hud::Player(_userProps[static_cast<std::size_t>(next)]->targetUserIndex);
+        if (player && !player->IsDead) return MoveToPlayer(player->playerIndex);
+    }
+}
+
+void NHUDObserveMenu::ChangeObserverView(bool isPV) {
+    const CameraState view = isPV ? CameraState::ObservePV : CameraState::ObserveGV;
+    if (_canInteract && std::exchange(_currentObserveMode, view) != view) MoveToPlayer(Cameras().currentPlayer);
+}
+
+void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
+    constexpr float kDegrees = 0.25f, kSteepest = 85;  // for a pixel
+    if (_currentObserveMode != CameraState::ObserveGV) return;
+    glm::vec2& turned = Cameras().thirdCameraRotation;  // pitch and yaw
+    turned = {std::clamp(turned.x - drag.y * kDegrees, -kSteepest, kSteepest), turned.y + drag.x * kDegrees};
+}
+
+void NHUDObserveMenu::FollowAnother() {
+    if (const auto next = hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer))
+        MoveToPlayer(next->playerIndex);
+}
+
+// He sees the fall first.
+Routine NHUDObserveMenu::DieObserverChange() {
+    constexpr double CHANGE_PLAYER_WAIT_TIME = 2;
+    if (hud::Watched()) Cameras().SetCameraMode(CameraState::DeadCam);
+    co_await Seconds(CHANGE_PLAYER_WAIT_TIME);
+    FollowAnother();
+}

@@ -1,0 +1,274 @@
+#include "client/hud/nhud_raid.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/etc.h"
+#include "client/core/ui/ui_texture_loader.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_tab_board.h"
+#include "client/items/item_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/button.h"
+#include "engine/ui/grid.h"
+#include "engine/ui/progress_bar.h"
+#include "engine/ui/tween.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Now, hud::Switch, hud::Write;
+
+FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText, _playerKillCount, _teamKillCount)
+FIELDS(NHUDZombieRankSlot, void, _userRankText, _userNameText, _userSocre, _mySlotEffect)
+FIELDS(NHUDZombieRank, NHUDBase, _slotRoot)
+FIELDS(NHUDZombieTabBoard, NHUDBase, _userSlotGrid, _minimap)
+FIELDS(NHUDZombieReviveMenu, NHUDBase, _revivePopupRoot, _reviveMessageRoot, _loadingRoot, _reviveBtn, _exitBtn,
+       _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText)
+FIELDS(NHUDZombieStageInfo, NHUDBase, _messageBoxRoot, _titleText, _messageText, _messageIcon, _backGround, _endTweener)
+FIELDS(NHUDZombieHPinfo, NHUDBase, _hpBar, _zombieHPText, _zombieNameText, _thumbnailLoader)
+FIELDS(NHUDToastMessage::ToastItemMessageSet, void, _itemType, _rootGO, _tween)
+FIELDS(NHUDToastMessage, NHUDBase, _itemMessageSetList)
+REGISTER_COMPONENT(NHUDZombieScoreBoard)
+REGISTER_COMPONENT(NHUDZombieRankSlot)
+REGISTER_COMPONENT(NHUDZombieRank)
+REGISTER_COMPONENT(NHUDZombieTabBoard)
+REGISTER_COMPONENT(NHUDZombieReviveMenu)
+REGISTER_COMPONENT(NHUDZombieStageInfo)
+REGISTER_COMPONENT(NHUDZombieHPinfo)
+REGISTER_COMPONENT(NHUDToastMessage)
+
+// ---- kills, and what ends the stage ----
+
+void NHUDZombieScoreBoard::OnInit() {
+    Hide();
+    ResetGoalValues();
+}
+
+void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
+    if (myScore >= 0) Write(_playerKillCount, std::to_string(myScore));
+    if (teamScore >= 0) Write(_teamKillCount, std::to_string(teamScore));
+}
+
+void NHUDZombieScoreBoard::ResetGoalValues() {
+    _calcTime = false;
+    if (_goalText) _goalText->SetText("");
+    for (const auto& text : {_goalValueText, _timeValueText}) Write(text, ""), Switch(text, false);
+}
+
+void NHUDZombieScoreBoard::InitGoalUi(eStageClearCondition clearCondition, int value) {
+    using enum eStageClearCondition;
+    if (clearCondition == outTime || clearCondition == limitTime) {
+        _gameTime = Now() + value;
+        _calcTime = true;
+        OnUpdate();
+    } else if (clearCondition == monsterKillCount) {
+        constexpr int kKills = 101026;
+        hud::WriteID(_goalText, kKills);
+        _targetKillCount = value;
+        UpdateGoalValueText(0);
+        Switch(_goalValueText, true);
+    }
+}
+
+void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
+    Write(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
+}
+
+void NHUDZombieScoreBoard::OnUpdate() {
+    if (_calcTime) hud::ShowTime(_timeValueText, _gameTime - Now());
+}
+
+// ---- who leads ----
+
+void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int userRank, bool isMe) {
+    Write(_userNameText, userName);
+    Write(_userSocre, Format("{0:N0}", userScore));
+    Write(_userRankText, std::to_string(userRank));
+    Switch(_mySlotEffect, isMe);
+}
+
+void NHUDZombieRank::OnInit() { Hide(); }
+
+void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) {
+    const auto slots = _slotRoot ? _slotRoot->GetAllBelow<NHUDZombieRankSlot>() : std::vector<Ref<NHUDZombieRankSlot>>();
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const auto player = i < players.size() ? players[i] : nullptr;
+        Switch(slots[i], bool(player));
+        if (player)
+            slots[i]->Show(player->strUserName, player->replicationData._score, static_cast<int>(i) + 1,
+                           player == hud::MyRecord());
+    }
+}
+
+void NHUDZombieTabBoard::OnInit() {
+    Hide();
+    if (!hud::IsMode(ModeIndex_AIRaid)) return;
+    using enum QivInputCommand;
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDZombieTabBoard::Show});
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::UP, {this, &NHUDZombieTabBoard::Hide});
+}
+
+void NHUDZombieTabBoard::Show() {
+    if (_minimap) _minimap->OnUpdate();
+    NHUDBase::Show();
+}
+
+void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& players) {
+    if (!_userSlotGrid) return;
+    const auto slots = _userSlotGrid->Owner().GetAllBelow<NHUDTabPlayerSlot>();
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const auto player = i < players.size() ? players[i] : nullptr;
+        Switch(slots[i], bool(player));
+        if (player) slots[i]->UpdateTabUIScore(*player);
+    }
+}
+
+// ---- a coin for another life ----
+
+void NHUDZombieReviveMenu::OnInit() {
+    Hide();
+    for (const auto& part : {_revivePopupRoot, _reviveMessageRoot, _loadingRoot}) Switch(part, false);
+    if (_reviveBtn) _reviveBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickReviveBtn});
+    if (_exitBtn) _exitBtn->onClick.Add({this, &NHUDZombieReviveMenu::OnClickExitBtn});
+    SetCoins(ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin)));
+}
+
+void NHUDZombieReviveMenu::SetCoins(int count) {
+    _coinCount = count;
+    for (const auto& text : {_coinCountext, _popupCoinCountText}) Write(text, Format("X {0:N0}", count));
+}
+
+bool NHUDZombieReviveMenu::IsRevivePopupActive() const { return _revivePopupRoot && _revivePopupRoot->Active(); }
+
+void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
+    if (waitTime == 0 || _coinCount <= 0) return;
+    if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
+    QivCursor::SetVisible(true);
+    _waitTime = Now() + waitTime;
+    _isPossiableRevive = _startCountDown = true;
+    Switch(_revivePopupRoot, true);
+    OnUpdate();
+}
+
+// What happens at 0 is the raid's affair.
+void NHUDZombieReviveMenu::OnUpdate() {
+    if (!_startCountDown) return;
+    const int left = static_cast<int>(std::ceil(_waitTime - Now()));
+    _startCountDown = left >= 0;
+    Write(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
+}
+
+void NHUDZombieReviveMenu::OnFrame() {
+    if (_isPossiableRevive && Controls::Now().Pressed('h')) OnClickReviveBtn();
+}
+
+void NHUDZombieReviveMenu::OnClickReviveBtn() {
+    if (_coinCount <= 0 || !hud::IsMode(ModeIndex_AIRaid)) return;
+    Switch(_loadingRoot, true);
+    _startCountDown = _isPossiableRevive = false;
+    Ask(eCashCoin);
+}
+
+void NHUDZombieReviveMenu::OnClickExitBtn() {
+    if (hud::IsMode(ModeIndex_AIRaid)) Ask(eGameOver);
+}
+
+// A refused revival can be tried again while there is time.
+void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
+    REQ_PLAYER_REVIVAL request;
+    request.UT = type;
+    QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(
+        QivSignalR::eHubType::game, request, {this, [this, type](const ANS_PLAYER_REVIVAL& answer) {
+                                                  Switch(_loadingRoot, false);
+                                                  if (answer.RS != 0) {
+                                                      _startCountDown = _isPossiableRevive = true;
+                                                      return;
+                                                  }
+                                                  if (type == eCashCoin) {
+                                                      SetCoins(answer.RaidCoin);
+                                                      ItemManager::Instance().SetFixedItemCountByIdx(
+                                                          static_cast<int>(eFixedItem::Revival_coin), answer.RaidCoin);
+                                                  }
+                                                  HidePopups();
+                                              }},
+        true);
+}
+
+void NHUDZombieReviveMenu::HidePopups() {
+    _startCountDown = _isPossiableRevive = false;
+    QivCursor::SetVisible(false);
+    Switch(_reviveMessageRoot, false);
+    Switch(_revivePopupRoot, false);
+}
+
+void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
+    constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
+    if (!_reviveMessageRoot || _reviveMessageRoot->SwitchedOn()) return;
+    Write(_reviveMessageText, Format(UILabelEx::GetString(101030), userName));
+    Switch(_reviveMessageRoot, true);
+    _hideWaitCoroutine = CallLater(REVIVE_MESSAGE_WAIT_TIME, {this, &NHUDZombieReviveMenu::HideMessage});
+}
+
+void NHUDZombieReviveMenu::HideMessage() { Switch(_reviveMessageRoot, false); }
+
+// ---- the stage ----
+
+void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID, const std::string& iconName) {
+    Switch(_messageIcon, !IsBlank(iconName));
+    if (_messageIcon) _messageIcon->name = iconName;
+    Show();
+    hud::WriteID(_titleText, titleStringID);
+    hud::WriteID(_messageText, messageStringID);
+    _animationCoroutine.Stop();
+    _animationCoroutine = StartRoutine(ShowAnimation());
+}
+
+Routine NHUDZombieStageInfo::ShowAnimation() {
+    constexpr double MESSAGE_SHOW_TIME = 1;
+    Switch(_backGround, true);
+    float longest = 0;
+    if (_messageBoxRoot)
+        for (const auto& tween : _messageBoxRoot->GetAllBelow<Tween>()) {
+            tween->Restart();
+            longest = std::max(longest, tween->delay + tween->duration);
+        }
+    co_await Seconds(longest + MESSAGE_SHOW_TIME);
+    if (_endTweener) _endTweener->Restart();
+    co_await Seconds(_endTweener ? _endTweener->duration : 0);
+    Switch(_backGround, false);
+    if (_endTweener) _endTweener->Restart(false);
+    Hide();
+}
+
+// ---- the boss ----
+
+void NHUDZombieHPinfo::ShowHPBar(const std::string& thumbnailName, int nameStringID, int maxHp, int curHp) {
+    Show();
+    if (_thumbnailLoader) _thumbnailLoader->SetTextureInBundle(thumbnailName);
+    hud::WriteID(_zombieNameText, nameStringID);
+    SetHP(maxHp, curHp);
+}
+
+void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
+    Write(_zombieHPText, Format("{0}/{1}", std::max(curHp, 0), maxHp));
+    if (_hpBar) _hpBar->value = curHp > 0 && maxHp > 0 ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
+}
+
+// ---- finds ----
+
+void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
+    for (const auto& set : _itemMessageSetList) {
+        Switch(set._rootGO, set._itemType == itemType);
+        if (set._tween && set._itemType == itemType) set._tween->Restart();
+    }
+    Show();
+}

@@ -1,0 +1,234 @@
+// The HUD as it ships, in matches without servers.
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_kills.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_progress_bar.h"
+#include "client/hud/nhud_talk.h"
+#include "client/hud/nhud_weapon_change.h"
+#include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/manager.h"
+#include "client/player/game_player.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/render/camera.h"
+#include "engine/ui/input.h"
+#include "engine/ui/sprite.h"
+#include "tests/client/screen_kit.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr int kRifle = 5;
+enum { Me, Mate, Foe, Foe2 };
+
+struct Match : ScreenKit {
+    GameMode* mode = nullptr;
+
+    void Begin(eModeIndex kind, int myTeam = 0) {
+        GameData::SetStringInfoTable(R"([{"Index":515,"Value":"Too many"},{"Index":500,"Value":"Roger"},
+            {"Index":501,"Value":"Negative"},{"Index":1316,"Value":"{0}: {1} beat {2}"},{"Index":590,"Value":"Red"},
+            {"Index":300020,"Value":"Heron Rifle"},{"Index":100384,"Value":"{0} got you with {1}"}])");
+        GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005,"NameStringID":300020}])");
+        GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
+        WeaponButeManager::Initialize();
+        QivSignalR::Manager::Init();
+        MyInfo::Instance().NickName = "Heron_7";
+        Create("GameMain")->Add<QivClient>();
+        QivInputManager::Init();
+        mode = GameModeAdapter::Instance().CreateMode(kind);
+        mode->RegisterPacketMessages();
+        mode->AddGamePlayerComponent(*Create("me"));
+        mode->OnRecevieSetEnterMyInfo(myTeam == 2 ? 20 : Me, myTeam, "Heron_7");
+        for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) Join(name);
+        if (myTeam != 2) mode->GetGamePlayer()->SetMy3rdPlayer(Who(Me));
+        GameCameraManager::Instance().Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
+        GameCameraManager::Instance().currentPlayer = myTeam == 2 ? -1 : Me;
+        mode->UpdateUserRank();
+        Add("ui_ingame/ingamehud");
+        NHUDManager::instance()->InitIalize();
+        stage.Advance(0.3);
+        stage.TakeLog();  // tables and pictures that no test needs
+    }
+    void Join(const std::string& name) {
+        const int index = static_cast<int>(mode->Get3rdPlayerDictionary().size());
+        const auto player = mode->Create3rdPlayer(name, index);
+        player->ukey = player->strUserName = name;
+        player->team = index / 2;
+        player->isParticipate = true;
+        player->replicationData._hp = 100;
+    }
+    Ref<Game3rdPlayer> Who(int index) { return mode->Get3rdPlayer(index); }
+    void Push(const std::string& name, const std::string& json) {
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
+    }
+    template <class T>
+    Ref<T> Hud() {
+        return NHUDManager::Find<T>();
+    }
+    std::string TextOf(const std::string& path) {
+        const auto object = At(path);
+        return object && object->Active() ? object->Get<Label>()->text : "";
+    }
+    std::string Medal() { return At("medal")->Active() ? At("medal/image")->Get<Sprite>()->name : ""; }
+    void Kill(int victim, int killer, int part) {
+        Hud<NHUDKillMarkShower>()->OnKill(victim, killer, kRifle, part);
+        stage.Frames(1);
+    }
+    void TearDown() override { stage.TakeLog(); }
+};
+
+constexpr int kHead = 0, kBody = 1;
+
+}  // namespace
+
+TEST_F(Match, TellsTimeScoresAndWhoLives) {
+    Begin(ModeIndex_TeamDeath);
+    Push("SYNC_ROUND_START_READY", R"({"waitingTime":5,"goalTime":300,"goalKill":40})");
+    stage.Advance(2);
+    EXPECT_EQ(TextOf("scores/time"), "5 : 00") << "it stands until the round begins";
+    EXPECT_EQ(TextOf("goal/value"), "40");
+    Push("SYNC_ROUND_START", "{}");
+    Push("SYNC_ROUND_TIME", R"({"roundTime":66})");
+    Who(Mate)->IsDead = true;
+    mode->RedTeamScore = 18;
+    stage.Advance(0.3);
+    EXPECT_EQ(TextOf("scores/time"), "1 : 05");
+    EXPECT_EQ(TextOf("scores/top/red"), "18");
+    EXPECT_TRUE(At("a1")->Active());
+    EXPECT_FALSE(At("a2")->Active());
+    EXPECT_GT(At("a0")->Get<Sprite>()->colour.r, 0.9f);
+    EXPECT_LT(At("a1")->Get<Sprite>()->colour.r, 0.1f) << "the dead come last, and dark";
+    stage.Advance(9);
+    EXPECT_EQ(At("scores/time")->Get<Label>()->colour, (Colour{1, 0, 0, 1}));
+}
+
+TEST_F(Match, RanksShareAPlaceInDeathmatches) {
+    Begin(ModeIndex_DeathMatch);
+    const int kills[] = {3, 5, 3, 1};
+    for (int i = 0; i < 4; ++i) Who(i)->replicationData._kill = kills[i];
+    Who(Foe)->replicationData._assist = 1;
+    mode->UpdateUserRank();
+    stage.Advance(0.3);
+    std::vector<std::string> lines;
+    for (const auto& line : At("places")->Children())
+        if (line->Active()) lines.push_back(line->Get<Label>()->text);
+    EXPECT_EQ(lines, (std::vector<std::string>{"1  Rail_Rat", "2  Mira", "2  Heron_7", "4  Sidekick"}));
+    EXPECT_EQ(TextOf("side/place"), "3");
+    EXPECT_EQ(TextOf("scores/top/red") + ":" + TextOf("scores/top/blue"), "3:5");
+}
+
+TEST_F(Match, KillsAreMarkedTheNewestFirst) {
+    Begin(ModeIndex_TeamDeath);
+    Kill(Me, Foe, kBody);
+    EXPECT_EQ(Medal(), "") << "the others' first kill is none of his";
+    Kill(Foe, Me, kHead);
+    EXPECT_EQ(Medal(), "First_Kill");
+    stage.Advance(1);
+    EXPECT_EQ(TextOf("medal/text"), "Red: Heron_7 beat Mira");
+    stage.Advance(2.8);
+    EXPECT_EQ(Medal(), "Head_Shot");
+    stage.Advance(1.1);
+    EXPECT_EQ(Medal(), "Nice_Kill");
+    Kill(Foe2, Me, kBody);
+    EXPECT_EQ(Medal(), "Double_Kill") << "it cuts the older one off";
+    Kill(Me, Foe, kBody);
+    Kill(Foe, Me, kBody);
+    EXPECT_EQ(Medal(), "Nice_Kill") << "after his death he begins anew";
+    std::size_t row = 0;
+    for (const auto& mark : At("foot/marks")->Children()) row += mark->Active();
+    EXPECT_EQ(row, 3u);
+}
+
+TEST_F(Match, CallsAreLimited) {
+    Begin(ModeIndex_TeamDeath);
+    mode->GetGamePlayer()->SetDeadState(false);
+    const auto call = [this](int which) {
+        if (!At("calls")->Active()) Hud<NHUDMobileInputUI>()->OnRadioButton();
+        Hud<NHUDMobileRadioMessage>()->InputPlayRadioSoundKey(which);
+        return TextOf("matchLines/lines");
+    };
+    EXPECT_NE(call(0).find("Roger"), std::string::npos);
+    EXPECT_FALSE(At("calls")->Active());
+    stage.Advance(1);
+    EXPECT_EQ(call(1).find("Negative"), std::string::npos);
+    EXPECT_NE(call(1).find("Too many"), std::string::npos);
+    stage.Advance(3.1);
+    EXPECT_NE(call(1).find("Negative"), std::string::npos);
+}
+
+TEST_F(Match, EnterOpensTheChatAndClosesIt) {
+    Begin(ModeIndex_TeamDeath);
+    const auto chat = Hud<NHUDMobileChatting>();
+    const auto enter = [&] {  // as the program passes it on
+        stage.Key(keys::Return, true);
+        if (chat->isChattingShow) chat->_TextInput->Submit();
+        stage.Frames(1);
+        QivInputManager::OnUpdate();
+        stage.Key(keys::Return, false);
+        stage.Advance(0.3);
+    };
+    enter();
+    EXPECT_TRUE(chat->isChattingShow);
+    enter();
+    EXPECT_FALSE(chat->isChattingShow) << "and stays closed";
+    enter();
+    EXPECT_TRUE(chat->isChattingShow);
+    stage.Advance(15.2);
+    EXPECT_FALSE(chat->isChattingShow);
+}
+
+TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
+    Begin(ModeIndex_TeamDeath);
+    const auto prompt = Hud<NHUDWeaponChange>();
+    int asked = 0;
+    prompt->ShowWeaponChange([&] { return ++asked > 1; }, kRifle);
+    stage.Advance(0.3);
+    EXPECT_EQ(TextOf("take/name"), "Heron Rifle");
+    prompt->HideWeaponChange(99);
+    Tap("take");
+    EXPECT_TRUE(At("take")->Active()) << "it was refused";
+    Tap("take");
+    stage.Advance(0.3);
+    EXPECT_FALSE(At("take")->Active());
+    EXPECT_EQ(asked, 2);
+}
+
+TEST_F(Match, OneThumbSteers) {
+    Begin(ModeIndex_TeamDeath);
+    const auto thumbs = Hud<NHUDMobileInputUI>();
+    using enum engine::Touch::Phase;
+    stage.Touch(1, Down, {200, 200});
+    stage.Touch(1, Moved, {220, 200});
+    stage.Touch(1, Moved, {220, 200});
+    stage.Touch(1, Moved, {220, 500});
+    stage.Touch(2, Down, {300, 300});
+    stage.Touch(2, Moved, {340, 100});
+    stage.Touch(2, Moved, {340, 90});
+    EXPECT_FLOAT_EQ(thumbs->_stickPower, 1);
+    EXPECT_NEAR(thumbs->_stickDir.y, 90, 0.5) << "as far as its base reaches";
+    stage.Touch(2, Up, {340, 90});
+    EXPECT_FLOAT_EQ(thumbs->_stickPower, 1);
+    stage.Touch(1, Up, {220, 500});
+    EXPECT_FLOAT_EQ(thumbs->_stickPower, 0);
+}
+
+TEST_F(Match, ActionsAndBombsTakeTheirTime) {
+    Begin(ModeIndex_BombMatch);
+    Hud<NHUDProgressBar>()->ShowProgress("Planting", 5, Hears("planted"));
+    Hud<NHUDBombTimer>()->StartCountdown(3, Hears("exploded"));
+    stage.Advance(2.9);
+    EXPECT_EQ(Heard(), std::vector<std::string>());
+    EXPECT_EQ(TextOf("bar/what"), "Planting");
+    stage.Advance(2.3);
+    EXPECT_EQ(Heard(), (std::vector<std::string>{"exploded", "planted"}));
+    EXPECT_FALSE(At("action/bar")->Active());
+}
