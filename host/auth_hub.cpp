@@ -38,6 +38,7 @@ AuthHub::AuthHub(Realm& realm, Methods& methods) : realm_(realm) {
                 &AuthHub::VerifyApple, &AuthHub::BindUserInfo, &AuthHub::IsKnown, &AuthHub::MakeById,
                 &AuthHub::SetNameById, &AuthHub::SignInById, &AuthHub::Enter, &AuthHub::SetName,
                 &AuthHub::ListChannels, &AuthHub::ComeBack);
+    methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthHub::Rename);
 }
 
 // ---- guests: whoever has the device has the account ----
@@ -98,7 +99,7 @@ ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection&, const REQ_AUTH_CREATE_ACC
 
 ANS_SET_NICK AuthHub::SetNameById(Connection&, const REQ_SET_NICK& asked) {
     Account account = OfDevice(asked.UUID);
-    GiveName(account, asked.NN);
+    GiveFirstName(account, asked.NN);
     return {};
 }
 
@@ -193,12 +194,22 @@ ANS_XJ_AUTH_ENTER AuthHub::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
 }
 
 ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
+    GiveFirstName(player.account, asked.NN);
+    return {};
+}
+
+ANS_XJ_SET_NICKNAME AuthHub::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
     GiveName(player.account, asked.NN);
     return {};
 }
 
+void AuthHub::GiveFirstName(Account& account, const std::string& name) {
+    if (!account.name.empty()) throw Refusal{eRtn_NameInvalid};
+    GiveName(account, name);
+}
+
 void AuthHub::GiveName(Account& account, const std::string& name) {
-    if (!account.name.empty() || !IsName(name)) throw Refusal{eRtn_NameInvalid};
+    if (!IsName(name)) throw Refusal{eRtn_NameInvalid};
     if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 

@@ -1,10 +1,10 @@
 #include "host/host.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
 
 #include "engine/core/cipher.h"
+#include "engine/core/log.h"
 #include "engine/core/text.h"
 #include "host/hubs.h"
 #include "host/listener.h"
@@ -39,7 +39,7 @@ struct Host::Work {
           listener(settings.port),
           address("http://127.0.0.1:" + std::to_string(listener.Port()) + "/") {
         if (!settings.log)
-            settings.log = [](const std::string& line) { std::fprintf(stderr, "host: %s\n", line.c_str()); };
+            settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
         files["config.json"] = Configuration(files, address);
         hubs.emplace(settings.packed, settings.data, address + "hub", timers, settings.log);
         listener.Start(files, *hubs, timers, settings.limits, settings.log);

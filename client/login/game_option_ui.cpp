@@ -21,9 +21,9 @@ FIELDS(GameOptionUi, UiContents, tab_option, ToolTipBox, ToolTipString, QualityB
        GunFlashLabel, BulletTraceLabel, BgmVolumLabel, EffectVolumLabel, NormalSensitivityLabel,
        ZoomSensitivityLabel, BgmVolumSlider, EffectVolumSlider, NormalSensitivitySlider,
        ZoomSensitivitySlider, _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn, nickName,
-       _uidText, _platformIcon, _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn, _nightPushDeniedBtn,
-       _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton, _localizingDropdown, _regionDropdown,
-       _couponInput, _pasteBtn, _requestBtn, _loadingRoot)
+       nickNameChange, _uidText, _platformIcon, _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn,
+       _nightPushDeniedBtn, _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton, _localizingDropdown,
+       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot)
 METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQuality, SetMidQuality,
         SetLowQuality, IncreaseGradeGunPointFlash, DecreaseGradeGunPointFlash, IncreaseGradeBulletHits,
         DecreaseGradeBulletHits, IncreaseGradeBulletTrace, DecreaseGradeBulletTrace, AddBgmSound, SubBgmSound,

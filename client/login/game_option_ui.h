@@ -33,6 +33,7 @@ public:
     Ref<UIButtonContainer> _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn;
 
     Ref<engine::Label> nickName, _uidText;
+    Ref<engine::Button> nickNameChange;
     Ref<engine::Sprite> _platformIcon;
     Ref<UIButtonContainer> _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn, _nightPushDeniedBtn;
     Ref<engine::Button> _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton;
@@ -116,6 +117,8 @@ private:
     void InitControlTab();
 
     void InitAccountTab();
+    void OnClickNickNameChange();
+    void RequestNickName(const std::string& name);
     void UpdateSocialTabUi();
     void CheckPushAccepted();
     void ShowPushToastMessage();

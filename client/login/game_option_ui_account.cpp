@@ -10,15 +10,19 @@
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/item_manager.h"
+#include "client/lobby/lobby_main.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/game_option_ui.h"
 #include "client/login/my_info.h"
+#include "client/login/nickname_popup.h"
 #include "client/login/service_manager.h"
 #include "client/login/web_pages.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/auth_protocol.h"
 #include "engine/application/application.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 using namespace QivServerCommon;
@@ -34,6 +38,7 @@ void GameOptionUi::InitAccountTab() {
     _privacyPolicyBtn->onClick.Set(&PopupManager::ShowPrivacyPolicyPopup);
     _termsOfServiceBtn->onClick.Set(&PopupManager::ShowTermsOfServicePopup);
     _logoutButton->onClick.Set({this, &GameOptionUi::OnClickLogout});
+    if (nickNameChange) nickNameChange->onClick.Set({this, &GameOptionUi::OnClickNickNameChange});
     if (auto* page = Elements::webView()) page->Init();
 }
 
@@ -88,6 +93,29 @@ void GameOptionUi::SetUserLoginInfomation() {
                                 std::to_string(provider) + " is not contain on Dictonary");
     _platformIcon->name = sprites[provider];
     _uidText->text = MyInfo::Instance().UKey;
+}
+
+// ---- another name ----
+
+void GameOptionUi::OnClickNickNameChange() {
+    NickNamePopup::ShowChangePopup({this, &GameOptionUi::RequestNickName});
+}
+
+void GameOptionUi::RequestNickName(const std::string& name) {
+    const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
+        const auto popup = World::now->Find<NickNamePopup>();
+        if (answer.RS != 0) {
+            if (popup) popup->ShowFailure(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719);
+            return;
+        }
+        MyInfo::Instance().NickName = nickName->text = name;
+        if (const auto home = World::now->Find<LobbyMain>()) home->nickName->text = name;
+        if (popup) popup->OnClose();
+    };
+    AuthProtocol::REQ_XJ_SET_NICKNAME request;
+    request.NN = name;
+    QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(QivSignalR::eHubType::lobby, request,
+                                                                    {this, answered}, true);
 }
 
 // ---- logging out ----

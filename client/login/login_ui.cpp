@@ -101,9 +101,7 @@ void LoginUI::OnSetupNickName(int resultCode) {
         return _login->LoginToAuth();
     }
     MyInfo::Instance().NickName.clear();
-    _nickNamePopup->SetFailLabel(resultCode == QivSignalR::kNoAnswer ? 100459 : 100719);
-    _nickNamePopup->ShowCurrView("fail");
-    _nickNamePopup->SetInteractable(true);
+    _nickNamePopup->ShowFailure(resultCode == QivSignalR::kNoAnswer ? 100459 : 100719);
 }
 
 // ---- phones ----

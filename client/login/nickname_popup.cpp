@@ -76,6 +76,20 @@ void NickNamePopup::SetInteractable(bool interactable) {
     closeBtn->SetEnabled(interactable);
 }
 
+void NickNamePopup::ShowFailure(int stringID) {
+    SetFailLabel(stringID);
+    ShowCurrView("fail");
+    SetInteractable(true);
+}
+
+// The lobby keeps count of its open pages.
+void NickNamePopup::OnClose() {
+    if (const auto lobby = LobbyScene::instance())
+        lobby->CloseContentsByContentsKey(contentsKey);
+    else
+        Hide();
+}
+
 const Ref<Input>& NickNamePopup::CurrentInput() const {
     return _currState == Create ? createNickNameInput : changeNickNameInput;
 }

@@ -29,7 +29,8 @@ public:
     void ShowCurrView(const std::string& key);  // "create", "change", "fail", "recheck"; none for others
     void SetFailLabel(int stringID) { failLabel->SetStringID(stringID); }
     void SetInteractable(bool interactable);
-    void OnClose() { Hide(); }
+    void ShowFailure(int stringID);  // the player can try another name
+    void OnClose();
 
 private:
     static constexpr int MAX_STRING_LIMIT = 16;

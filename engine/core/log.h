@@ -1,12 +1,17 @@
 // Where code says what it can't throw: the world puts its own log here.
+//
+// Whoever writes a line down masks it first, so that keys, tokens, passwords and device ids stay out of it.
 #pragma once
 
-#include <cstdio>
 #include <string>
+#include <string_view>
 
 namespace engine {
 
-inline void PrintLine(const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }
+// "***" in place of the value behind each name that ends like a secret's: UKey:..., "XjToken":"...", pw=...
+std::string Masked(std::string_view line);
+
+void PrintLine(const std::string& line);  // masked, to the error output
 inline void (*Log)(const std::string& line) = &PrintLine;
 
 }  // namespace engine

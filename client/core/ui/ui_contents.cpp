@@ -1,5 +1,7 @@
 #include "client/core/ui/ui_contents.h"
 
+#include <algorithm>
+
 #include "client/lobby/lobby_scene.h"
 #include "engine/render/camera.h"
 #include "engine/scene/class_info.h"
@@ -13,13 +15,24 @@ namespace {
 
 constexpr int kOverPages = 300;  // higher than the lists that fold out of a page
 
+// Over all pages and popups that are open.
+int DepthOfPopup(const SceneObject& popup) {
+    int depth = kOverPages;
+    if (!popup.Parent()) return depth;
+    for (const auto& other : popup.Parent()->GetAllBelow<UiContents>(Among::Active))
+        if (&other->Owner() != &popup && other->contentsRoot && other->contentsRoot->Owner().Active())
+            if (const auto page = other->Owner().Get<Widget>()) depth = std::max(depth, page->depth + 1);
+    return depth;
+}
+
 }  // namespace
 
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     _contentsInfo = contentsInfo;
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
-        if (const auto page = Owner().Get<Widget>()) page->depth = contentsInfo->IsMain() ? 0 : kOverPages;
+        if (const auto page = Owner().Get<Widget>())
+            page->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
         if (const auto pages = Owner().Parent())
             Owner().SetSiblingIndex(pages->ChildCount());  // of equals the last lies on top
     }

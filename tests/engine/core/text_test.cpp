@@ -5,6 +5,7 @@
 
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
+#include "engine/core/log.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
@@ -24,6 +25,20 @@ TEST(Texts, SurviveUtf16) {
     EXPECT_EQ(TextOfFile("\xEF\xBB\xBFhi"), "hi");
     std::size_t at = 0;
     EXPECT_EQ(NextLetter("\xC0\xAF", at), 0xFFFDu) << "a slash in disguise";
+}
+
+TEST(Texts, HideSecretsInTheLog) {
+    const std::pair<std::string, std::string> cases[] = {
+        {R"({"RS":0,"UKey":"a1","NN":"Anna","XjToken": "x\"y","PW":""})",
+         R"({"RS":0,"UKey":"***","NN":"Anna","XjToken": "***","PW":""})"},
+        {R"(["{\"HashKey\":\"h\",\"RS\":1}"])", R"(["{\"HashKey\":\"***\",\"RS\":1}"])"},
+        {"http://host/hub?ukey=a1&nick=Anna&access_token=t",
+         "http://host/hub?ukey=***&nick=Anna&access_token=***"},
+        {"_3rdPlayer is null. UKey:a1 Nick:Anna", "_3rdPlayer is null. UKey:*** Nick:Anna"},
+        {"UDID = 'no end", "UDID = '***"},
+        {"no field key: Sprite", "no field key: Sprite"},
+        {"token data is invalid.", "token data is invalid."}};
+    for (const auto& [line, shown] : cases) EXPECT_EQ(Masked(line), shown);
 }
 
 TEST(Texts, KnowLettersOfAllPlayers) {
