@@ -14,6 +14,7 @@ REGISTER_COMPONENT(UiContents)
 namespace {
 
 constexpr int kOverPages = 300;  // higher than the lists that fold out of a page
+constexpr int kOverPopup = 20;   // higher than what a popup holds
 
 // Over all pages and popups that are open.
 int DepthOfPopup(const SceneObject& popup) {
@@ -21,7 +22,8 @@ int DepthOfPopup(const SceneObject& popup) {
     if (!popup.Parent()) return depth;
     for (const auto& other : popup.Parent()->GetAllBelow<UiContents>(Among::Active))
         if (&other->Owner() != &popup && other->contentsRoot && other->contentsRoot->Owner().Active())
-            if (const auto page = other->Owner().Get<Widget>()) depth = std::max(depth, page->depth + 1);
+            if (const auto page = other->Owner().Get<Widget>())
+                depth = std::max(depth, page->depth + kOverPopup);
     return depth;
 }
 
