@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "client/core/qiv_log.h"
+#include "client/core/ui/message_manager.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
 #include "engine/core/date.h"
@@ -13,6 +14,8 @@
 using namespace engine;
 
 namespace {
+
+constexpr int kNoSuchDate = 110131;
 
 const std::string& Chosen(const Ref<UIDropDownScroll>& list) { return list->CurrentHold->NameLable->text; }
 
@@ -119,7 +122,11 @@ void XJRegisterPopupImpl::OnClickConfirm() {
         return;
     const std::string birthday = GetBirthDay();
     const auto date = Date::Parse(birthday, "MM/dd/yyyy");
-    if (!date) return QivLog::LogError(Format("{0} is not in the correct format.", birthday));
+    if (!date) {
+        QivLog::LogError(Format("{0} is not in the correct format.", birthday));
+        MessageManager::AddMessage(kNoSuchDate, 2);
+        return;
+    }
     SetInteractable(false);
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
                           date->Show("yyyyMMdd"), _isAcceptEmail);

@@ -14,7 +14,7 @@ REGISTER_COMPONENT(UiContents)
 namespace {
 
 constexpr int kOverPages = 300;  // higher than the lists that fold out of a page
-constexpr int kOverPopup = 20;   // higher than what a popup holds
+constexpr int kOverPopup = 50;   // higher than what a popup holds
 
 // Over all pages and popups that are open.
 int DepthOfPopup(const SceneObject& popup) {
