@@ -14,8 +14,8 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
-FIELDS(Account, void, counts, bag, character, options, state, event, baseLog, weaponLog, attended, boxes,
-       packages, bought, rewardedLevel)
+FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
+       packages, bought, rewardedLevel, greeted)
 
 namespace {
 

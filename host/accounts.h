@@ -30,7 +30,7 @@ struct Account {
     int bag = 0;
     std::int64_t character = 0;
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
-    std::vector<std::uint8_t> state{1}, event{0};  // bits that clients ask for
+    std::vector<std::uint8_t> state{0};  // bits that clients ask for
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
     std::vector<Attended> attended;
     std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>
@@ -38,6 +38,7 @@ struct Account {
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // that still bring something
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
     int rewardedLevel = 1;
+    std::int64_t greeted = 0;  // the day on which the daily rewards were last shown by themselves
     HAS_FIELDS(Account)
 
 private:
@@ -104,7 +105,7 @@ public:
 
     struct Mail {
         std::string sender, title, text;  // may be numbers of texts, see Facts::InWords
-        Gift gift = {};  // item 0: nothing
+        Gift gift = {};                   // item 0: nothing
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box,

@@ -75,8 +75,13 @@ ANS_BASE LobbyHub::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
 
 ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = player.account.state;
-    answer.BPB = player.account.event;
+    Account& account = player.account;
+    const std::int64_t today = realm_.Now() / 86'400;
+    const bool isNewDay = account.greeted != today;
+    const bool hasLevels = account.rewardedLevel < realm_.facts.LevelOf(player.Experience());
+    answer.BSB = account.state;
+    answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1)};
+    if (isNewDay) realm_.Change(player, [&] { account.greeted = today; });
     return answer;
 }
 
@@ -139,7 +144,12 @@ std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
 ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     ANS_PLAYER_DEFAULT_ITEM answer;
     auto items = realm_.accounts.Items(player.account.id);
-    std::erase_if(items, [](const Item& item) { return !Accounts::IsStarter(item); });
+    std::vector<int> shown;  // the knives of the other bags say nothing new
+    std::erase_if(items, [&](const Item& item) {
+        const bool known = !Accounts::IsStarter(item) || std::ranges::count(shown, item.id) > 0;
+        shown.push_back(item.id);
+        return known;
+    });
     answer.IL = Shown(items);
     answer.GD = Accounts::StarterCounts();
     return answer;

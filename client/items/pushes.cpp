@@ -1,5 +1,4 @@
-// What the servers tell of missions, boxes, packages and events, kept for the pages that show it.
-#include <algorithm>
+// What the servers tell of missions, boxes and packages, kept for the pages that show it.
 #include <map>
 
 #include "client/core/ui/message_manager.h"
@@ -8,9 +7,7 @@
 #include "client/items/event_package_shop.h"
 #include "client/items/gacha.h"
 #include "client/items/item_manager.h"
-#include "client/items/lobby_event_manager.h"
 #include "client/items/mission_ui.h"
-#include "client/items/reward_manager.h"
 #include "client/lobby/game_room.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -30,7 +27,6 @@ namespace {
 struct Told {
     std::map<int, MissionData> missions;  // by number
     std::vector<SelectedItem> box;
-    std::vector<EventInfo> events;
 
     static Told& Now() { return ProcessState::Of<Told>(); }
 };
@@ -94,21 +90,3 @@ const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return Told::Now(
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     MyInfo::Instance().UpdatePackage(ReadPush<SYNC_PACKAGE_REWARD>(push).PI);
 }
-
-// ---- events ----
-
-void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) { Told::Now().events = infos; }
-const std::vector<EventInfo>& LobbyEventManager::GameEvents() { return Told::Now().events; }
-
-void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) {
-    for (const EventInfo& event : GameEvents())
-        if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
-}
-
-bool LobbyEventManager::CheckBurningEvent(eEventType type) {
-    return std::ranges::count(GameEvents(), static_cast<std::uint8_t>(type), &EventInfo::T) > 0;
-}
-
-// ---- rewards for levels ----
-
-RewardManager& RewardManager::Instance() { return ProcessState::Of<RewardManager>(); }

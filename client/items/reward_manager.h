@@ -1,13 +1,26 @@
-// Rewards for reaching a level.
+// Rewards for reaching a level. They wait on the server until the lobby asks for them.
 #pragma once
 
+#include <optional>
+#include <vector>
+
+#include "client/core/singleton.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "engine/core/signal.h"
 
-class RewardManager : public engine::Object {
+class RewardManager : public Singleton<RewardManager> {
 public:
-    static RewardManager& Instance();
+    using LevelReward = QivServerCommon::LobbyProtocol::LevelUp_Reward;
 
     void LevelUpRewardExist() { isLevelUpReward = true; }  // some wait on the server
 
+    // Called in any case, at once if none wait. What has come is shown level by level.
+    void SendLevelUpReward(engine::Handler<> callback);
+    const std::vector<LevelReward>& GetLevelUpRewardList() const { return _levelUpRewardList; }
+    std::optional<LevelReward> GetLevepUpReward();  // takes the next one
+
     bool isLevelUpReward = false;
+
+private:
+    std::vector<LevelReward> _levelUpRewardList;
 };

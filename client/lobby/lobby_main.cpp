@@ -4,6 +4,8 @@
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/attendance.h"
+#include "client/items/open_event_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/room_errors.h"
 #include "client/login/my_info.h"
@@ -20,7 +22,7 @@ using namespace engine;
 using QivSignalR::GameHub;
 
 FIELDS(LobbyMain, UiContents, rankUI, nickName, levelText, expText, clanName, levelProgressBar, storeBtn,
-       specialBtn, clanRoot, trainingHint, quickPlayHint)
+       specialBtn, clanRoot, trainingHint, quickPlayHint, lobbyEventUI)
 METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
         OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop)
 REGISTER_COMPONENT(LobbyMain)
@@ -57,11 +59,15 @@ bool LobbyMain::Show() {
     lobby->Show3DCharacter_lobbymain();
     if (std::exchange(Define::isNewMail(), false)) LobbyScene::AddNewEventIndicator("mail");
     lobby->SetLobbyMainIndicator();
+    if (lobbyEventUI) lobbyEventUI->Show();
+    AttendanceEventDataHandler::Instance().Init();
+    OpenEventManager::Instance().InitOpenEvent();
     return true;
 }
 
 void LobbyMain::Hide() {
     UiContents::Hide();
+    if (lobbyEventUI) lobbyEventUI->Hide();
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
 }
 

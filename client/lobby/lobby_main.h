@@ -4,6 +4,7 @@
 #include "client/core/ui/rank_ui.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
+#include "client/items/lobby_event_manager.h"
 #include "engine/ui/progress_bar.h"
 
 class LobbyMain : public UiContents {
@@ -13,6 +14,7 @@ public:
     engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
     engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners where to begin
+    engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;

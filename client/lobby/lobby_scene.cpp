@@ -10,6 +10,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/attendance.h"
 #include "client/items/item_manager.h"
 #include "client/items/notification_manager.h"
 #include "client/lobby/lobby_character_viewr.h"
@@ -253,8 +254,17 @@ void LobbyScene::OnClickUiBtn_mail() { OpenIfOpen(mail, ""); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfOpen(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfOpen(mission, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_clan() { OpenIfOpen(clan, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenIfOpen(attendanceEventPopup, ContentsInfo::kPopup); }
-void LobbyScene::OpenEventPopup() { LoadContents_popup(attendanceEventPopup, ""); }
+void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }
+void LobbyScene::OpenEventPopup() {
+    constexpr int kNoneRuns = 110910;
+    const auto known = [this] {
+        if (AttendanceEventDataHandler::Instance().dataList.empty())
+            MessageManager::AddMessage(kNoneRuns, 2);
+        else
+            OpenIfOpen(attendanceEventPopup, ContentsInfo::kPopup);
+    };
+    AttendanceEventDataHandler::Instance().SendEventList({this, known});
+}
 void LobbyScene::OnClickUiBtn_option() {
     if (!IsOpenPopupContent(option)) LoadContents_popup(option, "");
 }

@@ -1,0 +1,50 @@
+// Rewards for coming every day: what the server says of the events that run, and how a day is claimed.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "client/core/singleton.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/core/signal.h"
+
+enum class eAttendanceReqType : std::uint8_t {
+    Normal_Attendance = 1,
+    Extra_Attendance
+};  // later, for a price
+enum class eAttendanceCheckType : int { Day_Starting_Type = 1, Day_Accumulate_Type };  // waits for the player
+
+// What one day brings.
+struct AttendanceProductInfo {
+    eAttendanceCheckType type = eAttendanceCheckType::Day_Starting_Type;
+    int eventID = 0, turn = 0;  // turns count from 0
+    int ItemID = 0, ItemCount = 0;
+    int ramainTime = -1;                    // seconds; -1 lasts
+    int demandItemID = 0, demandPrice = 0;  // to claim it late; no item: it costs nothing
+};
+
+class AttendanceEventDataHandler : public Singleton<AttendanceEventDataHandler> {
+public:
+    std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // with the turn of today
+    std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // claimed
+
+    void Init();  // forgets all
+
+    // Called in any case. The list is asked for once a day.
+    void SendEventList(engine::Handler<> callback);
+    // Called once the server has agreed; otherwise the player is told.
+    void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn, engine::Handler<> ansEvent);
+
+    bool isCollectibleEvent() const;  // whether there is something to claim today
+    bool IsChecked(int eventID, int turn) const;
+    std::optional<int> CurrentTurn(int eventID) const;
+
+    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return EventData(0); }
+    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return EventData(1); }
+    static std::vector<AttendanceProductInfo> MakeEventData(int eventId);
+
+private:
+    std::vector<AttendanceProductInfo> EventData(std::size_t place) const;
+
+    std::int64_t _day = -1;  // of the list
+};

@@ -1,0 +1,131 @@
+#include "client/items/open_event_manager.h"
+
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/core/ui/dialog_popup.h"
+#include "client/items/attendance.h"
+#include "client/items/reward_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/net/manager.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+// ---- events ----
+
+void ILobbyEvent::CloseEvent() {
+    isOpen = true;
+    OpenEventManager::Instance().CheckIsOpenEvent();
+}
+
+void ILobbyEvent::OpenPopup(eLoadContents page) {
+    const auto lobby = LobbyScene::instance();
+    ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
+    if (!lobby || !info || !LobbyScene::HasPage(info->contentsKey) || DialogPopup::IsCloseContents(page))
+        return CloseEvent();
+    info->CloseUiEvent = {this, &ILobbyEvent::CloseEvent};
+    lobby->LoadContents_popup(page, "");
+}
+
+namespace {
+
+// What a new account begins with.
+class AccountMakeEvent : public ILobbyEvent {
+    void OpenEvent() override { OpenPopup(eLoadContents::firstLoginrewardPopup); }
+};
+
+class AttendanceEvent : public ILobbyEvent {
+    void OpenEvent() override {
+        auto& attendance = AttendanceEventDataHandler::Instance();
+        const auto known = [this, &attendance] {
+            if (attendance.isCollectibleEvent())
+                OpenPopup(eLoadContents::attendanceEventPopup);
+            else
+                CloseEvent();
+        };
+        attendance.SendEventList({this, known});
+    }
+};
+
+class LevelUpEvent : public ILobbyEvent {
+    void OpenEvent() override {
+        const auto known = [this] {
+            if (RewardManager::Instance().GetLevelUpRewardList().empty()) return CloseEvent();
+            // The page takes the place of the lobby's first one, which goes on with the events when it is
+            // back.
+            LobbyScene::GetContentStaticInfo(eLoadContents::levelUpRewardPopup)->CloseUiEvent = {
+                this, [this] { isOpen = true; }};
+            if (const auto lobby = LobbyScene::instance())
+                lobby->LoadContents(eLoadContents::levelUpRewardPopup, "");
+        };
+        RewardManager::Instance().SendLevelUpReward({this, known});
+    }
+};
+
+template <class T>
+Owned<ILobbyEvent> Make() {
+    return Owned<ILobbyEvent>(new T);
+}
+
+}  // namespace
+
+// ---- one after the other ----
+
+OpenEventManager::OpenEventManager() {
+    openEventInfoList.push_back({eLobbyEvent::accountMake, Make<AccountMakeEvent>(), 1});
+    openEventInfoList.push_back({eLobbyEvent::attendanceEvent, Make<AttendanceEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::levelup, Make<LevelUpEvent>()});
+}
+
+void OpenEventManager::InitOpenEvent() {
+    if (isLobbyFirst) return RequestUserBlobData();
+    while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
+    AddEvent(eLobbyEvent::levelup);
+    StartOpenEvent();
+}
+
+void OpenEventManager::RequestUserBlobData() {
+    const auto answered = [this](const ANS_USER_BLOB_DATA& answer) {
+        if (answer.RS != 0) return;  // asked again when the page shows the next time
+        isLobbyFirst = false;
+        ParseEventBlobData(answer.BSB, answer.BPB);
+        StartOpenEvent();
+    };
+    Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, answered}, true);
+}
+
+void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> state,
+                                          std::span<const std::uint8_t> event) {
+    using Utils::GetBinaryStatusBlob;
+    if (!GetBinaryStatusBlob(0, state)) AddEvent(eLobbyEvent::accountMake);
+    if (GetBinaryStatusBlob(2, state)) AddEvent(eLobbyEvent::ktReward);
+    if (GetBinaryStatusBlob(1, event)) {
+        RewardManager::Instance().LevelUpRewardExist();
+        AddEvent(eLobbyEvent::levelup);
+    }
+    if (GetBinaryStatusBlob(0, event)) AddEvent(eLobbyEvent::attendanceEvent);
+    if (GetBinaryStatusBlob(3, event)) AddEvent(eLobbyEvent::dailyPackage);
+}
+
+void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
+    const auto found = std::ranges::find(openEventInfoList, lobbyEvent, &OpenEventInfo::lobbyEvent);
+    if (found == openEventInfoList.end() || found->openCount == 0) return;
+    ILobbyEvent* const event = found->OpenCallBackEvent.get();
+    if (std::ranges::count(openEventList, event) > 0) return;
+    if (found->openCount > 0) --found->openCount;
+    event->isOpen = false;
+    openEventList.push_back(event);
+}
+
+void OpenEventManager::StartOpenEvent() {
+    if (!openEventList.empty()) openEventList.front()->OpenEvent();
+}
+
+void OpenEventManager::CheckIsOpenEvent() {
+    if (openEventList.empty() || !openEventList.front()->isOpen) return;
+    openEventList.pop_front();
+    StartOpenEvent();
+}
