@@ -7,6 +7,7 @@
 
 #include "engine/core/files.h"
 #include "engine/core/text.h"
+#include "engine/input/keys.h"
 #include "engine/render/screen.h"
 #include "engine/ui/drawing/shown.h"
 #include "engine/ui/label.h"
@@ -16,8 +17,8 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, until, gone, says,
-       within, rest, picture)
+FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, until, gone,
+       says, within, rest, picture)
 
 namespace {
 
@@ -121,8 +122,13 @@ void Mouse(Program& program, unsigned type, const glm::vec2& pixels) {
 
 void Key(int code, bool down) {
     SDL_Event event{};
-    event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
-    event.key.keysym.sym = code;
+    if (code >= keys::Mouse0) {
+        event.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
+        event.button.button = code == keys::Mouse0 ? SDL_BUTTON_LEFT : SDL_BUTTON_RIGHT;
+    } else {
+        event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+        event.key.keysym.sym = code;
+    }
     SDL_PushEvent(&event);
 }
 
@@ -201,9 +207,14 @@ bool Tour::Act(const TourStep& step) {
     if (step.clear || !step.type.empty()) Frames(0);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key) {
-        Key(step.key, true);
-        Frames(kTap);
-        Key(step.key, false);
+        if (!held_.erase(step.key)) {
+            Key(step.key, true);
+            Frames(kTap);
+        }
+        if (step.hold)
+            held_.insert(step.key);
+        else
+            Key(step.key, false);
     }
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
     return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&

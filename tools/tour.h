@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 
 #include "engine/application/program.h"
@@ -28,7 +29,8 @@ struct TourStep {
     std::string type;      // this is typed
     std::string tap;       // the name of an object, or the end of its path: "mail/close"
     glm::vec2 drag{0, 0};  // from there, in units
-    int key = 0;           // see engine/input/keys.h
+    int key = 0;           // see engine/input/keys.h; the mouse's buttons count as keys
+    bool hold = false;     // it stays down until it is named again
 
     std::string until;  // an object that shows at the end
     std::string gone;   // one that doesn't
@@ -62,6 +64,7 @@ private:
 
     std::filesystem::path folder_;
     int steps_ = 0;
+    std::set<int> held_;  // keys
     std::string missed_;  // what it waited for in vain
 };
 

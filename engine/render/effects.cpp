@@ -155,10 +155,12 @@ void Particles::Show(Scenery& scenery) const {
     std::sort(order.begin(), order.end());
 
     std::vector<Mesh::Corner> corners;
+    float widest = 0;
     for (const auto& [distance, one] : order) {
         const glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
         const float part = one->age / one->life;
         const float half = one->width * scale * (1 + (growth - 1) * part) / 2;
+        widest = std::max(widest, half);
         const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
         glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;
         float length = half;
@@ -181,7 +183,7 @@ void Particles::Show(Scenery& scenery) const {
         };
         add(-1, -1), add(1, -1), add(1, 1), add(-1, 1);
     }
-    scenery.Add(*this, corners, pose.position);
+    scenery.Add(*this, corners, pose.position, nullptr, faces == Faces::Camera ? widest / 2 : 0);
 }
 
 // ---- trails ----

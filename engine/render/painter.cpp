@@ -1,9 +1,11 @@
 #include "engine/render/painter.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <glm/gtc/type_ptr.hpp>
 #include <glm/trigonometric.hpp>
 #include <string>
+#include <utility>
 
 #include "engine/scene/scene_object.h"
 
@@ -22,13 +24,13 @@ layout(location = 5) in vec4 rowY;
 layout(location = 6) in vec4 rowZ;
 layout(location = 7) in vec4 tint;
 layout(location = 8) in vec4 shine;
-layout(location = 9) in vec2 style;  // lit, adds
+layout(location = 9) in vec3 style;  // lit, adds, soft
 out vec3 place;
 out vec3 upright;
 out vec2 at;
 out vec4 ink;
 out vec4 gloss;
-out vec2 kind;
+out vec3 kind;
 void main() {
     vec4 own = vec4(position, 1.0);
     place = vec3(dot(rowX, own), dot(rowY, own), dot(rowZ, own));
@@ -46,6 +48,8 @@ void main() {
 constexpr char kSurfacePixels[] = R"(
 uniform sampler2D picture;
 uniform sampler2DShadow shadows;
+uniform sampler2D behind;
+uniform vec2 sight;  // the nearest and farthest that is seen
 uniform mat4 toSun;
 uniform vec2 shadowing;  // 0 none, 1 hard, 2 soft; and how wide one of its pixels is
 uniform vec3 eye;
@@ -62,8 +66,12 @@ in vec3 upright;
 in vec2 at;
 in vec4 ink;
 in vec4 gloss;
-in vec2 kind;
+in vec3 kind;
 out vec4 pixel;
+
+float Metres(float depth) {
+    return 2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x));
+}
 
 float Sunlit(vec3 n) {
     vec4 seen = toSun * vec4(place + n * shadowing.y * 1.5, 1.0);
@@ -109,6 +117,10 @@ void main() {
     float alpha = solid > 0.5 ? 1.0 : base.a * (1.0 - kind.y);
     float far = clamp((distance(place, eye) - hazeRange.x) / (hazeRange.y - hazeRange.x), 0.0, 1.0) * haze.a;
     pixel = vec4(mix(colour, haze.rgb * alpha, far), alpha);
+    if (kind.z > 0.0) {
+        float room = Metres(texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r) - Metres(gl_FragCoord.z);
+        pixel *= clamp(room / kind.z, 0.0, 1.0);
+    }
 })";
 
 constexpr char kDepthVertices[] = R"(
@@ -189,6 +201,19 @@ void Upload(GLuint buffer, std::initializer_list<const std::vector<T>*> lists) {
     }
 }
 
+// What is drawn into it leaves only its depth in the texture.
+GLuint DepthFrame(GLuint texture) {
+    GLuint frame = 0;
+    glGenFramebuffers(1, &frame);
+    glBindFramebuffer(GL_FRAMEBUFFER, frame);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+    constexpr GLenum kNothing = GL_NONE;
+    glDrawBuffers(1, &kNothing);
+    glReadBuffer(GL_NONE);
+    return frame;
+}
+
 }  // namespace
 
 Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm::ivec2(1))) {
@@ -218,12 +243,7 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
                                       {GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE},
                                       {GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL}})
         glTexParameteri(GL_TEXTURE_2D, name, value);
-    glGenFramebuffers(1, &shadowFrame_);
-    glBindFramebuffer(GL_FRAMEBUFFER, shadowFrame_);
-    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowPicture_, 0);
-    constexpr GLenum kNothing = GL_NONE;
-    glDrawBuffers(1, &kNothing);
-    glReadBuffer(GL_NONE);
+    shadowFrame_ = DepthFrame(shadowPicture_);
 
     glGenSamplers(1, &repeating_);
     glSamplerParameteri(repeating_, GL_TEXTURE_WRAP_S, GL_REPEAT);
@@ -272,6 +292,8 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         glEnable(GL_BLEND);
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         glDepthMask(GL_FALSE);
+        const auto isSoft = [](const Scenery::Draw& draw) { return draw.style.soft > 0; };
+        if (std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) Draw(draw, first);
     }
@@ -281,6 +303,27 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glFrontFace(GL_CCW);
     glBindSampler(0, 0);
     glBindVertexArray(0);
+}
+
+void Painter::TakeDepths(const Target& target) {
+    const glm::ivec2 size = target.Size();
+    glActiveTexture(GL_TEXTURE2);
+    if (!behindFrame_) {
+        glGenTextures(1, &behindPicture_);
+        behindFrame_ = DepthFrame(behindPicture_);
+    }
+    glBindTexture(GL_TEXTURE_2D, behindPicture_);
+    if (std::exchange(behindSize_, size) != size) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size.x, size.y, 0, GL_DEPTH_COMPONENT,
+                     GL_UNSIGNED_INT, nullptr);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    }
+    glActiveTexture(GL_TEXTURE0);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, target.Frame());
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, behindFrame_);
+    glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_FRAMEBUFFER, target.Frame());
 }
 
 void Painter::DrawShadows() {
@@ -322,6 +365,8 @@ void Painter::SetLights() {
     glBindSampler(0, repeating_);
     SetWhole(surfaces_, "picture", 0);
     SetWhole(surfaces_, "shadows", 1);
+    SetWhole(surfaces_, "behind", 2);
+    Set(surfaces_, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
     Set(surfaces_, "solid", 1);
     Set(surfaces_, "toClip", scenery_->view.ToClip());
     Set(surfaces_, "toSun", scenery_->sunView.ToClip());
@@ -360,7 +405,7 @@ void Painter::TakeInstances(std::size_t first) {
         take(4 + row, 4, GL_FLOAT, offsetof(Instance, rows) + row * sizeof(glm::vec4));
     take(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     take(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, shine));
-    take(9, 2, GL_FLOAT, offsetof(Instance, lit));
+    take(9, 3, GL_FLOAT, offsetof(Instance, lit));
 }
 
 void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
@@ -383,7 +428,7 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     };
     colour(7, draw.style.colour);
     colour(8, draw.style.shine);
-    glVertexAttrib2f(9, draw.style.lit, draw.style.adds);
+    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, draw.style.soft);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>(draw.first / 4 * 6 * sizeof(std::uint32_t)));

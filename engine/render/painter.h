@@ -15,6 +15,7 @@ private:
     void DrawShadows();
     void DrawSky();
     void SetLights();
+    void TakeDepths(const Target& target);
     void Draw(const Scenery::Draw& draw, std::size_t firstInstance);
     void TakeInstances(std::size_t first);
 
@@ -26,6 +27,8 @@ private:
     GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
     GLuint empty_ = 0;                     // a layout without attributes
     GLuint shadowFrame_ = 0, shadowPicture_ = 0;
+    GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
+    glm::ivec2 behindSize_{0, 0};
     GLuint repeating_ = 0;  // how textures of surfaces are read
 };
 

@@ -166,12 +166,13 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
 }
 
 void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles, const glm::vec3& middle,
-                  const std::shared_ptr<Texture>& texture) {
+                  const std::shared_ptr<Texture>& texture, float soft) {
     const Material* const surface = MaterialOf(from, 0);
     if (!surface || rectangles.empty()) return;
     Instance style;
     SetStyle(*surface, style);
     if (from.materials.empty()) style.lit = 0;
+    style.soft = soft;
     const Look look{nullptr, texture ? texture : surface->texture};
     waiting_.push_back({&from,
                         surface->queue,

@@ -31,6 +31,7 @@ public:
         std::uint32_t shine = 0;  // laid over it, as opaque as it says
         float lit = 1;            // 0 keeps its own colours, 2 shows only shadows
         float adds = 0;           // 1 brightens what is behind instead of hiding it
+        float soft = 0;           // metres before a surface in which it fades away, instead of being cut off
     };
     struct Draw {
         Look look;
@@ -88,8 +89,9 @@ public:
     void Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const Placement& placement,
              std::size_t material);
     // Rectangles that are see-through, around `middle`. Without a texture they have that of the material.
+    // `soft`: see Instance.
     void Add(const Renderer& from, std::span<const Mesh::Corner> corners, const glm::vec3& middle,
-             const std::shared_ptr<Texture>& texture = nullptr);
+             const std::shared_ptr<Texture>& texture = nullptr, float soft = 0);
 
 private:
     struct Waiting {
