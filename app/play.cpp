@@ -9,6 +9,7 @@
 #include <string>
 
 #include "app/playing.h"
+#include "app/self_play.h"
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
@@ -74,6 +75,10 @@ public:
         tour.program = [this]() -> Program& { return playing_->Now(); };
         tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
         tour.deeds["restart"] = [this] { Restart(); };
+        using Deed = SelfPlay::Deed;
+        for (const auto& [name, deed] : {std::pair("fight", Deed::Fight), {"plant the bomb", Deed::Plant},
+                                         {"defuse the bomb", Deed::Defuse}, {"stand still", Deed::Stand}})
+            tour.deeds[name] = [deed] { SelfPlay::Begin(deed); };
     }
 
 private:

@@ -321,7 +321,6 @@ void Match::BeginRound() {
     std::vector<int> possible;
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
-        fighter->weapons = WeaponsOf(*fighter);
         Place(*fighter);
         if (fighter->team == attackers_) possible.push_back(fighter->index);
     }
@@ -361,6 +360,8 @@ void Match::Place(Fighter& fighter) {
         back.rot.w = std::cos(half);
     }
     fighter.place = back.vPos;
+    fighter.weapons = WeaponsOf(fighter);  // what he had dropped or found is forgotten
+    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.lastAttacker = fighter.attackerBefore = kNobody;

@@ -388,9 +388,7 @@ void GiveUpMatch() {
 
 }  // namespace
 
-// Whoever trains with bots plays; matches between people are still closed.
 void GameRoom::LoadInGameLoadingScene() {
-    if (!IsTraining()) return GiveUpMatch();
     const auto scene = eSceneName::ingameloadingscene;
     const auto* assets = GameData::getResourcesTable();
     for (const char* needed : {SceneConfigInfo::Of(scene).SceneName, "ingamehud"})

@@ -167,6 +167,7 @@ public:
     virtual void SetMovementType(MOVE_TYPE type, bool isOBView);
     MOVE_TYPE GetMovementType() const { return _moveType; }
     void SetLadderState(PLAYER_LADDER_STATE state);
+    PLAYER_LADDER_STATE GetLadderState() const { return m_eLadderState; }
     PLAYER_IN_AIR_STATE GetInAirState() const { return m_ePlayerInAirState; }
     bool GetIsMoved() const { return _movePower != 0; }
     glm::vec3 GetMoveOffSet() const;  // in this frame so far

@@ -9,7 +9,7 @@
 using namespace engine;
 
 FIELDS(QivMoveObject, QivModelObject, _controller)
-FIELDS(GamePlayerObject, QivMoveObject, CollDetector)
+FIELDS(GamePlayerObject, QivMoveObject)
 REGISTER_COMPONENT(QivMoveObject)
 REGISTER_COMPONENT(GamePlayerObject)
 
@@ -101,10 +101,10 @@ glm::vec3 QivMoveObject::UpdateMoment(float dt) {
 
 // ---- things in the map ----
 
-void GamePlayerObject::OnTriggerEnter(Collider& other) {
-    if (const auto item = other.Owner().Get<DropItemElement>()) OnInteractDropItem(*item);
+void GamePlayerObject::_OnTriggerEnter(TriggerVolume& trigger) {
+    if (const auto item = trigger.Owner().Get<DropItemElement>()) OnInteractDropItem(*item);
 }
 
-void GamePlayerObject::OnTriggerExit(Collider& other) {
-    if (const auto item = other.Owner().Get<DropItemElement>()) OnExitDropItem(*item);
+void GamePlayerObject::_OnTriggerExit(TriggerVolume& trigger) {
+    if (const auto item = trigger.Owner().Get<DropItemElement>()) OnExitDropItem(*item);
 }

@@ -1,6 +1,7 @@
 // The body that the local player moves: an upright capsule with a velocity and a feeling for the ground.
 #pragma once
 
+#include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_model_object.h"
 #include "engine/physics/character_controller.h"
 
@@ -32,14 +33,13 @@ private:
 };
 
 // The same with a hand for things that lie in the map.
-class GamePlayerObject : public QivMoveObject {
+class GamePlayerObject : public QivMoveObject, public ITriggerVoulmeEvent {
 public:
-    engine::Ref<engine::Collider> CollDetector;  // ahead of it: what a knife can reach
     HAS_FIELDS(GamePlayerObject)
 
     engine::Handler<DropItemElement&> OnInteractDropItem, OnExitDropItem;
 
-private:
-    void OnTriggerEnter(engine::Collider& other) override;
-    void OnTriggerExit(engine::Collider& other) override;
+    bool CheckTriggerCondition(TriggerVolume&) override { return true; }
+    void _OnTriggerEnter(TriggerVolume& trigger) override;
+    void _OnTriggerExit(TriggerVolume& trigger) override;
 };

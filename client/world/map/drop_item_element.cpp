@@ -102,18 +102,23 @@ void DropItemElement::OnExitBound() {
 
 // ---- gone ----
 
+void DropItemElement::End() {
+    OnExitBound();
+    NotifyExitAll();  // whoever stands there is offered the next one
+    Destroy(&Owner());
+}
+
 void DropItemElement::Remove(int uid) {
-    for (const auto& element : ProcessState::Of<Lying>().elements)
-        if (element && element->_dropItem->GUID == uid) Destroy(&element->Owner());
+    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements))
+        if (element && element->_dropItem->GUID == uid) element->End();
 }
 
 void DropItemElement::ClearManagedElement() {
     for (const auto& element : std::exchange(ProcessState::Of<Lying>().elements, {}))
-        if (element) Destroy(&element->Owner());
+        if (element) element->End();
 }
 
 void DropItemElement::OnDestroyed() {
-    OnExitBound();
     std::erase_if(ProcessState::Of<Lying>().elements, [this](const auto& each) { return !each || each == this; });
     const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);

@@ -5,14 +5,14 @@
 #include <memory>
 #include <string>
 
-#include "engine/scene/component.h"
+#include "client/world/map/trigger_volume.h"
 
 namespace QivServerCommon::GameProtocol {
 struct DropItem;
 }
 class QivModelObject;
 
-class DropItemElement : public engine::Component {
+class DropItemElement : public TriggerVolume {
 public:
     // Asks for the item; answers whether the request went out: then nobody can ask for it again.
     using OnPick = std::function<bool(int itemID, int itemGuid)>;
@@ -33,6 +33,7 @@ private:
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Routine Rest();
+    void End();
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
     engine::Ref<QivModelObject> _object;

@@ -1,15 +1,19 @@
 #include "client/world/map/qiv_world.h"
 
+#include <algorithm>
+
+#include "client/world/map/trigger_volume.h"
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/render/light.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/scene_object.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
 FIELDS(QivWorld, void, WorldModelRoot, WorldLights, CharacterLight, WorldEffects, SpawnLookTeamA,
-       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList, aiBot)
+       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList,
+       InteractionObjects, aiBot)
 REGISTER_COMPONENT(QivWorld)
 
 namespace {
@@ -27,7 +31,16 @@ void Switch(const std::vector<Ref<Light>>& lights, bool on) {
 
 Ref<QivWorld> QivWorld::instance() { return ProcessState::Of<Loaded>().world; }
 
-void QivWorld::OnCreated() { ProcessState::Of<Loaded>().world = this; }
+void QivWorld::OnCreated() {
+    ProcessState::Of<Loaded>().world = this;
+    if (const auto below = World::now->Find("DeadZone")) below->Add<DeadZone>();
+}
+
+void QivWorld::DoInteractionEvent(int ObjectNumber) const {
+    const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
+    if (const auto event = std::ranges::find_if(InteractionObjects, wanted); event != InteractionObjects.end())
+        (*event)->DoEvent();
+}
 
 void QivWorld::ActiveWorldLights(bool active) { Switch(WorldLights, active); }
 

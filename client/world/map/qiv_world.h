@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/ai/strategic_point.h"
+#include "client/world/map/map_events.h"
 
 namespace engine {
 class Light;
@@ -22,6 +23,7 @@ public:
     std::vector<Point> StartPointTeamA, StartPointTeamB, DMStartPos;
     std::vector<Point> BombSiteCamera;  // site A first
     std::vector<Point> ObserverCameraList;
+    std::vector<engine::Ref<QivTriggeredEvent>> InteractionObjects;
     AIBotField aiBot;
     HAS_FIELDS(QivWorld)
 
@@ -32,4 +34,5 @@ public:
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);
     void SetMapObjectVisible(bool isMapVisible);
+    void DoInteractionEvent(int ObjectNumber) const;
 };

@@ -1,4 +1,4 @@
-// The mixer's state as the match sets it.
+// In which state a match's sound is.
 #pragma once
 
 #include "engine/scene/component.h"
@@ -8,7 +8,6 @@ enum class SoundState : int { Master, FXS_Mute, Music_Mute, InWater, HitByFlashB
 class AudioMixerManager : public engine::Component {
 public:
     void SetCurrentAudio(SoundState state);
-    void DoBlendTransition(SoundState state, float time);
 
     SoundState CurrentSoundState = SoundState::Master, priveSoundState = SoundState::Master;
 };

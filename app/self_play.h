@@ -1,0 +1,126 @@
+// Plays a match by itself, with the keys and the mouse that a person has: what a tour calls its player's deeds.
+#pragma once
+
+#include <SDL.h>
+
+#include <cmath>
+#include <set>
+
+#include "client/match/bomb_game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/maths.h"
+#include "engine/input/keys.h"
+#include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+class SelfPlay : public engine::Component {
+public:
+    enum class Deed { Stand, Fight, Plant, Defuse };
+
+    static void Begin(Deed deed) {
+        using namespace engine;
+        auto self = World::now->Find<SelfPlay>();
+        if (!self) {
+            const auto object = Create("hands");
+            Keep(object);
+            self = object->Add<SelfPlay>();
+        }
+        self->deed_ = deed;
+    }
+
+private:
+    using Vector = glm::vec3;
+
+    void OnFrame() override {
+        std::set<int> wanted;
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        const auto me = mode ? mode->GetGamePlayer() : nullptr;
+        if (me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
+            if (deed_ == Deed::Fight) Fight(*mode, *me, wanted);
+            if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
+        }
+        for (const int key : held_)
+            if (!wanted.contains(key)) Press(key, false);
+        for (const int key : wanted)
+            if (!held_.contains(key)) Press(key, true);
+        held_ = std::move(wanted);
+    }
+
+    void Fight(GameMode& mode, GamePlayer& me, std::set<int>& keys) {
+        engine::Ref<Game3rdPlayer> target;
+        const Vector feet = me.Owner().Global().position;
+        for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
+            if (!other || other->IsDead || other->team == Game3rdPlayer::OBSERVER_TEAM ||
+                mode.IsSameTeam(me, *other))
+                continue;
+            if (!target || glm::distance(feet, other->GetPos()) < glm::distance(feet, target->GetPos()))
+                target = other;
+        }
+        if (!target) return;
+        constexpr float kFar = 45;
+        const Vector eye = feet + Vector(0, 3.5f, 0), chest = target->GetPos() + Vector(0, 2.6f, 0);
+        const Vector way = chest - eye;
+        const bool sees = glm::length(way) < kFar &&
+                          !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
+        if (!sees) return Walk(me, target->GetPos(), keys);
+        constexpr float kSure = 0.04f;
+        if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
+    }
+
+    void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
+        const auto* mode = BombGameMode::Now();
+        const auto goal = !mode                     ? nullptr
+                          : deed_ == Deed::Plant ? engine::World::now->Find("BombSite1")
+                                                 : mode->GetDroppedC4Transform();
+        const auto player = mode ? mode->GetBombPlayer() : nullptr;
+        if (!goal || !player || player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) return;
+        const Vector feet = me.Owner().Global().position, place = goal->Global().position;
+        const Vector way(place.x - feet.x, 0, place.z - feet.z);
+        if (glm::length(way) > 3) return Walk(me, {place.x, feet.y, place.z}, keys);
+        const Vector look = deed_ == Deed::Plant ? Vector(0, 0, 1) : place - feet - Vector(0, 3.5f, 0);
+        if (Turn(me, look) < 0.1f && std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert('e');
+    }
+
+    void Walk(GamePlayer& me, const Vector& goal, std::set<int>& keys) {
+        const Vector feet = me.Owner().Global().position;
+        for (const Vector& corner : engine::FindPath(feet, goal).corners) {
+            const Vector way(corner.x - feet.x, 0, corner.z - feet.z);
+            if (glm::length(way) < 1.2f) continue;
+            if (Turn(me, way) < 0.5f) keys.insert('w');
+            break;
+        }
+    }
+
+    // Towards that direction; answers how far it is still off, in radians.
+    static float Turn(const GamePlayer& me, const Vector& way) {
+        using namespace engine;
+        const Vector now = ToAngles(me.cameraLookRotation), then = ToAngles(Looking(way));
+        const glm::vec2 off(glm::radians(std::remainder(then.y - now.y, 360.0f)),
+                            glm::radians(std::remainder(then.x - now.x, 360.0f)));
+        constexpr glm::vec2 kMouse(80, 180);  // a bit less than it takes, so that he doesn't turn too far
+        SDL_Event event{};
+        event.type = SDL_MOUSEMOTION;
+        event.motion.xrel = static_cast<int>(std::round(glm::clamp(off.x * kMouse.x, -60.0f, 60.0f)));
+        event.motion.yrel = static_cast<int>(std::round(glm::clamp(off.y * kMouse.y, -60.0f, 60.0f)));
+        if (event.motion.xrel || event.motion.yrel) SDL_PushEvent(&event);
+        return glm::length(off);
+    }
+
+    static void Press(int key, bool down) {
+        SDL_Event event{};
+        if (key == engine::keys::Mouse0) {
+            event.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
+            event.button.button = SDL_BUTTON_LEFT;
+        } else {
+            event.type = down ? SDL_KEYDOWN : SDL_KEYUP;
+            event.key.keysym.sym = key;
+        }
+        SDL_PushEvent(&event);
+    }
+
+    Deed deed_ = Deed::Stand;
+    std::set<int> held_;
+};

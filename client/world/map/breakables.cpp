@@ -1,0 +1,128 @@
+#include "client/world/map/breakables.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/match/game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/map/world_object_mgr.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/core/random.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(QivWorldObject, void, _objcetId)
+FIELDS(QivBreakableObject, QivWorldObject, Heavy, isBreakable, Health, MyAudioSource, PlayList)
+FIELDS(QivExplosionObject, QivBreakableObject, UseTimeer, CountTime, HPDownInOneCount, FireParticle)
+FIELDS(WorldBreakableObjecList, void, BreakableObject)
+REGISTER_COMPONENT(QivWorldObject)
+REGISTER_COMPONENT(QivBreakableObject)
+REGISTER_COMPONENT(QivExplosionObject)
+REGISTER_COMPONENT(WorldBreakableObjecList)
+
+void QivWorldObject::OnCreated() { _rigid = Owner().Get<RigidBody>(); }
+
+void QivWorldObject::AddForce(const glm::vec3& vel) {
+    _vellocity = vel;
+    if (_rigid) _rigid->AddForce(vel);
+}
+
+// ---- crates ----
+
+float QivBreakableObject::GetDamage(int weaponClass) {
+    switch (weaponClass) {
+        case WEAPON_CLASS_PISTOL:
+        case WEAPON_CLASS_RIFLE: return 10;
+        case WEAPON_CLASS_SNIPER: return 50;
+        case WEAPON_CLASS_STRIKE: return 30;
+        default: return 5;
+    }
+}
+
+bool QivBreakableObject::Suffer(const WEAPONINFO& info, const glm::vec3& AttackDir) {
+    constexpr float kReach = 300;
+    if (info.nWeaponClass == WEAPON_CLASS_THROWN) {
+        if (_rigid) _rigid->AddExplosionForce(info.fAmmoDamage, AttackDir, kReach);
+        return false;
+    }
+    if (!isBreakable) {
+        AddForce(Normalised(AttackDir) * (info.fAmmoDamage - Heavy));
+        return false;
+    }
+    Health -= GetDamage(info.nWeaponClass);
+    if (Health > 0) return false;
+    Breake();
+    return true;
+}
+
+void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) { Suffer(info, AttackDir); }
+void QivBreakableObject::Breake() { Owner().SetActive(false); }
+
+// ---- barrels ----
+
+void QivExplosionObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
+    if (!Suffer(info, AttackDir) && UseTimeer && !std::exchange(isStartCount, true)) StartRoutine(Burn());
+}
+
+Routine QivExplosionObject::Burn() {
+    for (; CountTime > 0; --CountTime) {
+        co_await Seconds(1);
+        Health -= HPDownInOneCount;
+    }
+    Breake();
+}
+
+void QivExplosionObject::Breake() {
+    constexpr double kBurns = 1.5;
+    StopRoutines();
+    if (FireParticle) {
+        FireParticle = Copy(FireParticle);
+        FireParticle->SetPosition(Owner().Global().position - glm::vec3(0, 2.5f, 0));
+        FireParticle->SetActive(true);
+        CallLater(kBurns, {this, [this] { FireParticle->SetActive(false); }});
+    }
+    PlaySound();
+    Owner().SetActive(false);
+}
+
+void QivExplosionObject::PlaySound() {
+    if (!MyAudioSource || PlayList.empty()) {
+        Define::SoundMgr().PlaySound("sound_exp_drum", nullptr, false);
+        return;
+    }
+    const auto& source = PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
+    if (source) PlayAt(source->clip, Owner().Global().position, MyAudioSource->volume);  // it is gone itself
+}
+
+std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {
+    std::vector<std::int16_t> hurt;
+    const auto* mode = Define::QivClient()->GetGameMode();
+    if (!mode) return hurt;
+    for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
+        const glm::vec3 way = player->GetPos() - vPos;
+        const float distance = glm::length(way);
+        if (distance > weaponinfo.fRange) continue;
+        const Hit wall = CastRay(vPos, way + glm::vec3(0, 0.4f, 0), distance,
+                                 World::now->layers.Mask({"Default", "WorldModel"}));
+        if (wall && (wall.Object().tag == "Metal" || wall.Object().tag == "Stone" || wall.Object().tag == "Wood"))
+            continue;
+        const float part = std::max(0.0f, 1 - distance * 0.01f * weaponinfo.fDamageFactorByDistance);
+        if (part * weaponinfo.fAmmoDamage >= 1) hurt.push_back(static_cast<std::int16_t>(index));
+    }
+    return hurt;
+}
+
+void QivExplosionObject::Explosion(const glm::vec3& explosionPos) {
+    Define::SoundMgr().PlaySound("sound_exp_drum", explosionPos);
+    Define::EffectManager().Spawn(eEventName::GrenadeExplosion, explosionPos, {1, 0, 0, 0}, 1, glm::vec3(2));
+}
+
+void WorldBreakableObjecList::OnCreated() {
+    for (std::size_t i = 0; i < BreakableObject.size(); ++i)
+        if (BreakableObject[i]) BreakableObject[i]->Owner().name += std::to_string(i);
+}

@@ -1,0 +1,74 @@
+#include "client/world/map/map_events.h"
+
+#include "client/match/camera/game_camera_manager.h"
+#include "client/player/game_player_object.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/input/controls.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+
+FIELDS(QivTriggeredEvent, void, ObjectNumber, state, CanUseOnlyOne)
+FIELDS(ExplosionEvent, QivTriggeredEvent, Bombs)
+FIELDS(ExplosionWallEvent, QivTriggeredEvent, NormalWall, BreakedWall, C4Model, SmokeEffect, SMOKE_TIME)
+FIELDS(CrainEvent, QivTriggeredEvent, TargetAnimator, isDown)
+FIELDS(QivButtonTrigger, void, SeeObject, Event, Message, isImmediateEvent, progressTime)
+REGISTER_COMPONENT(QivTriggeredEvent)
+REGISTER_COMPONENT(ExplosionEvent)
+REGISTER_COMPONENT(ExplosionWallEvent)
+REGISTER_COMPONENT(CrainEvent)
+REGISTER_COMPONENT(QivButtonTrigger)
+
+void ExplosionEvent::DoEvent() {
+    constexpr int kBlast = 1;  // the item that hits as hard as it takes
+    const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
+    for (const auto& bomb : Bombs)
+        if (bomb && blast) bomb->GetHit(*blast, Owner().Global().position);
+}
+
+void ExplosionWallEvent::OnCreated() {
+    CanUseOnlyOne = true;
+    if (SmokeEffect) SmokeEffect->SetActive(false);
+}
+
+void CrainEvent::DoEvent() {
+    constexpr double kMoves = 2;  // seconds
+    if (std::exchange(doAnimation, true)) return;
+    isDown = !isDown;
+    if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
+    CallLater(kMoves, {this, [this] { doAnimation = false; }});
+}
+
+// ---- buttons ----
+
+void QivButtonTrigger::DoAction() {
+    if (Event) Event->DoEvent();
+    isDoAction = false;
+}
+
+void QivButtonTrigger::OnTriggerEnter(Collider& other) {
+    if (other.Owner().Get<GamePlayerObject>() && !std::exchange(isOnTrigger, true)) StartRoutine(Check());
+}
+
+void QivButtonTrigger::OnTriggerExit(Collider& other) {
+    if (other.Owner().tag == "Player") isOnTrigger = false;
+}
+
+Routine QivButtonTrigger::Check() {
+    constexpr float kArm = 4;
+    for (; isOnTrigger; co_await NextFrame()) {
+        const auto& cameras = Cameras::Instance();
+        const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
+                                 cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}), kArm,
+                                 World::now->layers.Mask({"WorldModel"}));
+        if (!seen || &seen.Object() != SeeObject.Get()) continue;
+        const Controls& controls = Controls::Now();
+        if (controls.Released('e')) isDoAction = false;
+        if (!controls.Pressed('e') || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
+        DoAction();
+        co_return;  // he comes in anew to press it again
+    }
+}

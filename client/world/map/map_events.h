@@ -1,0 +1,72 @@
+// What happens in a map when a button is pressed or a script says so; each has its number in the map.
+#pragma once
+
+#include <vector>
+
+#include "client/world/map/breakables.h"
+
+namespace engine {
+class Particles;
+}
+
+class QivTriggeredEvent : public engine::Component {
+public:
+    int ObjectNumber = 0, state = 0;
+    bool CanUseOnlyOne = false;
+    HAS_FIELDS(QivTriggeredEvent)
+
+    virtual void DoEvent() {}
+};
+
+class ExplosionEvent : public QivTriggeredEvent {
+public:
+    std::vector<engine::Ref<QivExplosionObject>> Bombs;
+    HAS_FIELDS(ExplosionEvent)
+
+    void DoEvent() override;
+};
+
+class ExplosionWallEvent : public QivTriggeredEvent {
+public:
+    engine::Ref<engine::SceneObject> NormalWall, BreakedWall, C4Model, SmokeEffect;
+    float SMOKE_TIME = 3;
+    HAS_FIELDS(ExplosionWallEvent)
+
+    void DoEvent() override { state = 1; }
+
+private:
+    void OnCreated() override;
+};
+
+// A crane goes up and down by turns.
+class CrainEvent : public QivTriggeredEvent {
+public:
+    engine::Ref<engine::Animator> TargetAnimator;
+    bool isDown = true;
+    HAS_FIELDS(CrainEvent)
+
+    void DoEvent() override;
+
+private:
+    bool doAnimation = false;
+};
+
+// Works for whoever stands in its zone, looks at it and presses E.
+class QivButtonTrigger : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> SeeObject;
+    engine::Ref<QivTriggeredEvent> Event;
+    int Message = -1;
+    bool isImmediateEvent = false;
+    float progressTime = 0;
+    HAS_FIELDS(QivButtonTrigger)
+
+    virtual void DoAction();
+
+private:
+    void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerExit(engine::Collider& other) override;
+    engine::Routine Check();
+
+    bool isDoAction = false, isOnTrigger = false;
+};
