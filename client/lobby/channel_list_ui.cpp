@@ -15,6 +15,7 @@
 #include "client/items/lobby_event_manager.h"
 #include "client/items/notification_manager.h"
 #include "client/login/game_option.h"
+#include "client/login/login_checks.h"
 #include "client/login/my_info.h"
 #include "client/net/auth_hub.h"
 #include "client/net/game_hub.h"
@@ -26,9 +27,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/ui.h"
 
 using namespace engine;
 using namespace QivServerCommon::AuthProtocol;
@@ -88,12 +87,7 @@ void ChannelListUi::OnStart() {
         ShowList();
 }
 
-void ChannelListUi::OnFrame() {
-    const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::now && Ui::now->blocked);
-    if (isBusy || !Controls::Now().Pressed(keys::Escape)) return;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761,
-                                  {&*Define::QivClient(), &QivClient::QuitGame}, {});
-}
+void ChannelListUi::OnFrame() { LoginChecks::UpdateEscapeKeyDown(); }
 
 // It takes no touches until it has opened.
 void ChannelListUi::ShowList() {

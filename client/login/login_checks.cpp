@@ -9,6 +9,8 @@
 #include "client/login/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "engine/application/application.h"
+#include "engine/input/controls.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -41,6 +43,12 @@ std::array<int, 3> VersionOf(const std::string& text) {
 
 void LoginChecks::QuitGame() {
     if (const auto client = Define::QivClient()) client->QuitGame();
+}
+
+void LoginChecks::UpdateEscapeKeyDown() {
+    const bool isBusy = PopupManager::IsActiveIssueToken() || (Ui::now && Ui::now->blocked);
+    if (!isBusy && Controls::Now().Pressed(keys::Escape))
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100761, &QuitGame, {});
 }
 
 bool LoginChecks::AsksForNewVersion(Handler<> next) {

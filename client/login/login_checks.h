@@ -9,4 +9,6 @@ struct LoginChecks {
     static bool AsksForNewVersion(engine::Handler<> next);
 
     static void QuitGame();
+
+    static void UpdateEscapeKeyDown();  // in each frame: the back key asks whether to end the game
 };

@@ -2,6 +2,7 @@
 // provider.
 #pragma once
 
+#include "client/login/login_checks.h"
 #include "client/login/login_ui.h"
 #include "client/net/channel_list_manager.h"
 
@@ -18,6 +19,7 @@ public:
 
 private:
     void OnStart() override;
+    void OnFrame() override { LoginChecks::UpdateEscapeKeyDown(); }
     void SetUp();
     void ConnectingToAuthHub();
     void ShowUIwaitForConnectingToAuthHub(bool isAutoClose);

@@ -92,9 +92,10 @@ struct Login : testing::Test {
             if (call.method.starts_with("FUNC_ANS_")) names.push_back(call.method.substr(9));
         return names;
     }
-    bool WentToChannels() {  // of which there are none here
-        return stage.TakeLog().find("scene name : channelscene_new") != std::string::npos;
+    bool WentTo(const std::string& scene) {  // of which there are none here
+        return stage.TakeLog().find(scene) != std::string::npos;
     }
+    bool WentToChannels() { return WentTo("channelscene_new"); }
 };
 
 TEST_F(Login, AKnownDeviceSignsInByItself) {
@@ -195,6 +196,40 @@ TEST_F(Login, EveryFailureLeavesAWayOn) {
         EXPECT_FALSE(WentToChannels()) << each.request;
         DestroyNow(root);
         servers.answers[method] = before;
+    }
+}
+
+TEST_F(Login, ALostConnectionStartsTheLoginAnew) {
+    const struct {
+        const char *where, *known, *entry;
+    } cases[] = {
+        {"at the buttons", R"({"RS":106})", R"({"RS":0})"},
+        {"at the name", R"({"RS":0,"UKey":"a1"})", R"({"RS":2505})"},
+        {"before an answer", R"({"RS":0,"UKey":"a1"})", nullptr},
+    };
+    for (const auto& each : cases) {
+        Answer("CHECK_EXIST_GUEST", each.known);
+        servers.answers.erase("FUNC_ANS_XJ_AUTH_ENTER");
+        if (each.entry) Answer("XJ_AUTH_ENTER", each.entry);
+        Enter();
+        stage.TakeLog();
+        servers.Say("AuthHub", HubLink::News::Down);
+        stage.Frames(20);
+        Confirm();
+        EXPECT_TRUE(WentTo("mobileloginscene_new")) << each.where;
+        DestroyNow(root);
+    }
+}
+
+TEST_F(Login, ClosedServersSaySoAtEveryStep) {
+    Answer("CHECK_EXIST_GUEST", R"({"RS":0,"UKey":"a1"})");
+    for (const char* step : {"CHECK_EXIST_GUEST", "GUEST_LOGIN", "XJ_AUTH_ENTER", "GAME_CHANNEL_LIST"}) {
+        const std::string before =
+            std::exchange(servers.answers[std::string("FUNC_ANS_") + step], R"({"RS":1006})");
+        Enter();
+        EXPECT_TRUE(WentTo("serverCheckScene")) << step;
+        DestroyNow(root);
+        Answer(step, before);
     }
 }
 
