@@ -196,9 +196,10 @@ void NHUDPlayerHpBar::OnUpdate() {
         const bool isShown = isInView && !player->IsDead && (!isEnemy || index == lastAimedIndex);
         Switch(plate, isShown);
         ++at;
-        if (isShown)
-            plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
-                                        std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y), 0});
+        if (!isShown) continue;
+        const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
+        plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
+                                    isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y), 0});
     }
 }
 

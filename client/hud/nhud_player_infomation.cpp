@@ -159,6 +159,7 @@ void NHUDWeaponChange::OnTweenFinished() {
 }
 
 void NHUDWeaponChange::OnFrame() {
+    if (hud::Me() && hud::Me()->GetDeadState()) HideWeaponChange(_currentShow);
     if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f')) OnClickWeaponChangeBtn();
 }
 

@@ -6,8 +6,10 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_progress_bar.h"
+#include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
+#include "client/items/item_manager.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -188,6 +190,7 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
 
 TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
     Begin(ModeIndex_TeamDeath);
+    mode->GetGamePlayer()->SetDeadState(false);
     const auto prompt = Hud<NHUDWeaponChange>();
     int asked = 0;
     prompt->ShowWeaponChange([&] { return ++asked > 1; }, kRifle);
@@ -231,4 +234,27 @@ TEST_F(Match, ActionsAndBombsTakeTheirTime) {
     stage.Advance(2.3);
     EXPECT_EQ(Heard(), (std::vector<std::string>{"exploded", "planted"}));
     EXPECT_FALSE(At("action/bar")->Active());
+}
+
+TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
+    GameData::SetItemInfoTable(R"([{"ID":1200000006,"LinkID":200000006}])");
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
+    Begin(ModeIndex_AIRaid);
+    EXPECT_FALSE(At("scores/top")->Active()) << "the raid has its own";
+    Hud<NHUDZombieScoreBoard>()->InitGoalUi(eStageClearCondition::monsterKillCount, 30);
+    Hud<NHUDZombieScoreBoard>()->InitGoalUi(eStageClearCondition::limitTime, 90);
+    EXPECT_EQ(TextOf("raid scores/goal/value") + ", " + TextOf("raid scores/time"), "0/30, 1 : 30");
+
+    const auto menu = Hud<NHUDZombieReviveMenu>();
+    menu->ShowRevivePopup(0);
+    EXPECT_FALSE(menu->IsRevivePopupActive());
+    menu->ShowRevivePopup(10);
+    EXPECT_EQ(TextOf("offer/coins"), "X 2");
+    Tap("revive");  // no server answers
+    stage.Advance(0.5);
+    EXPECT_TRUE(menu->IsRevivePopupActive());
+    EXPECT_FALSE(At("offer/waiting")->Active());
+    stage.Advance(10.7);
+    EXPECT_EQ(TextOf("question"), "0") << "the time goes on";
 }
