@@ -42,6 +42,21 @@ void DMGameMode::UpdateUserRank() {
     std::ranges::sort(_UserRank, &SortUserScore);
 }
 
+// ---- heads only ----
+
+void HeadShotTDGameMode::AddGamePlayerComponent(SceneObject& object) {
+    _gamePlayer = object.Add<HeadShotTDGamePlayer>();
+}
+Owned<Game3rdPlayer> HeadShotTDGameMode::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new HeadShotTDGame3rdPlayer(*this));
+}
+void HeadShotTMGameMode::AddGamePlayerComponent(SceneObject& object) {
+    _gamePlayer = object.Add<HeadShotTMGamePlayer>();
+}
+Owned<Game3rdPlayer> HeadShotTMGameMode::Create3rdPlayer() {
+    return Owned<Game3rdPlayer>(new HeadShotTMGame3rdPlayer(*this));
+}
+
 // ---- elimination ----
 
 void GameMode_Eliminate::RegisterPacketMessages() {

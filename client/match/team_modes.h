@@ -26,6 +26,19 @@ private:
     std::vector<Player> _UserRank;
 };
 
+// Only heads count. No room offers them yet.
+class HeadShotTDGameMode : public GameMode {
+public:
+    void AddGamePlayerComponent(engine::SceneObject& object) override;
+    engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
+};
+
+class HeadShotTMGameMode : public TMGameMode {
+public:
+    void AddGamePlayerComponent(engine::SceneObject& object) override;
+    engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
+};
+
 // Rounds that begin with knives; better weapons lie in the map.
 class GameMode_Eliminate : public GameMode {
 public:

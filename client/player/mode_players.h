@@ -15,6 +15,9 @@ public:
     int GetEnemyHitBoxLayer() const override;  // everybody's
 };
 
+class HeadShotTDGamePlayer : public GamePlayer {};
+class HeadShotTMGamePlayer : public TMGamePlayer {};
+
 // Plants and defuses. The server counts the seconds, too; what the client sends is what the player did.
 class BombGamePlayer : public GamePlayer {
 public:

@@ -189,6 +189,12 @@ public:
 class TMGame3rdPlayer : public Game3rdPlayer {
     using Game3rdPlayer::Game3rdPlayer;
 };
+class HeadShotTDGame3rdPlayer : public Game3rdPlayer {
+    using Game3rdPlayer::Game3rdPlayer;
+};
+class HeadShotTMGame3rdPlayer : public TMGame3rdPlayer {
+    using TMGame3rdPlayer::TMGame3rdPlayer;
+};
 class BombGame3rdPlayer : public Game3rdPlayer {
     using Game3rdPlayer::Game3rdPlayer;
 };
