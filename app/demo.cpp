@@ -241,7 +241,7 @@ private:
     void AddTexts() {
         texts = Template::Read("texts", [](const std::string&) {
                     return std::optional<std::string>(R"({ "layer": "UI", "children": [
-            { "name": "latin", "layer": "UI", "position": [-600, 320], "Label": { "text": "The yard at the end of a shift: [f58603]orange[-], [b]bold[/b] and [s]struck[/s]. A line that is too long for its place goes on below.", "fontSize": 22, "size": [430, 0], "pivot": [0, 1], "outlineColour": "#0a1a1ec0", "outline": 2 } },
+            { "name": "latin", "layer": "UI", "position": [-600, 320], "Label": { "text": "The yard at the end of a shift: [f58603]orange[-], [b]bold[/b] and [s]struck[/s]. A line that is too long for its place goes on below.", "fontSize": 22, "fit": "Wrap", "size": [430, 0], "pivot": [0, 1], "outlineColour": "#0a1a1ec0", "outline": 2 } },
             { "name": "korean", "layer": "UI", "position": [0, 330], "Label": { "text": "컨테이너 야적장", "fontSize": 34, "pivot": [0.5, 1] } },
             { "name": "chinese", "layer": "UI", "position": [0, 285], "Label": { "text": "集装箱堆场", "fontSize": 28, "pivot": [0.5, 1] } } ] })");
                 })->Copy();

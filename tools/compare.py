@@ -6,7 +6,8 @@ times = {}
 for row in json.load(sys.stdin)["benchmarks"]:
     if row.get("aggregate_name") == "median":
         factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
-        name = row["run_name"].removesuffix("/real_time")  # what waits for others; else only our own work counts
+        # What waits for others is measured in real time; of the rest only our own work counts.
+        name = row["run_name"].removesuffix("/real_time").removesuffix("/manual_time")
         times[name] = row["cpu_time" if name == row["run_name"] else "real_time"] * factor
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")

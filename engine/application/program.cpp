@@ -125,7 +125,8 @@ private:
 
     Ref<Input> Writing() const {
         const auto& selected = program_.ui.Selected();
-        return selected && !program_.ui.blocked ? selected->Get<Input>() : nullptr;
+        const auto input = selected && !program_.ui.blocked ? selected->Get<Input>() : nullptr;
+        return input && input->Focused() ? input : nullptr;
     }
 
     void TakeKey(const SDL_KeyboardEvent& event) {

@@ -1,5 +1,8 @@
 #include "engine/core/maths.h"
 
+#define GLM_ENABLE_EXPERIMENTAL
+#include <glm/gtx/euler_angles.hpp>
+
 namespace engine {
 
 float AngleBetween(const glm::vec3& a, const glm::vec3& b) {
@@ -12,6 +15,17 @@ float AngleBetween(const glm::quat& a, const glm::quat& b) {
 }
 
 float TurnTo(float from, float to) { return std::remainder(to - from, 360.0f); }
+
+glm::quat FromAngles(const glm::vec3& degrees) {
+    const glm::vec3 angles = glm::radians(degrees);
+    return glm::quat_cast(glm::eulerAngleYXZ(angles.y, angles.x, angles.z));
+}
+
+glm::vec3 ToAngles(const glm::quat& rotation) {
+    glm::vec3 angles;
+    glm::extractEulerAngleYXZ(glm::mat4_cast(rotation), angles.y, angles.x, angles.z);
+    return glm::mod(glm::degrees(angles), 360.0f);
+}
 
 glm::quat AroundAxis(const glm::vec3& axis, float degrees) {
     const glm::vec3 unit = Normalised(axis);

@@ -27,6 +27,10 @@ float AngleBetween(const glm::vec3& a, const glm::vec3& b);  // 0 to 180; with a
 float AngleBetween(const glm::quat& a, const glm::quat& b);
 float TurnTo(float from, float to);  // the short way round, from -180 to 180
 
+// x pitches down, y turns right, z rolls. The roll comes first, the turn last.
+glm::quat FromAngles(const glm::vec3& degrees);
+glm::vec3 ToAngles(const glm::quat& rotation);  // each from 0 to 360
+
 glm::quat AroundAxis(const glm::vec3& axis, float degrees);
 glm::quat Looking(const glm::vec3& forward,
                   const glm::vec3& up = {0, 1, 0});                       // no rotation for a zero vector

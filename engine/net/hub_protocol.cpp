@@ -41,6 +41,14 @@ std::uint64_t CallNumber(const element& value) {
     return number;
 }
 
+HubLink::Event ReadMessage(const element& message) {
+    if (!message.is_object() || message["H"].error())
+        return {.news = News::Other, .text = simdjson::minify(message)};
+    return {.news = News::Message,
+            .hub = Text(message["H"]),
+            .message = {Text(message["M"]), Arguments(message["A"])}};
+}
+
 }  // namespace
 
 HubFrame HubFrame::Read(std::string_view text) {
@@ -65,10 +73,7 @@ HubFrame HubFrame::Read(std::string_view text) {
         } else if (key == "E") {
             answer = {.news = News::Failure, .text = Plain(value)};
         } else if (key == "M") {
-            for (const auto& message : array(value))
-                frame.events.push_back({.news = News::Message,
-                                        .hub = Text(message["H"]),
-                                        .message = {Text(message["M"]), Arguments(message["A"])}});
+            for (const auto& message : array(value)) frame.events.push_back(ReadMessage(message));
         }
     }
     if (call) {

@@ -287,11 +287,12 @@ TEST(HubProtocol, AFrameIsReadWholeOrNotAtAll) {
     EXPECT_EQ(frame.events.at(0).message.arguments, (Lines{"x", R"({"y":1})"}));
     EXPECT_EQ(HubFrame::Read(R"({"I":"3","R":"yes"})").events.at(0).call, 3u);
     EXPECT_TRUE(HubFrame::Read("{}").events.empty());
+    EXPECT_EQ(HubFrame::Read(R"({"M":[{"news":1}]})").events.at(0).text, R"({"news":1})") << "for no hub";
 
     const std::string deep = std::string(5000, '['), good = R"({"H":"a","M":"b","A":[]})";
     for (const std::string& bad :
          {std::string(), std::string("{"), std::string("[]"), std::string("null"), std::string("{\"C\":1}"),
-          std::string("{\"M\":{}}"), "{\"M\":[" + good + ",{\"H\":\"a\"}]}", "{\"M\":[" + good + ",7]}",
+          std::string("{\"M\":{}}"), "{\"M\":[" + good + ",{\"H\":\"a\"}]}", "{\"M\":[" + good + ",{\"H\":7}]}",
           std::string("{\"I\":\"x\"}"), std::string("{\"I\":-1}"), "{\"M\":" + deep, std::string("{}{}"),
           std::string("{\"C\":\"\xff\"}")})
         EXPECT_ANY_THROW(HubFrame::Read(bad)) << bad.substr(0, 80);
