@@ -1,4 +1,4 @@
-// Random boxes: what came out.
+// Random boxes: the server opens one and says what came out.
 #pragma once
 
 #include <vector>
@@ -8,8 +8,8 @@
 
 class Gacha {
 public:
-    static void OnReciveGachaResult(engine::HubProxy& hub, const engine::HubMessage& push);
+    using SelectedItem = QivServerCommon::LobbyProtocol::SelectedItem;
 
-    static const std::vector<QivServerCommon::LobbyProtocol::SelectedItem>&
-    GetGachaItemResult();  // last time
+    static void OnReciveGachaResult(engine::HubProxy& hub, const engine::HubMessage& push);
+    static const std::vector<SelectedItem>& GetGachaItemResult();  // last time
 };

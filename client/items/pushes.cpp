@@ -1,9 +1,6 @@
 // What the servers tell of missions, boxes and packages, kept for the pages that show it.
 #include <map>
 
-#include "client/core/ui/message_manager.h"
-#include "client/core/ui/ui_label_ex.h"
-#include "client/data/tables/game_data.h"
 #include "client/items/event_package_shop.h"
 #include "client/items/gacha.h"
 #include "client/items/item_manager.h"
@@ -13,7 +10,6 @@
 #include "client/login/my_info.h"
 #include "client/net/hub.h"
 #include "engine/core/process_state.h"
-#include "engine/core/text.h"
 
 using namespace QivServerCommon::BaseProtocol;
 using namespace QivServerCommon::LobbyProtocol;
@@ -74,13 +70,7 @@ void Gacha::OnReciveGachaResult(HubProxy&, const HubMessage& push) {
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();
-    if (opened.SIL.empty()) return;
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* first = items ? items->GetItem(opened.SIL[0].RIID) : nullptr;
-    const std::string name = first ? UILabelEx::GetString(first->NameStringID) : "";
-    const auto others = opened.SIL.size() - 1;
-    MessageManager::AddMessage(MessageManager::Normal,
-                               engine::Format(UILabelEx::GetString(others ? 407 : 2084), name, others), 3);
+    if (!opened.SIL.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
 }
 
 const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return Told::Now().box; }

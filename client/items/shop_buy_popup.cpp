@@ -17,9 +17,10 @@ using Utils::Etc;
 FIELDS(ShopPriceInfomation, void, MyButton, PriceType, Price, DayText, SaleValue)
 FIELDS(ShopBuyPopup, void, ItemName, ExplainText, _ownedText, ItemImage, stats, PriceInfoRoot, PriceInfoGrid,
        MyMoneyText, BalanceText, _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot, linkBillingRoot,
-       ResultRoot, LoadingUI, linkBillingTitle, linkBillingDesc, resultTitle, ResultText)
+       ResultRoot, LoadingUI, linkBillingTitle, linkBillingDesc, resultTitle, ResultText, _percentageViewer)
 METHODS(ShopPriceInfomation, OnClick)
-METHODS(ShopBuyPopup, HidePopUp, OnClickBuyButton, OnClickPeriodExtentionBtn, OnClickLinkBilling, OnClickOkBtn)
+METHODS(ShopBuyPopup, HidePopUp, OnClickBuyButton, OnClickPeriodExtentionBtn, OnClickLinkBilling,
+        OnClickOkBtn)
 REGISTER_COMPONENT(ShopPriceInfomation)
 REGISTER_COMPONENT(ShopBuyPopup)
 
@@ -28,7 +29,8 @@ namespace {
 // What is left of an item's time, in seconds; -1 for good.
 int SecondsLeft(const ItemBase& item) {
     if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
-    return item.remainTime == -1 ? -1 : std::max(item.remainTime - static_cast<int>(World::now->clock.real), 0);
+    return item.remainTime == -1 ? -1
+                                 : std::max(item.remainTime - static_cast<int>(World::now->clock.real), 0);
 }
 
 }  // namespace
@@ -75,6 +77,7 @@ void ShopBuyPopup::SetPopUp() {
     ExplainText->SetStringID(row.Explain);
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
+    _percentageViewer->SetItems(row.GetItemCode);
     CheckItemOwned(row.GetItemCode);
     ChangeHold(row.ID);
 }
@@ -114,8 +117,8 @@ void ShopBuyPopup::SetPriceInfomation() {
 
 int ShopBuyPopup::CheckBalance() {
     const Shop::Row& row = *Held();
-    const int money = ItemManager::Instance().GetFixedItemCountByIdx(
-        ItemManager::GetFixedItemIndexByItemID(row.PriceType));
+    const int money =
+        ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
     const int left = money - row.Price;
     MyMoneyText->text = Format("{0:N0}", money);
     BalanceText->text = Format("{0:N0}", left);
@@ -174,8 +177,9 @@ void ShopBuyPopup::ShowResult(const std::string& title, const std::string& text)
 
 void ShopBuyPopup::OnBuyDone(int result) {
     const bool isPoor = result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620),
-               UILabelEx::GetString(result == 0 ? 651 : isPoor ? 656 : 100723));
+    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620), UILabelEx::GetString(result == 0 ? 651
+                                                                                      : isPoor    ? 656
+                                                                                                  : 100723));
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {

@@ -283,7 +283,8 @@ bool ShopUi::CheckTopItem(const Row& row) const {
 }
 
 bool ShopUi::CheckMidItem(const Row& row) const {
-    static constexpr int kCategories[] = {-1, 1, 0, 7, 6, 9, 8, 10, -1, -1, 18, 19, 17, 16};  // by MidCategory
+    static constexpr int kCategories[] = {-1, 1,  0,  7,  6,  9,  8,
+                                          10, -1, -1, 18, 19, 17, 16};  // by MidCategory
     if (_currentMidCategory == All) return true;
     if (_currentMidCategory != PremiumWeapon && _currentMidCategory != PremiumCharacter)
         return row.Category1 == kCategories[_currentMidCategory];
@@ -309,7 +310,7 @@ void ShopUi::ShowBuyPopUp(int id) { buyPopup->ShowItemPopup(id, {this, &ShopUi::
 
 void ShopUi::OnCloseBuyPopup(int priceType) {
     const eFixedItem purse = PurseOf(priceType);
-    if (purse == eFixedItem::Point1 || purse == eFixedItem::Point2)
+    if (purse == eFixedItem::Point1 || purse == eFixedItem::Point2 || purse == eFixedItem::RandomboxTicket)
         LinkToBillingPage(priceType);
     else
         RequestItems();
@@ -319,11 +320,13 @@ void ShopUi::LinkToBillingPage(int priceType) {
     const eFixedItem purse = PurseOf(priceType);
     if (purse == eFixedItem::Point1) OnChangeTopCategory(Billing, Gp);
     if (purse == eFixedItem::Point2) OnChangeTopCategory(Billing, Cash);
+    if (purse == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);
 }
 
 void ShopUi::SetSelectSingle(ShopItem& cell) {
     SingleTarget = SingleTarget == cell.ItmeID() ? -1 : cell.ItmeID();
-    for (const auto& other : Itmes->GetAllBelow<ShopItem>()) other->OnSelected(other->ItmeID() == SingleTarget);
+    for (const auto& other : Itmes->GetAllBelow<ShopItem>())
+        other->OnSelected(other->ItmeID() == SingleTarget);
 }
 
 void ShopUi::ShowNotifiOwnedItemPopup(bool canBuy, const Handler<>& yes) {
