@@ -27,9 +27,9 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
 
 bool BagPreset::Show() {
     staticBag() = this;
-    if (!UiContents::Show()) return false;
+    const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
-    return true;
+    return begins;
 }
 
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {

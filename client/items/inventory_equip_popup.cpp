@@ -94,9 +94,9 @@ void InventoryEquipPopup::ShowPopup(const ItemManager::Item& itembase, eItemLoca
 }
 
 bool InventoryEquipPopup::Show() {
-    if (!UiContents::Show()) return false;
+    const bool begins = UiContents::Show();
     const auto item = Opened::Now().item;
-    if (!item) return false;
+    if (!item) return begins;
     ItemTextureLoader->SetTextureInBundle(item->lobbyIcon());
     ItemName->SetStringID(item->nameStringID());
     ItemDesc->SetStringID(item->descStringID());
@@ -117,7 +117,7 @@ bool InventoryEquipPopup::Show() {
     stats.Show(item->itemID);
     if (item->kind == Kind::Item_Piece) ShowPiece(*item);
     SetButtonState(*item);
-    return true;
+    return begins;
 }
 
 void InventoryEquipPopup::ShowPiece(const ItemBase& piece) {

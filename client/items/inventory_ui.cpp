@@ -119,13 +119,13 @@ void InventoryUi::OnCreated() {
 void InventoryUi::OnDestroyed() { ItemUI::Base::onUpdateChildItems() = {}; }
 
 bool InventoryUi::Show() {
-    if (!UiContents::Show()) return false;
+    const bool begins = UiContents::Show();
     _selectTabID = -1;
     SelectTab(0);
     SetTabIndicator();
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     ShowBag();
-    return true;
+    return begins;
 }
 
 void InventoryUi::Exit() {

@@ -149,14 +149,16 @@ void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 }
 
 bool ShopUi::Show() {
-    if (!UiContents::Show()) return false;
+    const bool begins = UiContents::Show();
     buyPopup->HidePopUp();
     SingleTarget = -1;
+    _items.clear();
+    ShowPage(0);
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived) Shop::req_user_shop_info({});
     LobbyScene::isShowNewShopItems() = true;
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
-    return true;
+    return begins;
 }
 
 void ShopUi::Exit() {

@@ -15,12 +15,16 @@ using namespace QivServerCommon::LobbyProtocol;
 
 FIELDS(ProfileRecordLabel, void, Subject, Record)
 FIELDS(ProfileRecordSub, void, SubTitle)
-FIELDS(ProfileUIRecord, void, NickName, ClanName, Level, Experience, ExperienceValueBar, Rank)
+FIELDS(ProfileRecordElement, void, TitleName, OpenSub, SubRoot)
+METHODS(ProfileRecordElement, OnClickOpenSub)
+FIELDS(ProfileUIRecord, void, NickName, ClanName, Level, Experience, ExperienceValueBar, Rank,
+       element)
 FIELDS(ProfileUI, UiContents, ProfileRecord, TabBtn)
 METHODS(ProfileUI, OnClickClose)
 FIELDS(MyRankUI, RankUI)
 REGISTER_COMPONENT(ProfileRecordLabel)
 REGISTER_COMPONENT(ProfileRecordSub)
+REGISTER_COMPONENT(ProfileRecordElement)
 REGISTER_COMPONENT(ProfileUIRecord)
 REGISTER_COMPONENT(ProfileUI)
 REGISTER_COMPONENT(MyRankUI)
@@ -71,9 +75,16 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
     if (Rank) Rank->UpdateUI(exp);
 
+    element->TitleName->SetStringID(121);
+    element->SetOpen(true);
     const auto groups = ProfileSubInfo::ListOf(*profile);
     const auto views = Owner().GetAllBelow<ProfileRecordSub>();
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
+}
+
+void ProfileRecordElement::SetOpen(bool isOpen) {
+    SubRoot->SetActive(isOpen);
+    OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 270}));
 }
 
 void ProfileRecordSub::Set(const ProfileSubInfo& group) {

@@ -32,12 +32,25 @@ public:
     void Set(const ProfileSubInfo& group);
 };
 
+// The record folds up under its title.
+class ProfileRecordElement : public engine::Component {
+public:
+    engine::Ref<UILabelEx> TitleName;
+    engine::Ref<engine::SceneObject> OpenSub;  // the arrow; it points down while the groups show
+    engine::Ref<engine::SceneObject> SubRoot;  // holds them
+    HAS_FIELDS(ProfileRecordElement)
+
+    void SetOpen(bool isOpen);
+    void OnClickOpenSub() { SetOpen(!SubRoot->SwitchedOn()); }
+};
+
 // The groups below it are filled in their order, too.
 class ProfileUIRecord : public engine::Component {
 public:
     engine::Ref<engine::Label> NickName, ClanName, Level, Experience;
     engine::Ref<engine::ProgressBar> ExperienceValueBar;
     engine::Ref<RankUI> Rank;
+    engine::Ref<ProfileRecordElement> element;
     HAS_FIELDS(ProfileUIRecord)
 
     void Init(const std::string& ukey);  // of whom Profile knows
