@@ -10,9 +10,8 @@ namespace engine {
 
 namespace {
 
-constexpr std::string_view kSecrets[] = {"key",  "token",    "tokennew", "pw",          "password",
-                                         "uuid", "appleuid", "udid",     "scid",        "couponnumber",
-                                         "uid",  "ticket",   "secret",   "connectionid"};
+constexpr std::string_view kSecrets[] = {"key",  "rmu",      "token", "tokennew", "pw",          "password",
+                                         "uuid", "appleuid", "udid",  "scid",     "couponnumber"};
 
 bool IsOfName(char letter) { return std::isalnum(static_cast<unsigned char>(letter)) || letter == '_'; }
 

@@ -37,6 +37,7 @@ TEST(Texts, HideSecretsInTheLog) {
         {"_3rdPlayer is null. UKey:a1 Nick:Anna", "_3rdPlayer is null. UKey:*** Nick:Anna"},
         {"UDID = 'no end", "UDID = '***"},
         {"no field key: Sprite", "no field key: Sprite"},
+        {"no item with UID : 7", "no item with UID : 7"},
         {"token data is invalid.", "token data is invalid."}};
     for (const auto& [line, shown] : cases) EXPECT_EQ(Masked(line), shown);
 }
