@@ -7,7 +7,7 @@
 
 using namespace engine;
 
-FIELDS(UIDropDownElement, void, NameLable, uiTextureLoader, BG, Clickable, PositionTween, _image)
+FIELDS(UIDropDownElement, void, NameLable, uiTextureLoader, BG, Clickable, PositionTween, _image, _chosen)
 FIELDS(UIDropDown::DropDownValue, void, text, TextID, TexturePath, spriteName, key)
 FIELDS(UIDropDown, void, DropDownButton, CurrentHold, DropDownsRoot, Values, OpenTime, Interactable)
 FIELDS(UIDropDownScroll, UIDropDown, LitView, grid)
@@ -88,6 +88,8 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 
 void UIDropDown::Toggle(bool open) {
     Current() = open ? this : nullptr;
+    for (const auto& line : DropDowns)
+        if (line->_chosen) line->_chosen->SetActive(line->ToString() == CurrentHold->ToString());
     ShowDropDown(open);
 }
 

@@ -22,6 +22,7 @@ public:
     engine::Ref<engine::TouchArea> Clickable;
     engine::Ref<engine::PositionTween> PositionTween;
     engine::Ref<engine::Sprite> _image;
+    engine::Ref<engine::SceneObject> _chosen;  // lies behind the line that the header shows
     HAS_FIELDS(UIDropDownElement)
 
     void SetValue(const std::string& text, int TextID = -1, const std::string& TexturPath = "",
