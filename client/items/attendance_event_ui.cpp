@@ -143,12 +143,12 @@ void AttendanceEventTabUi::ShowTab(bool show) {
 // ---- the page ----
 
 bool AttendanceEventUI::Show() {
-    if (!UiContents::Show()) return false;
+    const bool begins = UiContents::Show();
     const auto weekly = Data().GetweeklyEventData();
     _tabUIList[0]->InitProduct(weekly, _checkPopup);
     _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);
     ShowEventTab(weekly.empty() ? eEventType::ACCUMULATE_EVENT : eEventType::WEEKLY_EVENT);
-    return true;
+    return begins;
 }
 
 void AttendanceEventUI::ShowEventTab(eEventType type) {
