@@ -33,10 +33,8 @@ bool BundleCache::Has(const std::string& bundle, const BundleHash& version) cons
 void BundleCache::Open(const std::string& bundle, const BundleHash& version, int priority,
                        Handler<std::shared_ptr<Bundle>> answer) {
     if (Has(bundle, version)) {
-        auto bytes = ReadFile(FolderOf(bundle) / version);
-        const bool fits = bytes && Bundle::HashIn(*bytes) == version;
-        if (auto open = fits ? Bundle::Open(bundle, std::move(*bytes)) : nullptr)
-            return answer(std::move(open));
+        auto open = Bundle::OpenFile(bundle, FolderOf(bundle) / version);
+        if (open && Bundle::HashIn(open->Bytes()) == version) return answer(std::move(open));
         Log("bundle " + bundle + ": the copy kept here is damaged, so it is fetched again");
     }
     FetchWhole(bundle, version, priority, answer);
@@ -71,8 +69,7 @@ void BundleCache::FetchWhole(const std::string& bundle, const BundleHash& versio
     fetch_(bundle, version, priority, take);
 }
 
-void BundleCache::Store(const std::string& bundle, const BundleHash& version,
-                        const std::string& bytes) const {
+void BundleCache::Store(const std::string& bundle, const BundleHash& version, std::string_view bytes) const {
     const auto folder = FolderOf(bundle);
     if (!WriteFile(folder / version, bytes, false)) return;
     std::error_code ignored;

@@ -1,6 +1,7 @@
 #include "engine/core/files.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,6 +27,21 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     }
     if (std::ferror(in.get())) return std::nullopt;
     return bytes;
+}
+
+std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
+    const int in = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+    if (in < 0) return nullptr;
+    std::error_code none;
+    const auto size = std::filesystem::file_size(file, none);
+    void* const bytes = none ? MAP_FAILED : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, in, 0);
+    close(in);
+    if (bytes == MAP_FAILED) return nullptr;
+    return {new std::string_view(static_cast<const char*>(bytes), size),
+            [bytes](const std::string_view* view) {
+                munmap(bytes, view->size());
+                delete view;
+            }};
 }
 
 bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -9,6 +10,10 @@
 namespace engine {
 
 std::optional<std::string> ReadFile(const std::filesystem::path& file);  // none if it can't be read
+
+// The bytes where the file system keeps them: nothing is copied, and what is looked at is read. They stay
+// when the file is replaced or deleted. None if it is empty or can't be read.
+std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file);
 
 // All or nothing, also when the program is killed meanwhile: others see the old file or the new one. Makes
 // the folder. Answers whether it is written; a failure is logged.
