@@ -152,7 +152,7 @@ Account Accounts::Make(std::string_view device, std::string_view address, std::s
     account.counts = StarterCounts();
     for (const Starter& starter : kStarters) {
         if (!facts_.KindOf(starter.item)) continue;
-        const Item item = Give(account.id, {starter.item});
+        const Item item = Give(account.id, {starter.item}, false);
         if (starter.bag >= 0)
             Equip(account.id, starter.bag, starter.slot, item.uid);
         else if (account.character == 0)
@@ -232,9 +232,9 @@ std::vector<int> Accounts::StarterCounts() {
     return counts;
 }
 
-Item Accounts::Give(std::int64_t account, const Gift& gift) {
-    database_.Run("INSERT INTO item (account, item, count, hours, ends) VALUES (?, ?, ?, ?, 0)",
-                  {account, gift.item, gift.count, gift.hours});
+Item Accounts::Give(std::int64_t account, const Gift& gift, bool isNew) {
+    database_.Run("INSERT INTO item (account, item, count, hours, ends, is_new) VALUES (?, ?, ?, ?, 0, ?)",
+                  {account, gift.item, gift.count, gift.hours, isNew});
     return {database_.NewId(), gift.item, gift.count, gift.hours, 0};
 }
 

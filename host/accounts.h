@@ -87,11 +87,12 @@ public:
 
     std::vector<Item> Items(std::int64_t account);
     std::optional<Item> Find(std::int64_t account, std::int64_t uid);
-    static bool IsStarter(const Item& item);            // one of those that new players get
-    static std::vector<int> StarterCounts();            // and their fixed items
-    Item Give(std::int64_t account, const Gift& gift);  // not for fixed items
-    void Begin(Item& item, std::int64_t now);           // its time, if that doesn't run yet
-    void Extend(Item& item, int hours);                 // -1: for good
+    static bool IsStarter(const Item& item);  // one of those that new players get
+    static std::vector<int> StarterCounts();  // and their fixed items
+    // Not for fixed items. What is new is shown as such until the player has seen it.
+    Item Give(std::int64_t account, const Gift& gift, bool isNew = true);
+    void Begin(Item& item, std::int64_t now);  // its time, if that doesn't run yet
+    void Extend(Item& item, int hours);        // -1: for good
     void Drop(std::int64_t account, std::int64_t uid);
 
     Bags InBags(std::int64_t account);

@@ -39,6 +39,12 @@ Facts::Facts(std::string_view json) {
         read((std::string("Texts_") + language).c_str(), texts_[language]);
         texts_[language].Init();
     }
+    read("ConsumableItemTable", consumables);
+    read("ZombieInfo", monsters);
+    read("ZombieRewardTable", raidRewards);
+    simdjson::dom::element raidMaps;
+    if (!tables["PVEMapData"].get(raidMaps))
+        engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);

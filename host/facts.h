@@ -4,7 +4,10 @@
 #include <map>
 #include <optional>
 
+#include "client/data/tables/item_tables.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/data/tables/match_tables.h"
+#include "client/data/tables/raid_tables.h"
 #include "client/data/tables/reward_tables.h"
 #include "client/data/tables/shop_tables.h"
 #include "client/data/tables/text_tables.h"
@@ -56,6 +59,10 @@ struct Facts {
     QivData::RewardInfoTable::RootObject rewards;
     QivData::EventDataTable::RootObject events;
     QivData::AttendanceRewardTable::RootObject attendance;
+    QivData::ConsumableInfo::RootObject consumables;
+    QivData::ZombieInfoTable::RootObject monsters;
+    QivData::AiZombieRewordInfoTable::RootObject raidRewards;
+    MapTool::DataV2::MapDataManager raids;
 
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language

@@ -36,7 +36,9 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
              &Match::PickUp, &Match::StartPlanting, &Match::EndPlanting, &Match::StartDefusing,
-             &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb, &Match::TakeBomb, &Match::FindBomb);
+             &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb, &Match::TakeBomb, &Match::FindBomb,
+             &Match::MoveMonster, &Match::ChangeMonster, &Match::MonsterStrikes, &Match::StrikeMonsters,
+             &Match::TakeGoods, &Match::Revive);
     realm_.players.onGone = [this](Player& player) { Remove(player); };
 }
 
@@ -338,6 +340,7 @@ void GameHub::Start(Room& room) {
     room.phase = Room::Phase::Playing;
     room.info.S = 2;
     room.match = std::make_unique<Match>(realm_, room, [this, &room] { End(room); });
+    room.match->TellOfRaid();
     const auto equipped = room.match->Kits();
     room.TellEach([&](const Player& viewer) {
         SYNC_GAME_START start;

@@ -44,6 +44,7 @@ const EquipWeaponInfo* Fighter::Holds(int item) const {
 Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
     : realm_(realm), room_(room), onOver_(std::move(onOver)), mode_(room.info.eMI) {
     for (const Seat& seat : room.seats) Add(*seat.player, seat.team);
+    if (mode_ == kRaidMode) PrepareRaid();
     After(kLoading, [this] {
         if (phase_ != Phase::Loading) return;
         for (auto& fighter : std::vector(room_.seats))
@@ -51,7 +52,7 @@ Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
                 slow->player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
                 Leave(*slow->player);
             }
-        if (phase_ == Phase::Loading) BeginRound();
+        if (phase_ == Phase::Loading) Begin();
     });
 }
 
@@ -159,16 +160,24 @@ void Match::Leave(Player& player) {
     SYNC_PLAYER_OUT out;
     out.charIndex = static_cast<std::int16_t>(fighter->index);
     Tell(out, &player);
+    const bool led = mode_ == kRaidMode && fighter->index == raid_.leader;
     std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
+    if (led && !fighters_.empty()) {
+        SYNC_CHANGE_HOST change;
+        change.CI = raid_.leader = fighters_.front()->index;
+        Tell(change);
+    }
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
-    if (!EndIfAlone()) CheckSides();
+    if (EndIfAlone()) return;
+    CheckSides();
+    if (mode_ == kRaidMode) EndIfFallen();
 }
 
 bool Match::EndIfAlone() {
     const auto plays = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
-    if (phase_ == Phase::Over || (plays(0) && plays(1))) return phase_ == Phase::Over;
+    if (phase_ == Phase::Over || (plays(0) && (plays(1) || mode_ == kRaidMode))) return phase_ == Phase::Over;
     End(plays(0) ? 0 : plays(1) ? 1 : kNobody);
     return true;
 }
@@ -180,6 +189,7 @@ void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
     SYNC_ENTER_WORLD world;
     for (const auto& fighter : fighters_) world.RUI.push_back(fighter->player->KeyFor(viewer));
     viewer.Tell(Hub::Game, world);
+    if (mode_ == kRaidMode) return;  // clients have all the rest from the list of stages
     SYNC_ENTER_MY_INFO me;
     me.charIndex = static_cast<std::int16_t>(from.index);
     me.team = static_cast<std::uint8_t>(from.team);
@@ -206,8 +216,10 @@ void Match::EndLoading(Fighter& from, const UPDATE_LOADING_END&) {
 }
 
 void Match::BeginWhenLoaded() {
-    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) BeginRound();
+    if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) Begin();
 }
+
+void Match::Begin() { mode_ == kRaidMode ? BeginRaid() : BeginRound(); }
 
 // ---- coming late ----
 
@@ -423,6 +435,9 @@ void Match::End(int winner) {
     end.winTeam = winner;
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
+    const auto rewards = mode_ == kRaidMode ? RewardsOfRaid() : std::vector<Gift>();
+    for (const Gift& gift : rewards) end.nrl.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
+    std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> received;
     const int minutes = round_ > 0 ? static_cast<int>((realm_.timers.Now() - began_) / 60) : 0;
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
@@ -442,11 +457,15 @@ void Match::End(int winner) {
         }
         const int level = realm_.facts.LevelOf(player.Experience());
         realm_.Change(player, [&] {
+            for (const Gift& gift : hasWon ? rewards : std::vector<Gift>())
+                if (const auto granted = realm_.Grant(player, gift); granted.item)
+                    received[&player].push_back(granted.item->Shown(realm_.Now()));
             account.counts[0] += result.GE;
             account.counts[1] += result.GG;
             auto& log = fighter->baseLog;
             const int byMode = mode_ == kBomb ? kWonBomb : mode_ == kLastOnes ? kWonLastOnes : kWonTeams;
-            for (const int place : {int{kWon}, byMode}) ++log[hasWon ? place : place + 1];
+            ++log[hasWon ? kWon : kWon + 1];
+            if (mode_ != kRaidMode) ++log[hasWon ? byMode : byMode + 1];
             log[kKills] = fighter->kills;
             log[kDeaths] = fighter->deaths;
             log[kAssists] = fighter->assists;
@@ -462,6 +481,7 @@ void Match::End(int winner) {
     for (const auto& receiver : fighters_) {
         const Player& viewer = *receiver->player;
         SYNC_GAME_END seen = end;
+        seen.cil = received[&viewer];
         std::size_t i = 0;
         for (const auto& fighter : fighters_)
             if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);

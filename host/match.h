@@ -15,6 +15,9 @@ namespace game = QivServerCommon::GameProtocol;
 enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13 };
 inline constexpr int kThrown = 6, kKnives = 7;  // classes of weapons
 inline constexpr int kNobody = -1;
+inline constexpr std::size_t kMostPellets = 32;
+inline constexpr double kFuse = 12;  // the longest from throw to bang
+inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
 
 // One who takes part.
 struct Fighter {
@@ -35,6 +38,8 @@ struct Fighter {
     int killsInARow = 0, killsInALife = 0;
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     int lastAttacker = -1, attackerBefore = -1;
+    double strikesAgain = 0;  // at monsters, not before
+    double decidesUntil = 0;  // whether he gets up again
 
     int Score() const { return 300 * kills + 100 * assists; }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;
@@ -59,6 +64,9 @@ enum Record : int {
     kWonLastOnes = 19,
     kMinutes = 23
 };
+
+double DamageOf(const QivData::WeaponInfo::Info& gun, double distance, int node);
+double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
 
 game::InGamePos Falling(const glm::vec3& place);  // straight down
 
@@ -106,11 +114,44 @@ public:
     void TakeBomb(Fighter& from, const game::UPDATE_GET_DROP_C4& notice);
     void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
 
+    void TellOfRaid();  // before the start, if it is one
+    void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
+    void ChangeMonster(Fighter& from, const game::UPDATE_MONSTER_CHANGE_STATE& notice);
+    void MonsterStrikes(Fighter& from, const game::UPDATE_MONSTER_ATTACK_PLAYER& notice);
+    void StrikeMonsters(Fighter& from, const game::UPDATE_PLAYER_ATTACK_MONSTER& notice);
+    void TakeGoods(Fighter& from, const game::UPDATE_STAGE_GET_ITEM& notice);
+    game::ANS_PLAYER_REVIVAL Revive(Fighter& from, const game::REQ_PLAYER_REVIVAL& asked);
+
 private:
     enum class Phase { Loading, Ready, Playing, Between, Over };
     struct Dropped {
         int item = 0, magazine = 0, spare = 0;
         std::optional<glm::vec3> place;  // none: where the map has it
+    };
+
+    struct Monster {
+        const QivData::ZombieInfoTable::Info* row = nullptr;
+        int health = 0;
+        glm::vec3 place{};
+        int drop = 0;  // the box it leaves
+        double strikesAgain = 0;
+    };
+    struct Box {
+        const QivData::ConsumableInfo::Info* row = nullptr;
+        glm::vec3 place{};
+        bool isFull = false;
+    };
+    struct RaidStage {
+        const MapTool::DataV2::StageData* data = nullptr;
+        game::StageInfo info;  // as clients know it
+        std::map<int, Monster> monsters;
+    };
+    struct Raid {
+        std::vector<RaidStage> stages;
+        std::size_t stage = 0;
+        std::map<int, Box> boxes;
+        int kills = 0;   // in this stage
+        int leader = 0;  // whose client thinks for the monsters
     };
 
     bool HasRounds() const { return mode_ == kBomb || mode_ == kLastOnes; }
@@ -133,6 +174,7 @@ private:
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
 
     void BeginWhenLoaded();
+    void Begin();
     void BeginRound();
     bool EndIfAlone();
     void Place(Fighter& fighter);
@@ -147,6 +189,20 @@ private:
                int value);
     void Remember(Fighter& attacker, int node);
     void LoseBomb(Fighter& carrier);
+
+    void PrepareRaid();
+    void BeginRaid();
+    void BeginStage();
+    void EndStage();
+    void Rise(Fighter& fighter);
+    Monster* Alive(int monster);
+    void Strike(int number, Monster& monster, Fighter& victim);
+    void FallInRaid(Fighter& victim);
+    void EndIfFallen();
+    void KillMonster(Fighter& from, int number, Monster& monster);
+    bool IsStageDone(int killed) const;
+    std::vector<Gift> RewardsOfRaid() const;
+
     template <class Push, class Fill>
     void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept) {
         Push push;
@@ -180,6 +236,8 @@ private:
     double explodes_ = 0;
     double defusingSince_ = -1;
     int defuser_ = -1;
+
+    Raid raid_;
 };
 
 }  // namespace host

@@ -14,11 +14,8 @@ namespace host {
 namespace {
 
 constexpr int kDropLives = 20;      // seconds
-constexpr float kReach = 15;        // from where a thing was dropped; it rolls
 constexpr float kReachSlack = 5;    // positions are a moment old
 constexpr double kRateSlack = 0.7;  // and shots don't arrive evenly
-constexpr double kFuse = 12;        // the longest from throw to bang
-constexpr std::size_t kMostPellets = 32;
 constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
 constexpr int kHead = 0, kBody = 1;
 
@@ -39,14 +36,22 @@ double RatioOf(const std::string& byNode, int node) {
 
 }  // namespace
 
+double DamageOf(const QivData::WeaponInfo::Info& gun, double distance, int node) {
+    return (gun.DamageVariantionFactor + 1.2) * std::max(1 - gun.DamageFactorByDistance * distance, 0.0) *
+           RatioOf(gun.SimpleDamageRatioPerNode, node) * gun.AmmoDamage;
+}
+
+double PauseAfter(const QivData::WeaponInfo::Info& weapon) {
+    return kRateSlack * 60 / std::max(weapon.ShotsPerMinute, 1);
+}
+
 void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
     const double now = realm_.timers.Now();
     if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(notice.weaponIndex) ||
         now < from.firesAgain || notice.bulletList.size() > kMostPellets)
         return;
-    from.firesAgain =
-        std::max(from.firesAgain, now - 0.2) + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+    from.firesAgain = std::max(from.firesAgain, now - 0.2) + PauseAfter(*row);
 
     Relay<SYNC_FIRE>(from, [&](auto& push) {
         push.weaponIndex = notice.weaponIndex;
@@ -64,10 +69,8 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
         const double distance = glm::distance(from.place, victim->place);
         if (distance > row->Range + kReachSlack) continue;
         ++hits;
-        const double damage = (row->DamageVariantionFactor + 1.2) *
-                              std::max(1 - row->DamageFactorByDistance * distance, 0.0) *
-                              RatioOf(row->SimpleDamageRatioPerNode, bullet.hitNodeType) * row->AmmoDamage;
-        Hurt(*victim, from, damage, notice.weaponIndex, bullet.hitNodeType);
+        Hurt(*victim, from, DamageOf(*row, distance, bullet.hitNodeType), notice.weaponIndex,
+             bullet.hitNodeType);
     }
 }
 
@@ -77,7 +80,7 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kKnives ||
         !from.Holds(notice.weaponIndex) || now < from.firesAgain)
         return;
-    from.firesAgain = now + kRateSlack * 60 / std::max(row->ShotsPerMinute, 1);
+    from.firesAgain = now + PauseAfter(*row);
     Relay<SYNC_KNIFE_ATTACK>(from, [&](auto& push) {
         push.attackType = notice.attackType;
         push.weaponIndex = notice.weaponIndex;
@@ -129,11 +132,14 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
-    if (phase_ == Phase::Playing && from.isAlive) Kill(from, from, 0, kBody);
+    if (phase_ != Phase::Playing || !from.isAlive) return;
+    if (mode_ == kRaidMode) return FallInRaid(from);
+    Kill(from, from, 0, kBody);
 }
 
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
-    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
+    if (damage <= 0 || !victim.isAlive || mode_ == kRaidMode || realm_.timers.Now() < victim.safeUntil)
+        return;
     victim.attackerBefore = victim.lastAttacker;
     victim.lastAttacker = attacker.index;
     const int dealt = std::min(victim.health, static_cast<int>(damage));

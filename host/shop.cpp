@@ -72,6 +72,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
     ANS_BUY_ITEM answer;
     realm_.Change(player, [&] {
         answer.GI = Pay(player, row.PriceType, row.Price);
+        answer.C = player.account.counts[answer.GI];  // what a box holds is told on top of it
         const int link = realm_.facts.items.GetItem(row.GetItemCode)->LinkID;
         if (*kind == ItemKind::Box) {
             Draw(player, link, count);
@@ -85,7 +86,6 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
             answer.PGI = granted.slot;
             answer.PC = granted.count;
         }
-        answer.C = player.account.counts[answer.GI];
     });
     return answer;
 }

@@ -5,7 +5,6 @@
 #include <optional>
 #include <unordered_set>
 
-#include "client/ai/map_data_manager.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/localizing_system_manager.h"
@@ -13,6 +12,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/frame_budget.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/login/service_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "engine/assets/bundle.h"

@@ -67,6 +67,8 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.entry.find(R"("GD":[0,6000,)"), std::string::npos) << anna.entry;
     EXPECT_NE(anna.entry.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
     EXPECT_NE(anna.entry.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos);
+    EXPECT_EQ(anna.Lobby("ANS_INVENTORY_NEW_ITEM"), R"({"RS":0,"NewItemList":[21]})")
+        << "he may not have seen it";
     EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find(R"("SN":"Bruno","DES":"\"hi\"")"),
               std::string::npos);
     EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),

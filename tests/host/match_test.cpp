@@ -168,4 +168,58 @@ TEST_F(Matches, WhoIsAloneHasWon) {
               std::string::npos);
 }
 
+// Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
+TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
+    Begin(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_START_READY {"waitingTime":5,"StartStageID":1})");
+    for (Visitor* each : Both()) Until(*each, "SYNC_STAGE_START {}");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // they are safe for a moment
+
+    bruno->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":0)");  // it isn't for him to say
+    const std::string step = R"("UID":1000,"vFromPos":{"x":2,"y":0,"z":0},"vToPos":{"x":1,"y":0,"z":0})";
+    anna->Tell("UPDATE_MONSTER_VELOCITY_ROTATION", step);
+    for (Visitor* each : Both())
+        EXPECT_EQ(each->game->Push(), "SYNC_MONSTER_VELOCITY_ROTATION {" + step + "}");
+    anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
+    EXPECT_EQ(bruno->game->Push(), R"(SYNC_MONSTER_ATTACK_PLAYER {"UID":1000,"VI":1})");
+    EXPECT_EQ(
+        bruno->game->Push(),
+        R"(SYNC_DAMAGE {"victimCharIndex":1,"attackerIndex":1000,"damage":40,"hitNodeType":1,"health":60,"WID":0,"AC":0})");
+    EXPECT_EQ(bruno->game->Push(), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":60})");
+    bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
+    EXPECT_EQ(bruno->game->Push(), R"(SYNC_STAGE_GET_ITEM {"UID":1002,"CI":1,"FT":1,"TV":100})");
+    bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
+    EXPECT_EQ(bruno->game->Push(), R"(SYNC_REMOVE_DROP_ITEM {"GUID":1002})");
+
+    const auto shoot = [&](int monster) {
+        bruno->Tell(
+            "UPDATE_PLAYER_ATTACK_MONSTER",
+            R"("weaponIndex":1110000005,"shotCount":2,"bulletList":[{"hitCharIndex":99,"hitNodeType":1},{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
+                std::to_string(monster) + ",99]");
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    shoot(1000);
+    EXPECT_EQ(bruno->game->Push(),
+              R"(SYNC_MONSTER_DAMAGE {"UID":1000,"AI":1,"MD":24,"MH":6,"WID":1110000005,"hbt":[1]})");
+    shoot(1000);
+    EXPECT_NE(Until(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1})"),
+              std::string::npos);
+    for (int i = 0; i < 2; ++i) shoot(1001);
+    EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})");
+
+    // The boss fells Bruno, who comes back for a coin; Anna leaves, and he is the one who leads.
+    anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "RDW"), "60");
+    EXPECT_EQ(bruno->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), R"({"RS":0,"UT":1,"RaidCoin":2})");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_RESPAWN"), "charIndex"), "1");
+    anna->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
+    EXPECT_EQ(Until(*bruno, "SYNC_CHANGE_HOST"), R"(SYNC_CHANGE_HOST {"CI":1})");
+    for (int i = 0; i < 5; ++i) shoot(1003);
+    EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":0})");
+    const std::string end = Until(*bruno, "SYNC_GAME_END");
+    EXPECT_EQ(Field(end, "winTeam"), "0") << end;
+    EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << end;
+}
+
 }  // namespace

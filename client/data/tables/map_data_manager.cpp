@@ -1,4 +1,4 @@
-#include "client/ai/map_data_manager.h"
+#include "client/data/tables/map_data_manager.h"
 
 #include <algorithm>
 

@@ -1,0 +1,387 @@
+// A raid: everybody together against the monsters of a map, stage by stage. One client, the leader's, thinks
+// for the monsters; what they do to players, and players to them, is decided here.
+#include <glm/geometric.hpp>
+
+#include "client/net/protocol/game_define.h"
+#include "engine/core/text.h"
+#include "host/match.h"
+#include "host/methods.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using MapTool::eSpawnType;
+using MapTool::eStageClearCondition;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+namespace {
+
+constexpr int kFirstNumber = 1000;  // of monsters and boxes: below are players
+constexpr int kDropOfEvery = 3;     // so many monsters, one leaves something
+constexpr double kBoxAgain = 30;    // seconds until a box of the map is full again
+constexpr int kDecision = 60;       // seconds in which a fallen player may come back
+constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
+constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
+constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
+constexpr int kCoins = 5;                    // the counter
+
+enum Effect : int { kHeals = 1, kRefills = 13 };
+enum Decision : int { kGivesUp, kPaysCoin };
+
+glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
+
+}  // namespace
+
+// ---- stages ----
+
+// Every client learns at once who and what will stand where.
+void Match::PrepareRaid() {
+    const auto& maps = realm_.facts.raids._dataList;
+    const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
+    if (map == maps.end()) return;
+    std::vector<const QivData::ConsumableInfo::Info*> goods;
+    for (const auto& row : realm_.facts.consumables.Infos.Info)
+        if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
+
+    int number = kFirstNumber;
+    for (const auto& data : map->_stageDataList) {
+        RaidStage& stage = raid_.stages.emplace_back();
+        stage.data = &data;
+        stage.info.ID = static_cast<std::int16_t>(data._id);
+        const auto addBox = [&](int place, const glm::vec3& where) {
+            const auto* row = goods[number % goods.size()];
+            stage.info.bil.push_back(
+                {.UID = number, .ID = kConsumables + row->ID, .SP = static_cast<std::int16_t>(place)});
+            raid_.boxes[number] = {row, where, place >= 0};
+            return number++;
+        };
+        for (const auto& point : data._spawnPointDataList) {
+            if (point._type == eSpawnType::staticItem && !goods.empty())
+                stage.info.sbil.push_back(addBox(point._index, PlaceOf(point)));
+            const auto* row = point._type != eSpawnType::staticMonster || point._monsters.empty()
+                                  ? nullptr
+                                  : realm_.facts.monsters.GetItem(point._monsters.front());
+            if (!row) continue;
+            const int monster = number++;
+            stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
+                                      static_cast<std::int16_t>(point._index), row->HP});
+            stage.info.sml.push_back(monster);
+            stage.monsters[monster] = {row, row->HP, PlaceOf(point)};
+            if (stage.monsters.size() % kDropOfEvery == 0 && !goods.empty())
+                stage.monsters[monster].drop = addBox(-1, {});
+            for (const auto& goal : data._stageClearCondList)
+                if (goal._scc == eStageClearCondition::tagetMonsterKill && goal._vbscc == row->ID) {
+                    stage.info.TGMUID = monster;
+                    stage.info.TGMH = row->HP;
+                }
+        }
+    }
+}
+
+void Match::TellOfRaid() {
+    if (mode_ != kRaidMode) return;
+    SYNC_STAGE_LIST_INFO list;
+    for (const RaidStage& stage : raid_.stages) list.SI.push_back(stage.info);
+    list.hostIndex = raid_.leader = fighters_.front()->index;
+    for (const auto& viewer : fighters_) {
+        list.ul.clear();
+        for (const auto& fighter : fighters_)
+            list.ul.push_back({fighter->player->KeyFor(*viewer->player),
+                               static_cast<std::int16_t>(fighter->index), fighter->weapons});
+        viewer->player->Tell(Hub::Game, list);
+    }
+}
+
+void Match::BeginRaid() {
+    if (raid_.stages.empty()) return End(1);
+    phase_ = Phase::Ready;
+    round_ = 1;
+    began_ = realm_.timers.Now();
+    for (const auto& fighter : fighters_) Rise(*fighter);
+    SYNC_STAGE_START_READY ready;
+    ready.waitingTime = static_cast<std::int16_t>(kReady);
+    ready.StartStageID = raid_.stages[0].info.ID;
+    Tell(ready);
+    After(kReady, [this] {
+        if (phase_ != Phase::Ready) return;
+        phase_ = Phase::Playing;
+        Tell(SYNC_STAGE_START());
+        BeginStage();
+    });
+}
+
+void Match::BeginStage() {
+    raid_.kills = 0;
+    for (const auto& goal : raid_.stages[raid_.stage].data->_stageClearCondList) {
+        if (goal._scc == eStageClearCondition::outTime) InThisRound(goal._vbscc, [this] { EndStage(); });
+        if (goal._scc == eStageClearCondition::limitTime) InThisRound(goal._vbscc, [this] { End(1); });
+    }
+}
+
+void Match::EndStage() {
+    ++round_;  // its clocks stop
+    const bool isLast = ++raid_.stage == raid_.stages.size();
+    SYNC_STAGE_END end;
+    end.NextStageID = isLast ? 0 : raid_.stages[raid_.stage].info.ID;
+    Tell(end);
+    if (isLast) return End(0);
+    BeginStage();
+}
+
+// Where he starts in this stage; clients place their players themselves.
+void Match::Rise(Fighter& fighter) {
+    fighter.isAlive = true;
+    fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    fighter.decidesUntil = 0;
+    for (const auto& point : raid_.stages[raid_.stage].data->_spawnPointDataList)
+        if (point._type == eSpawnType::player && point._vbspt == fighter.index)
+            fighter.place = PlaceOf(point);
+}
+
+Match::Monster* Match::Alive(int monster) {
+    if (mode_ != kRaidMode || phase_ != Phase::Playing) return nullptr;
+    auto& here = raid_.stages[raid_.stage].monsters;
+    const auto found = here.find(monster);
+    return found == here.end() || found->second.health <= 0 ? nullptr : &found->second;
+}
+
+// ---- what the leader says of monsters ----
+
+// To him as well: his monsters wait for it.
+void Match::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
+    Monster* monster = Alive(notice.UID);
+    if (!monster || from.index != raid_.leader) return;
+    monster->place = notice.vFromPos;
+    SYNC_MONSTER_VELOCITY_ROTATION push;
+    push.UID = notice.UID;
+    push.vFromPos = notice.vFromPos;
+    push.vToPos = notice.vToPos;
+    Tell(push);
+}
+
+void Match::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
+    Monster* monster = Alive(notice.UID);
+    if (!monster || from.index != raid_.leader) return;
+    SYNC_MONSTER_CHANGE_STATE push;
+    push.UID = notice.UID;
+    push.State = notice.State;
+    Tell(push, from.player);
+
+    // Some kinds say only that they strike: it meets who is nearest.
+    const std::string& kind = monster->row->ScriptName;
+    const bool strikes = notice.State == 1 || notice.State == 2;
+    if (!strikes || (kind != "NormalZombieSyncObject" && kind != "AssaultZombieSyncObject")) return;
+    Fighter* nearest = nullptr;
+    const auto distance = [&](const Fighter& one) { return glm::distance(one.place, monster->place); };
+    for (const auto& fighter : fighters_)
+        if (fighter->isAlive && (!nearest || distance(*fighter) < distance(*nearest)))
+            nearest = fighter.get();
+    if (nearest) Strike(notice.UID, *monster, *nearest);
+}
+
+void Match::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
+    Monster* monster = Alive(notice.UID);
+    Fighter* victim = At(notice.VI);
+    if (monster && victim && from.index == raid_.leader) Strike(notice.UID, *monster, *victim);
+}
+
+void Match::Strike(int number, Monster& monster, Fighter& victim) {
+    const double now = realm_.timers.Now();
+    if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain ||
+        glm::distance(victim.place, monster.place) > static_cast<float>(monster.row->Attack_Range) + kArm)
+        return;
+    monster.strikesAgain = now + monster.row->Attack_rate * 0.7;
+    SYNC_MONSTER_ATTACK_PLAYER blow;
+    blow.UID = number;
+    blow.VI = static_cast<std::int16_t>(victim.index);
+    Tell(blow);
+    const int dealt = std::clamp(monster.row->Damage, 0, victim.health);
+    victim.health -= dealt;
+    SYNC_DAMAGE hurt;
+    hurt.victimCharIndex = blow.VI;
+    hurt.attackerIndex = static_cast<std::int16_t>(number);
+    hurt.damage = static_cast<std::int16_t>(dealt);
+    hurt.hitNodeType = 1;
+    hurt.health = static_cast<std::int16_t>(victim.health);
+    Tell(hurt);
+    Count(victim, eUserReplicationInfoType::Health, victim.health);
+    if (victim.health == 0) FallInRaid(victim);
+}
+
+// ---- falling, and coming back for a coin ----
+
+void Match::FallInRaid(Fighter& victim) {
+    victim.isAlive = false;
+    victim.health = 0;
+    ++victim.deaths;
+    const bool mayReturn = victim.player->account.counts[kCoins] > 0;
+    victim.decidesUntil = mayReturn ? realm_.timers.Now() + kDecision : 0;
+    SYNC_DIE push;
+    push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(victim.index);
+    push.hitNode = 1;
+    push.dp.pos = Falling(victim.place);
+    push.RDW = kDecision;
+    Tell(push);
+    Count(victim, Death, victim.deaths);
+    After(kDecision, [this] { EndIfFallen(); });
+    EndIfFallen();
+}
+
+// Lost is a raid when nobody stands, nor may get up again.
+void Match::EndIfFallen() {
+    const double now = realm_.timers.Now();
+    const auto isOut = [&](const auto& fighter) { return !fighter->isAlive && fighter->decidesUntil <= now; };
+    if (phase_ == Phase::Playing && std::ranges::all_of(fighters_, isOut)) End(1);
+}
+
+ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
+    Player& player = *from.player;
+    int& coins = player.account.counts[kCoins];
+    const bool mayReturn =
+        phase_ == Phase::Playing && !from.isAlive && from.decidesUntil > realm_.timers.Now() && coins > 0;
+    ANS_PLAYER_REVIVAL answer;
+    answer.UT = asked.UT;
+    if (asked.UT == kPaysCoin && mayReturn) {
+        realm_.Change(player, [&] { --coins; });
+        Rise(from);
+        SYNC_PLAYER_REVIVAL back;
+        back.UT = asked.UT;
+        back.CI = static_cast<std::int16_t>(from.index);
+        Tell(back);
+        SYNC_RESPAWN place;
+        place.charIndex = back.CI;
+        place.vPos = from.place;
+        place.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+        Tell(place);
+    } else if (asked.UT == kGivesUp) {
+        from.decidesUntil = 0;
+        EndIfFallen();
+    } else {
+        answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    }
+    answer.RaidCoin = coins;
+    return answer;
+}
+
+// ---- players against monsters ----
+
+// One number a pellet; misses name nobody.
+void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& notice) {
+    const double now = realm_.timers.Now();
+    const bool isExplosion = notice.weaponIndex == 0;
+    int item = notice.weaponIndex;
+    if (isExplosion)
+        for (const auto& weapon : from.weapons)
+            if (const auto* row = WeaponRow(weapon.WID); row && row->Class == kThrown) item = weapon.WID;
+    const auto* row = WeaponRow(item);
+    if (mode_ != kRaidMode || phase_ != Phase::Playing || !row || !from.Holds(item) ||
+        notice.ml.size() > kMostPellets || (isExplosion ? now > from.threw + kFuse : !from.isAlive) ||
+        now < from.strikesAgain)
+        return;
+    from.strikesAgain = std::max(from.strikesAgain, now - 0.2) + PauseAfter(*row);
+
+    std::map<int, SYNC_MONSTER_DAMAGE> hits;
+    for (std::size_t i = 0; i < notice.ml.size(); ++i) {
+        const Monster* monster = Alive(notice.ml[i]);
+        if (!monster) continue;
+        const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
+        const double distance = isExplosion ? 0 : glm::distance(from.place, monster->place);
+        const auto stabs = Numbers(row->KnifeNormalAmmoDamage);
+        const double damage = row->Class == kKnives ? (stabs.empty() ? 0 : stabs[0])
+                              : isExplosion         ? row->AmmoDamage
+                                                    : DamageOf(*row, distance, node);
+        auto& hit = hits[notice.ml[i]];
+        hit.MD = static_cast<std::int16_t>(hit.MD + damage);
+        hit.hbt.push_back(static_cast<std::uint8_t>(node));
+    }
+    for (auto& [number, hit] : hits) {
+        Monster& monster = *Alive(number);
+        monster.health = std::max(monster.health - hit.MD, 0);
+        hit.UID = static_cast<std::int16_t>(number);
+        hit.AI = static_cast<std::int16_t>(from.index);
+        hit.MH = monster.health;
+        hit.WID = item;
+        Tell(hit);
+        if (monster.health > 0) continue;
+        KillMonster(from, number, monster);
+        if (IsStageDone(number)) return EndStage();
+    }
+}
+
+void Match::KillMonster(Fighter& from, int number, Monster& monster) {
+    SYNC_MONSTER_DIE push;
+    push.UID = number;
+    push.DropItemUID = monster.drop;
+    push.MDC = ++raid_.kills;
+    Tell(push);
+    if (const auto box = raid_.boxes.find(monster.drop); box != raid_.boxes.end()) {
+        box->second.place = monster.place;
+        box->second.isFull = true;
+    }
+    ++from.kills;
+    Count(from, eUserReplicationInfoType::Kill, from.kills);
+    Count(from, Score, from.Score());
+    SYNC_GAME_REPLICATION_INFO all;
+    all.value1 = ++score_[0];
+    Tell(all);
+}
+
+bool Match::IsStageDone(int killed) const {
+    const RaidStage& stage = raid_.stages[raid_.stage];
+    return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
+        return (goal._scc == eStageClearCondition::monsterKillCount && raid_.kills >= goal._vbscc) ||
+               (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);
+    });
+}
+
+// ---- what lies in boxes ----
+
+void Match::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
+    const auto found = raid_.boxes.find(notice.UID);
+    if (mode_ != kRaidMode) return;
+    if (phase_ != Phase::Playing || found == raid_.boxes.end() || !found->second.isFull || !from.isAlive ||
+        glm::distance(found->second.place, from.place) > kReach) {
+        SYNC_REMOVE_DROP_ITEM gone;  // or his client never takes anything again
+        gone.GUID = notice.UID;
+        return from.player->Tell(Hub::Game, gone);
+    }
+    Box& box = found->second;
+    box.isFull = false;
+    if (box.row->FuncType == kHeals)
+        from.health = std::min(from.health + box.row->FuncValue, int{GameDefine::DEFAULT_CHARACTER_HEALTH});
+    SYNC_STAGE_GET_ITEM push;
+    push.UID = notice.UID;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.FT = box.row->FuncType;
+    push.TV = box.row->FuncType == kHeals ? from.health : box.row->FuncValue;
+    Tell(push);
+    const StageInfo& stage = raid_.stages[raid_.stage].info;
+    if (std::ranges::find(stage.sbil, notice.UID) == stage.sbil.end()) return;  // a monster's is gone
+    InThisRound(kBoxAgain, [this, &box, number = notice.UID, id = stage.ID] {
+        box.isFull = true;
+        SYNC_ITEM_RESPAWN again;
+        again.UID = number;
+        again.stageID = id;
+        Tell(again);
+    });
+}
+
+// ---- its end ----
+
+// The fewer fell, the better. Answers what he gets for it.
+std::vector<Gift> Match::RewardsOfRaid() const {
+    int deaths = 0;
+    for (const auto& fighter : fighters_) deaths += fighter->deaths;
+    const int rank = deaths == 0 ? 1 : deaths <= static_cast<int>(fighters_.size()) ? 2 : 3;
+    std::vector<Gift> gifts;
+    for (const auto* row : realm_.facts.raidRewards.GetItem(room_.info.MI)) {
+        if (row->Mode_Level != room_.info.RO.D || row->Mode_Rank != rank) continue;
+        if (const auto* reward = realm_.facts.rewards.GetItem(row->RewardID))
+            gifts.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
+    }
+    return gifts;
+}
+
+}  // namespace host
