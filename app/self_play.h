@@ -72,9 +72,10 @@ private:
 
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
         const auto* mode = BombGameMode::Now();
-        const auto goal = !mode                     ? nullptr
+        const auto goal = !mode                  ? nullptr
                           : deed_ == Deed::Plant ? engine::World::now->Find("BombSite1")
-                                                 : mode->GetDroppedC4Transform();
+                          : mode->CurrentBombSite() ? mode->GetDroppedC4Transform()
+                                                    : nullptr;
         const auto player = mode ? mode->GetBombPlayer() : nullptr;
         if (!goal || !player || player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) return;
         const Vector feet = me.Owner().Global().position, place = goal->Global().position;

@@ -43,6 +43,11 @@ void HideHud() {
     if (const auto element = NHUDManager::Find<T>()) element->Hide();
 }
 
+void HideCarriersHud() {
+    HideHud<NHUDC4HaveUi>();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->SetC4Slot(false);
+}
+
 }  // namespace
 
 BombGameMode* BombGameMode::Now() {
@@ -202,7 +207,7 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
 }
 
 void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity) {
-    HideHud<NHUDC4HaveUi>();
+    HideCarriersHud();
     if (!dropedC4) return;
     if (velocity != glm::vec3(0))
         dropedC4->Throw(place, velocity);
@@ -215,6 +220,7 @@ void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity) 
 // ---- planted, defused, exploded ----
 
 void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
+    HideCarriersHud();
     c4HavePlayerIndex = NOBODY;
     _curBombSite = static_cast<eBombSite>(BombSite);
     const auto player = GetBombPlayer();
