@@ -66,6 +66,7 @@ void NHUDMap::OnInit() {
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());
     perUnit_ = MapTexture->size / plane->size;
+    _miniMapScale = RotationObject->Local().scale.x;
     _isActive = true;
 }
 
