@@ -14,8 +14,8 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
-FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
-       packages, bought, rewardedLevel, greeted)
+FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
+       bought, rewardedLevel, greeted)
 
 namespace {
 
@@ -50,14 +50,8 @@ constexpr Starter kStarters[] = {
 constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
 
 const Accounts::Mail kWelcome[] = {
-    {.sender = "Local",
-     .title = "#110702",
-     .text = "#110703",
-     .gift = {1200000002, 1000}},
-    {.sender = "Local",
-     .title = "#110704",
-     .text = "#110705",
-     .gift = {1110000010, 1, 168}},
+    {.sender = "Local", .title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
+    {.sender = "Local", .title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
 };
 
 std::string Hashed(std::string_view text) {
@@ -75,16 +69,16 @@ std::string PasswordHash(std::string_view password, std::string_view salt) {
     return ToBase64({reinterpret_cast<const char*>(hash), sizeof hash});
 }
 
-std::string Day(std::int64_t time) {
-    return Date::Of(1970, 1, 1)->After(static_cast<double>(time)).ToLocal().Show("yyyy-MM-dd");
-}
-
 Item ReadItem(const Database::Row& row) {
     return {row.Number(0), static_cast<int>(row.Number(1)), static_cast<int>(row.Number(2)),
             static_cast<int>(row.Number(3)), row.Number(4)};
 }
 
 }  // namespace
+
+std::string Day(std::int64_t time) {
+    return Date::Of(1970, 1, 1)->After(static_cast<double>(time)).ToLocal().Show("yyyy-MM-dd");
+}
 
 OptionData Account::DefaultOptions() {
     OptionData options;
@@ -111,7 +105,7 @@ Accounts::Accounts(const std::filesystem::path& folder, const Facts& facts)
 
 // ---- who ----
 
-std::optional<Account> Accounts::Read(std::string_view sql, std::string_view value) {
+std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
         account = FromJson<Account>(row.Text(3));
@@ -131,6 +125,9 @@ std::optional<Account> Accounts::OfMail(const std::string& address) {
 }
 std::optional<Account> Accounts::OfKey(const std::string& key) {
     return Read("SELECT id, key, name, state FROM account WHERE key = ?", key);
+}
+std::optional<Account> Accounts::OfId(std::int64_t id) {
+    return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
 std::optional<std::int64_t> Accounts::Named(const std::string& name) {

@@ -63,6 +63,8 @@ struct Gift {
 
 enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };
 
+std::string Day(std::int64_t time);  // as players read it
+
 class Accounts {
 public:
     Accounts(const std::filesystem::path& folder, const Facts& facts);
@@ -72,6 +74,7 @@ public:
     std::optional<Account> OfDevice(const std::string& device);
     std::optional<Account> OfMail(const std::string& address);
     std::optional<Account> OfKey(const std::string& key);
+    std::optional<Account> OfId(std::int64_t id);
     std::optional<std::int64_t> Named(const std::string& name);
 
     // Both with all that a new player gets. None if there is such an account already.
@@ -120,9 +123,10 @@ public:
     std::vector<int> Delete(std::int64_t account, int box, int uid);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }
+    Database& Store() { return database_; }  // for what else belongs to players
 
 private:
-    std::optional<Account> Read(std::string_view sql, std::string_view value);
+    std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Make(std::string_view device, std::string_view address, std::string_view password);
 
     Database database_;

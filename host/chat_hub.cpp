@@ -22,9 +22,8 @@ ChatHub::ChatHub(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
-    const PlayerPtr player = realm_.players.WithKey(asked.UKey);
-    if (!player || !player->isInLobby || player->account.name != asked.NN)
-        throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
+    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     realm_.players.Bind(from, Hub::Chat, player);
     return {};
 }

@@ -32,7 +32,8 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       lobby_(realm_, methods_),
       shop_(realm_, methods_),
       chat_(realm_, methods_),
-      game_(realm_, methods_) {}
+      game_(realm_, methods_),
+      clan_(realm_, methods_) {}
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
 PlayerPtr Hubs::Claimed(const Connection& connection) const {
@@ -40,8 +41,7 @@ PlayerPtr Hubs::Claimed(const Connection& connection) const {
         const auto found = connection.query.find(name);
         return found == connection.query.end() ? std::string() : found->second;
     };
-    const PlayerPtr player = realm_.players.WithKey(value("ukey"));
-    return player && player->isInLobby && player->account.name == value("nick") ? player : nullptr;
+    return realm_.players.Inside(value("ukey"), value("nick"));
 }
 
 bool Hubs::Admits(const Connection& connection) {

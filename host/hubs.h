@@ -5,6 +5,7 @@
 
 #include "host/auth_hub.h"
 #include "host/chat_hub.h"
+#include "host/clan_hub.h"
 #include "host/game_hub.h"
 #include "host/lobby_hub.h"
 #include "host/shop.h"
@@ -36,6 +37,7 @@ private:
     Shop shop_;
     ChatHub chat_;
     GameHub game_;
+    ClanHub clan_;
 };
 
 }  // namespace host

@@ -51,6 +51,8 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     answer.GI.A = account.baseLog[kAssists];
     answer.GI.CUID = account.character;
     answer.GI.INM = std::ranges::any_of(mails, [](const MailBox& mail) { return !mail.IT; });
+    if (const auto place = realm_.clans.Of(account.id); place && place->grade != kWaiting)
+        answer.GI.CU = ClanKey(place->clan);
     answer.OD = account.options;
     answer.GD = account.counts;
     answer.IL = Shown(realm_.accounts.Items(account.id));

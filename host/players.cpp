@@ -40,6 +40,11 @@ PlayerPtr Players::WithKey(const std::string& key) const {
     return found == byKey_.end() ? nullptr : found->second;
 }
 
+PlayerPtr Players::Inside(const std::string& key, const std::string& name) const {
+    const PlayerPtr player = WithKey(key);
+    return player && player->isInLobby && player->account.name == name ? player : nullptr;
+}
+
 PlayerPtr Players::Named(const std::string& name) const {
     for (const auto& [key, player] : byKey_)
         if (EqualIgnoringCase(player->account.name, name)) return player;

@@ -13,8 +13,9 @@ namespace host {
 
 class Room;
 
-enum class Hub : int { Auth, Lobby, Game, Chat };
-inline constexpr std::array<std::string_view, 4> kHubNames{"AuthHub", "LobbyHub", "GameHub", "LobbyChatHub"};
+enum class Hub : int { Auth, Lobby, Game, Chat, Clan };
+inline constexpr std::array<std::string_view, 5> kHubNames{"AuthHub", "LobbyHub", "GameHub", "LobbyChatHub",
+                                                           "ClanHub"};
 
 class Player {
 public:
@@ -44,7 +45,7 @@ public:
     double lastLine = -1;     // when he said something
     double lastTraining = 0;  // when he ended a match against bots
     Room* room = nullptr;
-    std::array<Connection*, 4> lines{};
+    std::array<Connection*, kHubNames.size()> lines{};
 };
 using PlayerPtr = std::shared_ptr<Player>;
 
@@ -52,9 +53,10 @@ class Players {
 public:
     explicit Players(Timers& timers) : timers_(timers) {}
 
-    PlayerPtr Enter(Connection& auth, Account account);  // the newest sign-in wins
-    PlayerPtr WithKey(const std::string& key) const;     // none if he isn't here
-    PlayerPtr Named(const std::string& name) const;      // case doesn't matter
+    PlayerPtr Enter(Connection& auth, Account account);                       // the newest sign-in wins
+    PlayerPtr WithKey(const std::string& key) const;                          // none if he isn't here
+    PlayerPtr Inside(const std::string& key, const std::string& name) const;  // the same, of the lobby
+    PlayerPtr Named(const std::string& name) const;                           // case doesn't matter
     PlayerPtr WithId(std::int64_t account) const;
     std::vector<PlayerPtr> All() const;
     int InLobby() const;

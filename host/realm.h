@@ -1,6 +1,7 @@
 // What all hubs share.
 #pragma once
 
+#include "host/clans.h"
 #include "host/players.h"
 
 namespace host {
@@ -14,6 +15,7 @@ struct Realm {
     Timers& timers;
     const std::string hubs;      // their address
     const std::int64_t started;  // seconds since 1970
+    Clans clans{accounts.Store()};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
 

@@ -1,0 +1,210 @@
+#include "host/clan_hub.h"
+
+#include <charconv>
+
+#include "engine/core/text.h"
+#include "host/match.h"
+
+using namespace engine;
+using namespace QivServerCommon::ClanProtocol;
+
+namespace host {
+
+namespace {
+
+constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, kLongestText = 200;
+constexpr int kSubLeaders = 2;  // of a new clan
+constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
+constexpr std::size_t kListed = 50;
+enum JoinType : int { kAtOnce, kWhenAccepted };
+
+bool IsName(const std::string& name) {
+    for (std::size_t at = 0; at < name.size();)
+        if (ClassOf(NextLetter(name, at)) == LetterClass::Other) return false;
+    const std::size_t length = Utf16Length(name);
+    return length >= kShortestName && length <= kLongestName;
+}
+
+}  // namespace
+
+ClanHub::ClanHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Clan, *this, &ClanHub::LogIn, &ClanHub::Info, &ClanHub::Recommend, &ClanHub::Search,
+                &ClanHub::Found, &ClanHub::Join, &ClanHub::CancelJoin, &ClanHub::Leave, &ClanHub::Close,
+                &ClanHub::Members, &ClanHub::FindMember, &ClanHub::Accept, &ClanHub::ChangeGrade);
+}
+
+ANS_LOGIN ClanHub::LogIn(Connection& from, const REQ_LOGIN& asked) {
+    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
+    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    realm_.players.Bind(from, Hub::Clan, player);
+    realm_.clans.Saw(player->account.id, realm_.Now());
+    return {};
+}
+
+// ---- finding one ----
+
+ANS_CLAN_INFO ClanHub::Info(Player& player, const REQ_CLAN_INFO&) {
+    ANS_CLAN_INFO answer;
+    answer.S = kNoClan;
+    const auto place = realm_.clans.Of(player.account.id);
+    if (!place) return answer;
+    answer.S = place->grade == kWaiting ? kWaits : kBelongs;
+    answer.ci = realm_.clans.Find(place->clan).value_or(ClanInfo());
+    answer.cm = Shown(player, *place);
+    return answer;
+}
+
+ANS_RECOMMEND_CLAN_LIST ClanHub::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
+    ANS_RECOMMEND_CLAN_LIST answer;
+    answer.cl = realm_.clans.WithRoom();
+    return answer;
+}
+
+ANS_CLAN_SEARCH ClanHub::Search(Player&, const REQ_CLAN_SEARCH& asked) {
+    const auto found = asked.ST == 0 ? realm_.clans.Named(asked.SS) : realm_.clans.LedBy(asked.SS);
+    if (!found) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    ANS_CLAN_SEARCH answer;
+    answer.ci = *found;
+    return answer;
+}
+
+// ---- coming and going ----
+
+// Who only waits for a clan may still choose another one.
+ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
+    const std::int64_t account = player.account.id;
+    const std::size_t text = Utf16Length(asked.DSC);
+    if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
+        throw Refusal{eRtn_Clan_Another_Join};
+    if (!IsName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted)
+        throw Refusal{eRtn_NameInvalid};
+    if (realm_.clans.Named(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
+    ANS_CLAN_CREATE answer;
+    realm_.accounts.Whole([&] {
+        const std::int64_t clan = realm_.clans.Found(asked, realm_.Now());
+        realm_.clans.Add(account, clan, kLeader, realm_.Now());
+        answer.CU = ClanKey(clan);
+    });
+    return answer;
+}
+
+ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
+    const std::int64_t clan = ClanOfKey(asked.CU);
+    const auto info = realm_.clans.Find(clan);
+    if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
+        throw Refusal{eRtn_Clan_Another_Join};
+    if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
+    realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
+    ANS_CLAN_JOIN answer;
+    answer.JT = info->JT;
+    return answer;
+}
+
+ANS_CLAN_JOIN_CANCEL ClanHub::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
+    const auto place = realm_.clans.Of(player.account.id);
+    if (!place || place->grade != kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    realm_.clans.Remove(player.account.id);
+    return {};
+}
+
+// By himself, or sent away by who stands above him.
+ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
+    const ClanPlace own = OwnPlace(player), who = PlaceOf(player, asked.MU, own.clan);
+    if (who.account == own.account && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
+    if (who.account != own.account && who.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    realm_.clans.Remove(who.account);
+    return {};
+}
+
+ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
+    const ClanPlace own = OwnPlace(player, kLeader);
+    if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    realm_.clans.Close(own.clan);
+    return {};
+}
+
+// ---- its members ----
+
+ClanPlace ClanHub::OwnPlace(const Player& player, int leastGrade) {
+    const auto place = realm_.clans.Of(player.account.id);
+    if (!place || place->grade == kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    if (place->grade < leastGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    return *place;
+}
+
+// Clients name others by their public ids.
+ClanPlace ClanHub::PlaceOf(const Player& player, const std::string& key, std::int64_t clan) {
+    std::int64_t account = 0;
+    if (key == player.account.key)
+        account = player.account.id;
+    else if (key.starts_with('p'))
+        std::from_chars(key.data() + 1, key.data() + key.size(), account);
+    const auto place = realm_.clans.Of(account);
+    if (!place || place->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    return *place;
+}
+
+clan::ClanMember ClanHub::Shown(const Player& viewer, const ClanPlace& member) {
+    clan::ClanMember shown;
+    const auto account = realm_.accounts.OfId(member.account);
+    if (!account) return shown;
+    shown.Idx = member.number;
+    shown.UKey = member.account == viewer.account.id ? account->key : "p" + std::to_string(member.account);
+    shown.NN = account->name;
+    shown.P = shown.TE = account->counts[0];
+    shown.G = std::max(member.grade, int{kMember});
+    shown.JD = Day(member.since);
+    shown.VD = Day(member.seen);
+    shown.CMC = account->baseLog[kWon] + account->baseLog[kWon + 1];
+    return shown;
+}
+
+ANS_CLAN_MEMBER_LIST ClanHub::Members(Player& player, const REQ_CLAN_MEMBER_LIST& asked) {
+    const bool areWaiting = asked.T == 0;
+    const ClanPlace own = OwnPlace(player, areWaiting ? kSubLeader : kMember);
+    ANS_CLAN_MEMBER_LIST answer;
+    for (const ClanPlace& member : realm_.clans.In(own.clan, areWaiting))
+        if (member.number > asked.LI && answer.ml.size() < kListed)
+            answer.ml.push_back(Shown(player, member));
+    return answer;
+}
+
+ANS_CLAN_FIND_MEMBER ClanHub::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& asked) {
+    const ClanPlace own = OwnPlace(player);
+    ANS_CLAN_FIND_MEMBER answer;  // of nobody, if there is no such
+    const auto account = realm_.accounts.Named(asked.NN);
+    const auto place = account ? realm_.clans.Of(*account) : std::nullopt;
+    if (place && place->clan == own.clan && place->grade != kWaiting) answer.mu = Shown(player, *place);
+    return answer;
+}
+
+ANS_CLAN_JOIN_ACCEPT ClanHub::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& asked) {
+    const ClanPlace own = OwnPlace(player, kSubLeader), who = PlaceOf(player, asked.MU, own.clan);
+    if (who.grade != kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    const auto info = realm_.clans.Find(own.clan);
+    if (asked.T == 0)
+        realm_.clans.Remove(who.account);
+    else if (info->MC >= info->MMC)
+        throw Refusal{eRtn_DB_Clan_User_Max};
+    else
+        realm_.clans.SetGrade(who.account, kMember);
+    return {};
+}
+
+ANS_CLAN_CHANGE_MEMBER_GRADE ClanHub::ChangeGrade(Player& player, const REQ_CLAN_CHANGE_MEMBER_GRADE& asked) {
+    const ClanPlace own = OwnPlace(player, kLeader), who = PlaceOf(player, asked.MU, own.clan);
+    const bool isGrade = asked.MG == kMember || asked.MG == kSubLeader || asked.MG == kLeader;
+    if (!isGrade || who.account == own.account || who.grade == kWaiting)
+        throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    const auto members = realm_.clans.In(own.clan, false);
+    if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >= kSubLeaders)
+        throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
+    realm_.accounts.Whole([&] {
+        if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one
+        realm_.clans.SetGrade(who.account, asked.MG);
+    });
+    return {};
+}
+
+}  // namespace host

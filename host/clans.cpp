@@ -1,0 +1,129 @@
+#include "host/clans.h"
+
+#include <charconv>
+
+#include "engine/core/text.h"
+#include "host/accounts.h"
+
+using namespace QivServerCommon::ClanProtocol;
+
+namespace host {
+
+namespace {
+
+constexpr int kHolds = 30;
+
+constexpr std::string_view kTables[] = {
+    "CREATE TABLE IF NOT EXISTS clan (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT, plain_name TEXT "
+    "UNIQUE,"
+    " text TEXT, join_type INTEGER, symbol INTEGER, background INTEGER, frame INTEGER, made INTEGER)",
+    "CREATE TABLE IF NOT EXISTS clan_member (number INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER UNIQUE REFERENCES account, clan INTEGER REFERENCES clan ON DELETE CASCADE,"
+    " grade INTEGER, since INTEGER, seen INTEGER)",
+    "CREATE VIEW IF NOT EXISTS shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, "
+    "made,"
+    " (SELECT COUNT(*) FROM clan_member WHERE clan = clan.id AND grade >= 0) AS members,"
+    " (SELECT account.name FROM clan_member JOIN account ON account.id = account"
+    " WHERE clan = clan.id AND grade = 250) AS leader, plain_name FROM clan",
+};
+
+ClanPlace ReadMember(const Database::Row& row) {
+    return {row.Number(0), row.Number(1), row.Number(2), static_cast<int>(row.Number(3)),
+            row.Number(4), row.Number(5)};
+}
+
+std::optional<ClanInfo> FirstOf(std::vector<ClanInfo> clans) {
+    return clans.empty() ? std::nullopt : std::optional(std::move(clans.front()));
+}
+
+}  // namespace
+
+std::string ClanKey(std::int64_t id) { return "c" + std::to_string(id); }
+
+std::int64_t ClanOfKey(const std::string& key) {
+    std::int64_t id = 0;
+    if (key.starts_with('c')) std::from_chars(key.data() + 1, key.data() + key.size(), id);
+    return id;
+}
+
+Clans::Clans(Database& database) : database_(database) {
+    for (const auto table : kTables) database_.Run(table);
+}
+
+std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {
+    std::vector<ClanInfo> clans;
+    database_.Run(sql, {value}, [&](const Database::Row& row) {
+        ClanInfo& clan = clans.emplace_back();
+        const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
+        clan.CU = ClanKey(row.Number(0));
+        clan.CN = row.Text(1);
+        clan.DSC = row.Text(2);
+        clan.JT = byte(3);
+        clan.MI = {byte(4), byte(5), byte(6)};
+        clan.DD = Day(row.Number(7));
+        clan.MC = static_cast<int>(row.Number(8));
+        clan.MN = row.Text(9);
+        clan.MMC = kHolds;
+        clan.L = 1;
+    });
+    return clans;
+}
+
+std::optional<ClanInfo> Clans::Find(std::int64_t id) {
+    return FirstOf(Read("SELECT * FROM shown_clan WHERE id = ?", id));
+}
+std::optional<ClanInfo> Clans::Named(const std::string& name) {
+    const std::string plain = engine::ToLower(name);
+    return FirstOf(Read("SELECT * FROM shown_clan WHERE plain_name = ?", plain));
+}
+std::optional<ClanInfo> Clans::LedBy(const std::string& player) {
+    return FirstOf(Read("SELECT * FROM shown_clan WHERE leader = ? COLLATE NOCASE", player));
+}
+std::vector<ClanInfo> Clans::WithRoom() {
+    return Read("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
+                std::int64_t{kHolds});
+}
+
+std::optional<ClanPlace> Clans::Of(std::int64_t account) {
+    std::optional<ClanPlace> member;
+    database_.Run("SELECT number, account, clan, grade, since, seen FROM clan_member WHERE account = ?",
+                  {account}, [&](const Database::Row& row) { member = ReadMember(row); });
+    return member;
+}
+
+std::vector<ClanPlace> Clans::In(std::int64_t clan, bool areWaiting) {
+    std::vector<ClanPlace> members;
+    database_.Run(
+        "SELECT number, account, clan, grade, since, seen FROM clan_member"
+        " WHERE clan = ? AND (grade < 0) = ? ORDER BY number",
+        {clan, std::int64_t{areWaiting}},
+        [&](const Database::Row& row) { members.push_back(ReadMember(row)); });
+    return members;
+}
+
+std::int64_t Clans::Found(const REQ_CLAN_CREATE& wish, std::int64_t now) {
+    database_.Run(
+        "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
+        " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+        {wish.CN, engine::ToLower(wish.CN), wish.DSC, std::int64_t{wish.JT}, std::int64_t{wish.MI.M},
+         std::int64_t{wish.MI.BG}, std::int64_t{wish.MI.F}, now});
+    return database_.NewId();
+}
+
+void Clans::Add(std::int64_t account, std::int64_t clan, int grade, std::int64_t now) {
+    database_.Run(
+        "INSERT OR REPLACE INTO clan_member (account, clan, grade, since, seen) VALUES (?, ?, ?, ?, ?)",
+        {account, clan, std::int64_t{grade}, now, now});
+}
+void Clans::SetGrade(std::int64_t account, int grade) {
+    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{grade}, account});
+}
+void Clans::Saw(std::int64_t account, std::int64_t now) {
+    database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, account});
+}
+void Clans::Remove(std::int64_t account) {
+    database_.Run("DELETE FROM clan_member WHERE account = ?", {account});
+}
+void Clans::Close(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }
+
+}  // namespace host

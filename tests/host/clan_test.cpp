@@ -1,0 +1,53 @@
+// Clans from their founding to their end.
+#include "tests/host/small_host.h"
+
+namespace {
+
+using Clans = SmallHost;
+
+struct ClanGuest : Guest {
+    ClanGuest(int port, const std::string& name) : Guest(port, name), clan(port, "ClanHub") {
+        EXPECT_EQ(Clan("ANS_LOGIN", "\"NN\":\"" + name + "\""), R"({"RS":0})");
+    }
+    std::string Clan(const std::string& method, const std::string& fields = "") {
+        return clan.Ask(method, Said(fields));
+    }
+    std::string Code(const std::string& method, const std::string& fields = "") {
+        return SmallHost::Field(Clan(method, fields), "RS");
+    }
+    RawClient clan;
+};
+
+TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
+    ClanGuest anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
+    const std::string text = R"("DSC":"All are welcome here","JT":1,"MI":{"M":1,"BG":2,"F":3})";
+    EXPECT_EQ(Field(anna.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "100");
+    EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"A b",)" + text), "2009");
+    EXPECT_EQ(anna.Clan("ANS_CLAN_CREATE", R"("CN":"Yard",)" + text), R"({"RS":0,"CU":"c1"})");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"yard",)" + text), "2702");
+    EXPECT_EQ(Field(bruno.Clan("ANS_CLAN_SEARCH", R"("ST":1,"SS":"anna")"), "CN"), "Yard");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_SEARCH", R"("ST":0,"SS":"Nobody")"), "304");
+
+    // Who wants in waits; nobody but the leaders can see and answer him.
+    for (ClanGuest* each : {&bruno, &clara})
+        EXPECT_EQ(each->Clan("ANS_CLAN_JOIN", R"("CU":"c1")"), R"({"RS":0,"JT":1})");
+    EXPECT_EQ(Field(bruno.Clan("ANS_CLAN_INFO", R"("CU":"")"), "S"), "0");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)"), "302");
+    EXPECT_NE(anna.Clan("ANS_CLAN_MEMBER_LIST", R"("T":0,"LI":0)").find(R"("UKey":"p2","NN":"Bruno")"),
+              std::string::npos);
+    for (const char* who : {"p2", "p3"})
+        EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_ACCEPT", "\"MU\":\"" + std::string(who) + "\",\"T\":1"), "0");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "301") << "it isn't for him to send her away";
+    EXPECT_EQ(anna.Code("ANS_BREAK_CLAN"), "300");
+    EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.key + "\""), "308");
+
+    EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":250)"), "0");
+    EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"), "301");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "0");
+    EXPECT_EQ(Field(clara.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+    Start();
+    Guest again(port, "Anna");
+    EXPECT_EQ(Field(again.entry, "CU"), "c1");
+}
+
+}  // namespace
