@@ -32,8 +32,9 @@ public:
             program_->keyMap.keys = {{'w', "stick", {0, 90}},  {'s', "stick", {0, -90}}, {'a', "stick", {-90, 0}},
                                      {'d', "stick", {90, 0}},  {323, "fire", {0, 0}},    {324, "zoom", {0, 0}},
                                      {' ', "jump", {0, 0}},    {304, "duck", {0, 0}},    {'r', "reload", {0, 0}},
-                                     {27, "pause", {0, 0}},    {'1', "slot0", {0, 0}},   {'2', "slot1", {0, 0}},
-                                     {'3', "slot2", {0, 0}},   {'4', "slot3", {0, 0}},   {'5', "slot4", {0, 0}}};
+                                     {27, "pause", {0, 0}},    {'q', "swap", {0, 0}},    {'1', "slot0", {0, 0}},
+                                     {'2', "slot1", {0, 0}},   {'3', "slot2", {0, 0}},   {'4', "slot3", {0, 0}},
+                                     {'5', "slot4", {0, 0}}};
             program_->keyMap.aim = "look";
         }
         NameLayers(program_->world.layers);
