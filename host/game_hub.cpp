@@ -31,7 +31,8 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
                 &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
                 &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount, &GameHub::LogIn,
-                &GameHub::EndTraining, &GameHub::StartLate, &GameHub::ComeLate, &GameHub::LeaveMatch);
+                &GameHub::UseSupply, &GameHub::EndTraining, &GameHub::StartLate, &GameHub::ComeLate,
+                &GameHub::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
@@ -417,6 +418,31 @@ game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INT
 game::ANS_INTRUSION_LOADING_END GameHub::ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     return player.room->match->Join(player, player.room->SeatOf(player)->team);
+}
+
+// Clients take over the count, refused or not.
+game::ANS_USE_SUPPLY_ITEM GameHub::UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked) {
+    game::ANS_USE_SUPPLY_ITEM answer;
+    answer.T = asked.T;
+    answer.GI = asked.GI;
+    answer.CI = asked.CI;
+    answer.C = asked.C;
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    if (asked.GI < 0 || asked.GI >= kFixedItems) return answer;
+    answer.C = player.account.counts[asked.GI];
+    const auto& counters = realm_.facts.fixedItems.Infos.Info;
+    const auto counter = std::ranges::find(counters, asked.GI, &QivData::FixedItemTable::Info::Index);
+    const auto* item = counter == counters.end() ? nullptr : realm_.facts.items.GetItem(counter->ItemID);
+    const auto* use = item ? realm_.facts.consumables.GetItem(item->LinkID) : nullptr;
+    Match* match = player.room ? player.room->match.get() : nullptr;
+    Fighter* fighter = match ? match->Find(player) : nullptr;
+    if (!fighter || !use || use->FuncType != asked.T || answer.C <= 0 ||
+        !match->Help(*fighter, asked.CI, *use))
+        return answer;
+    realm_.Change(player, [&] { answer.C = --player.account.counts[asked.GI]; });
+    answer.V = match->HealthOf(asked.CI);
+    answer.RS = 0;
+    return answer;
 }
 
 void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {

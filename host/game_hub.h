@@ -43,6 +43,7 @@ private:
     game::ANS_TRAINING_GAME_END EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked);
     game::ANS_INTRUSION_START StartLate(Player& player, const game::REQ_INTRUSION_START& asked);
     game::ANS_INTRUSION_LOADING_END ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END& asked);
+    game::ANS_USE_SUPPLY_ITEM UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked);
     void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
     template <class... Handlers>
     void AddMatch(Methods& methods, Handlers... handlers);

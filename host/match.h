@@ -82,6 +82,9 @@ public:
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
     void Leave(Player& player);
+    // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
+    bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
+    int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
 
     // Somebody whose client has loaded comes into the running match.
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);

@@ -228,8 +228,21 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
         return End(mode_ == kAll ? attacker.team : other);
     InThisRound(kRespawn, [this, index = victim.index] {
-        if (Fighter* back = At(index)) Place(*back);
+        if (Fighter* back = At(index); back && !back->isAlive) Place(*back);
     });
+}
+
+bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
+    constexpr int kHeals = 1, kRaises = 2, kFull = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    Fighter* whom = At(index);
+    if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObservers) return false;
+    if (use.FuncType == kHeals && whom == &from && from.isAlive && from.health < kFull) {
+        from.health = std::min(from.health + use.FuncValue, kFull);
+        return true;
+    }
+    if (use.FuncType != kRaises || whom->isAlive || mode_ == kRaidMode) return false;
+    Place(*whom);
+    return true;
 }
 
 // ---- what lies about ----

@@ -10,6 +10,11 @@ TEST_F(Lobby, ANewPlayerHasWhatHeNeeds) {
     EXPECT_EQ(Field(anna.entry, "RS"), "0") << anna.entry;
     EXPECT_EQ(Field(anna.entry, "NN"), "Anna");
     EXPECT_NE(anna.entry.find(R"("GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0])"), std::string::npos) << anna.entry;
+    RawClient game(port, "GameHub", "&ukey=" + anna.key + "&nick=Anna");
+    EXPECT_NE(game.Ask("ANS_USE_SUPPLY_ITEM", anna.Said(R"("T":1,"GI":1,"CI":0,"C":9)"))
+                  .find(R"("GI":1,"CI":0,"V":0,"C":5000})"),
+              std::string::npos)
+        << "gold heals nobody, and none is lost";
     EXPECT_NE(anna.entry.find(R"("OD":{"GQ":0,"BM":255,)"), std::string::npos);
     EXPECT_NE(anna.entry.find(R"({"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]},{"Idx":1,"UID":[0,0,0,8,0,0,0,0,0]})"),
               std::string::npos)
