@@ -51,9 +51,7 @@ void Particles::ForTree(Act act) {
 
 void Particles::Play() {
     ForTree([](Particles& one) {
-        if (!one.Running()) return;
-        if (!one.emitting_) one.time_ = -one.delay - 1e-6f, one.owed_ = 0;
-        one.playing_ = one.emitting_ = true;
+        if (one.Running() && !one.emitting_) one.Begin();
     });
 }
 
@@ -72,10 +70,13 @@ void Particles::Clear() {
 
 void Particles::OnSwitchedOn() {
     Renderer::OnSwitchedOn();
-    if (!playsAtOnce) return;
+    if (playsAtOnce) Begin();
+}
+
+void Particles::Begin() {
     time_ = -delay - 1e-6f;
     owed_ = 0;
-    playing_ = emitting_ = true;
+    playing_ = emitting_ = fresh_ = true;
 }
 
 void Particles::OnSwitchedOff() {
@@ -125,7 +126,9 @@ void Particles::Move(float seconds) {
 
 void Particles::OnLateFrame() {
     if (!playing_) return;
-    for (float left = static_cast<float>(World::now->clock.delta); left > 0; left -= kLongestStep)
+    // The first frame shows its first moment: a flash is seen however long frames take.
+    const double passed = std::exchange(fresh_, false) ? 1e-5 : World::now->clock.delta;
+    for (float left = static_cast<float>(passed); left > 0; left -= kLongestStep)
         Move(std::min(left, kLongestStep));
     if (emitting_ || !flying_.empty()) return;
     playing_ = false;

@@ -62,6 +62,7 @@ private:
     };
     template <class Act>
     void ForTree(Act act);
+    void Begin();
     void Emit(int count);
     void Move(float seconds);
     void OnSwitchedOn() override;
@@ -72,8 +73,9 @@ private:
     std::vector<Particle> flying_;  // in the world or, if it follows, around the object
     bool playing_ = false;
     bool emitting_ = false;
-    float time_ = 0;  // since the round began; less than 0 waits
-    float owed_ = 0;  // parts of a particle
+    bool fresh_ = false;  // its first frame is still to come
+    float time_ = 0;      // since the round began; less than 0 waits
+    float owed_ = 0;      // parts of a particle
 };
 
 }  // namespace engine

@@ -139,6 +139,18 @@ TEST_F(RenderTest, ParticlesTellWhenTheLastIsGone) {
     EXPECT_EQ(hearer->stops, 2);
 }
 
+TEST_F(RenderTest, AFlashIsSeenHoweverLongFramesTake) {
+    const auto flash = Create("flash")->Add<Particles>();
+    flash->loops = false, flash->burst = 1, flash->rate = 0, flash->life = {0.05f, 0.05f};
+    flash->Stop(Particles::Ending::AtOnce);
+    stage.Advance(1);
+    flash->Play();
+    stage.world.Frame(stage.world.clock.real + 0.1);
+    EXPECT_EQ(flash->Count(), 1u);
+    stage.world.Frame(stage.world.clock.real + 0.1);
+    EXPECT_EQ(flash->Count(), 0u);
+}
+
 TEST_F(RenderTest, ATrailIsAsLongAsItsTime) {
     const auto object = Create("grenade");
     const auto trail = object->Add<Trail>();
@@ -264,6 +276,27 @@ TEST_F(DrawTest, SheerThingsLetThroughWhatIsBehind) {
     middle->materials[0] = nullptr;
     Draw();
     EXPECT_EQ(At({0, 0, 5.5f}), glm::ivec3(255, 0, 0)) << "an emptied slot draws nothing";
+}
+
+TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
+    Add(kRed, {0, 0, 9}, {20, 20, 1});
+    const auto smoke = Create("smoke")->Add<Particles>();
+    smoke->materials = {std::make_shared<Material>()};
+    smoke->materials[0]->shader = "unlit";
+    smoke->loops = false, smoke->burst = 1, smoke->rate = 0, smoke->life = {9, 9};
+    smoke->speed = {0, 0}, smoke->width = {4, 4}, smoke->startColour = smoke->endColour = kGreen;
+    const struct {
+        float before;  // the wall
+        int green;
+    } kCases[] = {{3, 255}, {0.5f, 128}, {0.01f, 2}};
+    for (const auto& [before, green] : kCases) {
+        smoke->Stop(Particles::Ending::AtOnce);
+        smoke->Owner().SetPosition({0, 0, 8.5f - before});
+        smoke->Play();
+        stage.Frames(2);
+        Draw();
+        EXPECT_NEAR(AtPixel({160, 90}).g, green, 6) << before;
+    }
 }
 
 TEST_F(DrawTest, ACaptureIsOneFrameOfOneCamera) {
