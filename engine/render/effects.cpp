@@ -160,7 +160,7 @@ void Particles::Show(Scenery& scenery) const {
     std::vector<Mesh::Corner> corners;
     float widest = 0;
     for (const auto& [distance, one] : order) {
-        const glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
+        glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
         const float part = one->age / one->life;
         const float half = one->width * scale * (1 + (growth - 1) * part) / 2;
         widest = std::max(widest, half);
@@ -175,7 +175,9 @@ void Particles::Show(Scenery& scenery) const {
             const glm::vec3 flight = follows ? pose.rotation * one->flight : one->flight;
             y = glm::normalize(flight);
             x = Normalised(glm::cross(y, place - scenery.eye));
-            length += glm::length(flight) * stretch / 2;
+            const float tail = glm::length(flight) * std::min(stretch, one->age);  // not beyond its start
+            place -= y * (tail / 2);
+            length += tail / 2;
         }
         const std::uint32_t colour = Pack(Mix(startColour, endColour, part));
         const auto add = [&](float along, float across) {
