@@ -81,8 +81,13 @@ ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
     const std::int64_t today = realm_.Now() / 86'400;
     const bool isNewDay = account.greeted != today;
     const bool hasLevels = account.rewardedLevel < realm_.facts.LevelOf(player.Experience());
+    const bool hasGifts = std::ranges::any_of(account.packages, [this](const PackageInfo& open) {
+        using QivData::PackageInfoTable::PackageType;
+        const auto* package = realm_.facts.packages.GetPackageHeadByPackageGroup(open.GID);
+        return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
+    });
     answer.BSB = account.state;
-    answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1)};
+    answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1 | hasGifts << 3)};
     if (isNewDay) realm_.Change(player, [&] { account.greeted = today; });
     return answer;
 }

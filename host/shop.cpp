@@ -183,6 +183,11 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
     SYNC_PACKAGE_REWARD news;
     news.PI.GID = package.PackageGroup;
     news.PI.LD = kYear1970;
+    if (type == PackageType::MonthlyPackage) {  // its first day
+        SendContents(player, package.ID);
+        news.PI.LD = Ticks(realm_.Now());
+        news.PI.LSL = {1};
+    }
     packages.push_back(news.PI);
     player.Tell(Hub::Lobby, news);
 }

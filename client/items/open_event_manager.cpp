@@ -5,6 +5,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/items/attendance.h"
+#include "client/items/event_package_shop.h"
 #include "client/items/reward_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/manager.h"
@@ -65,6 +66,14 @@ class LevelUpEvent : public ILobbyEvent {
     }
 };
 
+// What monthly packages bring today. Nobody waits for the answers.
+class DailyPackageEvent : public ILobbyEvent {
+    void OpenEvent() override {
+        EventPackageShop::Request_MonthlyPackageReward();
+        CloseEvent();
+    }
+};
+
 template <class T>
 Owned<ILobbyEvent> Make() {
     return Owned<ILobbyEvent>(new T);
@@ -78,6 +87,7 @@ OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({eLobbyEvent::accountMake, Make<AccountMakeEvent>(), 1});
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, Make<AttendanceEvent>()});
     openEventInfoList.push_back({eLobbyEvent::levelup, Make<LevelUpEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::dailyPackage, Make<DailyPackageEvent>()});
 }
 
 void OpenEventManager::InitOpenEvent() {

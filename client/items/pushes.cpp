@@ -5,6 +5,7 @@
 #include "client/items/gacha.h"
 #include "client/items/item_manager.h"
 #include "client/items/mission_ui.h"
+#include "client/items/shop.h"
 #include "client/lobby/game_room.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -79,4 +80,5 @@ const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return Told::Now(
 
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     MyInfo::Instance().UpdatePackage(ReadPush<SYNC_PACKAGE_REWARD>(push).PI);
+    Shop::Open().onRefreshViewer();  // it may come after the answer to the purchase
 }

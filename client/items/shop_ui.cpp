@@ -252,13 +252,13 @@ void ShopUi::ShowPage(int page) {
     }
 }
 
-// Both ends look like "2020-01-01 00:00:00", or have a comma in the middle.
+std::optional<Date> ShopUi::Moment(std::string text) {
+    std::ranges::replace(text, ',', ' ');
+    return Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
+}
+
 bool ShopUi::IsOnSale(const Row& row) {
-    const auto moment = [](std::string text) {
-        std::ranges::replace(text, ',', ' ');
-        return Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
-    };
-    const auto start = moment(row.SellStartDay), end = moment(row.SellEndDay);
+    const auto start = Moment(row.SellStartDay), end = Moment(row.SellEndDay);
     return start && end && *start <= Shop::currentServerTime() && *end > Shop::currentServerTime();
 }
 

@@ -1,6 +1,7 @@
 // The shop: what is on sale now, by what it costs and what it is, in pages.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "client/core/ui/ui_button_container.h"
@@ -17,7 +18,7 @@ class ShopItem : public InventoryUiItem {
 public:
     engine::Ref<engine::Label> PriceText;
     engine::Ref<engine::Sprite> PricetypeIcon;
-    engine::Ref<UILabelEx> SpecialText;        // that it is new, or cheaper than it was
+    engine::Ref<UILabelEx> SpecialText;         // that it is new, or cheaper than it was
     engine::Ref<engine::SceneObject> Selected;  // a frame
     HAS_FIELDS(ShopItem)
 
@@ -75,6 +76,10 @@ public:
     void OnSelectSideBtn(int side);
     void OnClickSideCategory();
 
+    static bool IsOnSale(const Row& row);
+    // "2020-01-01 00:00:00", or with a comma in the middle.
+    static std::optional<engine::Date> Moment(std::string text);
+
 private:
     void OnChangeTopCategory(int top, int mid);
     void SetSideCategory();
@@ -92,7 +97,6 @@ private:
     void SetSelectSingle(ShopItem& cell);
     void ShowNotifiOwnedItemPopup(bool canBuy, const engine::Handler<>& yes);
     void LinkToBillingPage(int priceType);
-    static bool IsOnSale(const Row& row);
 
     int firstOpenTopCategory = NewItem, firstOpenMidCategory = All;
     int _currentTopCategory = -1, _currentMidCategory = -1, _currentSideCategory = 0, _page = 0;

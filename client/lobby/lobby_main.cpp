@@ -145,3 +145,7 @@ void LobbyMain::OnClickUiBtn_Profile() {
 }
 
 void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn_store(); }
+
+void LobbyMain::OnClickUiBtn_PackageShop() {
+    LobbyScene::instance()->LoadContents(eLoadContents::packageShop, "");
+}

@@ -26,7 +26,7 @@ public:
     void OnClickUiBtn_Training();
     void OnClickUiBtn_Profile();
     void OnClickUiBtn_QuickStore();
-    void OnClickUiBtn_PackageShop() { OnClickUiBtn_QuickStore(); }
+    void OnClickUiBtn_PackageShop();
 
 private:
     void UpdateUI_Profile();

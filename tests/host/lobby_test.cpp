@@ -81,6 +81,16 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
 }
 
+TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
+    Guest anna(port, "Anna");
+    EXPECT_EQ(Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":4"), "RS"), "0");
+    EXPECT_EQ(anna.lobby->Push(), "SYNC_NEW_MAIL {}");
+    const std::string bought = anna.lobby->Push();
+    EXPECT_EQ(Field(bought, "GID") + " " + Field(bought, "LSL"), "7 [1") << bought;
+    EXPECT_EQ(Field(anna.Lobby("ANS_PACKAGE_REWARD", R"("GID":7,"LV":-1)"), "RS"), "3405");
+    EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[9") << "today's attendance, and packages";
+}
+
 TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
     Guest anna(port, "Anna");
     const auto buy = [&](int id) { return anna.Lobby("ANS_BUY_ITEM", "\"ID\":" + std::to_string(id)); };

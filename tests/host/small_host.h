@@ -76,13 +76,15 @@ struct SmallHost : testing::Test {
             weapon(id, slot);
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
-        items += R"({"ID":1160000001,"LinkID":160000001},{"ID":1200000002,"LinkID":200000002})";
+        items += R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002})";
         weapons.pop_back();
         return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
 "ShopTable":[{"ID":1,"Use":true,"PriceType":1200000002,"Price":800,"Hour":24,"GetItemCode":1110000005,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01,00:00:00"},
 {"ID":2,"Use":true,"PriceType":1200000002,"Price":100,"GetItemCode":1160000001,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
-{"ID":3,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000005,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2021-01-01 00:00:00"}],
+{"ID":3,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000005,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2021-01-01 00:00:00"},
+{"ID":4,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000001,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
+"PackageTable":[{"ID":180000001,"PackType":3,"PackageGroup":7,"GetItemCode1":1200000002,"Count1":300}],
 "RandomboxTable":[{"BoxID":160000001,"Grade":1,"RewardID":1,"Probability":100000},{"BoxID":160000001,"Grade":3,"Rare":1,"RewardID":2,"Probability":0,"FixCount":3}],
 "RewardInfoTable":[{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50},{"RewardID":2,"RewardItemID":1110000011,"RewardItemHour":-1,"RewardItemCount":1}],
 "Eventdata":[{"EventID":1,"EventType":1,"RewardGroupID":1,"StartDate":"2020-01-01 00:00:00","EndDate":"2099-01-01 00:00:00"}],

@@ -1,10 +1,12 @@
-// The inventory and the shop on their own pages.
+// The inventory and the shops on their own pages.
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/bag_preset.h"
+#include "client/items/event_package_shop.h"
 #include "client/items/inventory_ui.h"
 #include "client/items/shop_ui.h"
 #include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "tests/client/screen_kit.h"
@@ -80,6 +82,133 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     Tap("stock/gold");
     stage.Advance(0.2);
     EXPECT_EQ(Shown<ShopItem>("wares", id), (Lines{"3", "1"}));
+    stage.TakeLog();
+}
+
+// Packages 1 to 4 bring all at once, 5 something with levels 1 and 2, 6 something every day.
+struct PackagePages : ItemPages {
+    PackagePages() {
+        std::string items = R"([{"ID":1131000014,"LinkID":131000014},{"ID":1200000002,"LinkID":200000002})";
+        std::string packages, offers;
+        const auto add = [&](int id, int type, int category, int currency, const std::string& more = "") {
+            const std::string n = std::to_string(id);
+            items += ",{\"ID\":118000000" + n + ",\"LinkID\":18000000" + n + "}";
+            packages += ",{\"ID\":18000000" + n + ",\"PackType\":" + std::to_string(type) +
+                        ",\"PackageGroup\":" + n + ",\"BuyChekStartday\":\"2024-01-01,00:00:00\"" +
+                        ",\"GetLevel\":" + (type == 2 ? "1" : "0") +
+                        R"(,"GetItemCode1":1200000002,"Hour1":-1,"Count1":5,"GetItemCode2":1131000014})";
+            offers += ",{\"ID\":" + n + ",\"Use\":true,\"GetItemCode\":118000000" + n +
+                      ",\"Category1\":" + std::to_string(category) +
+                      ",\"PriceType\":" + std::to_string(currency) +
+                      R"(,"SellStartDay":"2024-01-01 00:00:00","SellEndDay":")" +
+                      (more.empty() ? "2099-01-01 00:00:00" : more) + "\"}";
+        };
+        add(1, 0, 11, kCash);
+        add(2, 1, 13, kWon);
+        add(3, 0, 14, kCash);
+        add(4, 0, 12, kCash, "2024-05-01 18:30:00");
+        add(5, 2, 14, kCash);
+        add(6, 3, 15, kCash);
+        packages +=
+            R"(,{"ID":180000015,"PackType":2,"PackageGroup":5,"GetLevel":2,"GetItemCode1":1200000002})";
+        GameData::SetItemInfoTable(items + "]");
+        GameData::SetPackageInfoTable("[" + packages.substr(1) + "]");
+        GameData::SetShopItemTable("[" + offers.substr(1) + "]");
+        std::string counters = R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002})";
+        for (int i = 2; i < 12; ++i)
+            counters += ",{\"Index\":" + std::to_string(i) + ",\"ItemID\":" + std::to_string(i) + "}";
+        ItemManager::fixedItemIds().clear();
+        GameData::SetFixedItemTable(counters + "]");
+        GameData::SetExpInfoTable(R"([{"Level":1,"Max_Value":100},{"Level":2,"Max_Value":250}])");
+        servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 18:30:00"})";
+    }
+    Lines Offered() {
+        return Shown<ShopItem>("wares", [](const ShopItem& cell) { return cell.ItmeID(); });
+    }
+    bool CanTouch(const std::string& name) { return At(name)->Get<Button>()->Enabled(); }
+
+    static constexpr int kCash = 2, kWon = 11;
+};
+
+TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
+    Open<EventPackageShop>("ui_lobby/eventpackage");
+    EXPECT_EQ(Offered(), (Lines{"2", "1"}));
+    Tap("kinds/weapons");
+    EXPECT_TRUE(At("normal/nothing")->Active());
+    MyInfo::Instance().LastPayDate = *Date::Of(2024, 1, 2);
+    Tap("stock/packages");
+    EXPECT_EQ(Offered(), (Lines{"1"}));
+    stage.TakeLog();
+}
+
+TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
+    Open<EventPackageShop>("ui_lobby/eventpackage");
+    Tap("stock/levels");
+    EXPECT_TRUE(CanTouch("offer/buyIt"));
+    EXPECT_FALSE(CanTouch("growth/claim")) << "not bought";
+
+    servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
+    Tap("offer/buyIt");
+    servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
+    Tap("one/okay");
+    EXPECT_FALSE(CanTouch("offer/buyIt"));
+    servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
+    Tap("growth/claim");
+    Tap("one/okay");
+    EXPECT_FALSE(CanTouch("growth/claim"));
+    EXPECT_TRUE(At("growth/gifts/gift1/received")->Active());
+    Tap("growth/after");
+    EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
+    EXPECT_FALSE(At("growth/gifts/gift2")->Active()) << "it brings one thing only";
+    stage.TakeLog();
+}
+
+// A store may call it a failure with code 0, or have no prices yet.
+TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
+    struct Store : PlatformDependency::IIAP {
+        std::string price;
+        Routine Init() override { co_return; }
+        std::string priceReady() const override { return ""; }
+        std::string GetMarketPrice(int) const override { return price; }
+        std::string GetProductName(const std::string&) const override { return ""; }
+        int GetProductSale(const std::string&) const override { return 0; }
+        void StartPurchase(bool, int, Handler<int>, Handler<int> failure) override { failure(0); }
+        void StoreInit(Handler<>, Handler<>) override { price = "1"; }
+        bool hasConsumeList() const override { return false; }
+        void ConsumeProcess() override {}
+        bool IsConnect() const override { return true; }
+        void IapConnect(Handler<>) override {}
+    };
+    PlatformDependency::Elements::Set(
+        std::static_pointer_cast<PlatformDependency::IIAP>(std::make_shared<Store>()));
+    Open<EventPackageShop>("ui_lobby/eventpackage");
+    Tap("ware1/item");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        Tap("window/buyIt");
+        EXPECT_FALSE(At("window/waiting")->Active());
+        EXPECT_TRUE(At("buy/window")->Active());
+        EXPECT_FALSE(PopupManager::IsShowingPopup());
+    }
+    EXPECT_TRUE(MyInfo::Instance().CurrentPackageList.empty());
+    stage.TakeLog();
+}
+
+TEST_F(PackagePages, WhatIsDueTodayIsAskedForOnce) {
+    Date::Set(Date::Of(2024, 5, 1, 12));
+    const Date now = Date::Utc();
+    auto& open = MyInfo::Instance().incompletePackageList;
+    open = {{5, false, 0, {}}, {6, false, now.ticks - Date::kSecond, {}}};
+    servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":6,"IC":true,"LD":0,"LSL":[30]}})";
+    const auto asked = [this] {
+        EventPackageShop::Request_MonthlyPackageReward();
+        stage.Frames(2);
+        return std::ranges::count(servers.sent, "FUNC_ANS_PACKAGE_REWARD", &HubStandIn::Sent::method);
+    };
+    EXPECT_EQ(asked(), 0);
+    open[1].LD = now.ticks - Date::kDay;
+    EXPECT_EQ(asked(), 1);
+    EXPECT_EQ(open.size(), 1u) << "that was the last one";
+    Date::Set({});
     stage.TakeLog();
 }
 

@@ -1,0 +1,58 @@
+// What packages bring, item by item, and the package that brings something with every level.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/core/ui/ui_texture_loader.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/ui/button.h"
+
+struct PackageReward {
+    int id = 0, hour = -1, count = 1;
+
+    static std::vector<PackageReward> Of(int packageID);
+    std::string Amount() const;  // how long one has it, or how many there are of what everybody has
+};
+
+class GrowUpItem : public engine::Component {
+public:
+    engine::Ref<UILabelEx> itemName;
+    engine::Ref<engine::Label> itemDuration;
+    engine::Ref<UITextureLoader> itemThumbnail;
+    engine::Ref<engine::SceneObject> completeUIRoot;  // marks what has been received
+    HAS_FIELDS(GrowUpItem)
+
+    void SetItemInfo(const PackageReward& reward);
+    static void Show(const std::vector<engine::Ref<GrowUpItem>>& cells,
+                     const std::vector<PackageReward>& rewards, bool areReceived);
+};
+
+class GrowUpItemList : public engine::Component {
+public:
+    using PackageInfo = QivServerCommon::LobbyProtocol::PackageInfo;
+
+    engine::Ref<engine::Label> levelRewardText;
+    engine::Ref<engine::Button> levelRewardBtn, _leftBtn, _rightBtn;
+    std::vector<engine::Ref<GrowUpItem>> itemInfoUIList;
+    int level_Max = 30, level_Inc = 1;  // the last level with a reward, and how far they are apart
+    HAS_FIELDS(GrowUpItemList)
+
+    engine::Handler<> growUpRewardCompleteCallback;
+
+    void InitPackageItems(int packageGroup);
+    void OnClickUIBtn_LeftBtn() { SetLevelItemInfo(currentLevel - level_Inc); }
+    void OnClickUIBtn_RightBtn() { SetLevelItemInfo(currentLevel + level_Inc); }
+    void OnClickUIBtn_LevelRewardBtn();
+
+    static const PackageInfo* Bought(int packageGroup);  // none if it brings nothing more
+
+private:
+    void SetLevelItemInfo(int level);
+    void LevelRewardCallback(const PackageInfo& info);
+    void GetLevelReward();
+
+    std::map<int, std::vector<PackageReward>> rewardItemIDs;  // by level
+    int currentLevel = 0, currentPackageGroup = -1;
+};
