@@ -76,8 +76,10 @@ public:
         tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
         tour.deeds["restart"] = [this] { Restart(); };
         using Deed = SelfPlay::Deed;
-        for (const auto& [name, deed] : {std::pair("fight", Deed::Fight), {"plant the bomb", Deed::Plant},
-                                         {"defuse the bomb", Deed::Defuse}, {"stand still", Deed::Stand}})
+        for (const auto& [name, deed] : {std::pair("fight", Deed::Fight),
+                                         {"plant the bomb", Deed::Plant},
+                                         {"defuse the bomb", Deed::Defuse},
+                                         {"stand still", Deed::Stand}})
             tour.deeds[name] = [deed] { SelfPlay::Begin(deed); };
     }
 

@@ -1,4 +1,5 @@
-// Plays a match by itself, with the keys and the mouse that a person has: what a tour calls its player's deeds.
+// Plays a match by itself, with the keys and the mouse that a person has: what a tour calls its player's
+// deeds.
 #pragma once
 
 #include <SDL.h>
@@ -63,8 +64,9 @@ private:
         constexpr float kFar = 45;
         const Vector eye = feet + Vector(0, 3.5f, 0), chest = target->GetPos() + Vector(0, 2.6f, 0);
         const Vector way = chest - eye;
-        const bool sees = glm::length(way) < kFar &&
-                          !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
+        const bool sees =
+            glm::length(way) < kFar &&
+            !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
         if (!sees) return Walk(me, target->GetPos(), keys);
         constexpr float kSure = 0.04f;
         if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
@@ -72,8 +74,8 @@ private:
 
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
         const auto* mode = BombGameMode::Now();
-        const auto goal = !mode                  ? nullptr
-                          : deed_ == Deed::Plant ? engine::World::now->Find("BombSite1")
+        const auto goal = !mode                     ? nullptr
+                          : deed_ == Deed::Plant    ? engine::World::now->Find("BombSite1")
                           : mode->CurrentBombSite() ? mode->GetDroppedC4Transform()
                                                     : nullptr;
         const auto player = mode ? mode->GetBombPlayer() : nullptr;

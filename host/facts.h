@@ -66,7 +66,7 @@ struct Facts {
 
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
-    std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;  // by map and team
+    std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;      // by map and team
 };
 
 // The numbers in a text such as "63,64".

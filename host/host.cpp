@@ -38,8 +38,7 @@ struct Host::Work {
         : files(ReadFiles(settings.packed / "files")),
           listener(settings.port),
           address("http://127.0.0.1:" + std::to_string(listener.Port()) + "/") {
-        if (!settings.log)
-            settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
+        if (!settings.log) settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
         files["config.json"] = Configuration(files, address);
         hubs.emplace(settings.packed, settings.data, address + "hub", timers, settings.log);
         listener.Start(files, *hubs, timers, settings.limits, settings.log);

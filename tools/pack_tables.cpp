@@ -204,7 +204,8 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     for (std::size_t i = 0; i < kLanguages.size(); ++i) {
         shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
                    Sealed("[" + tables[i] + "]"));
-        plain += Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
+        plain +=
+            Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
     }
     std::set<std::string> ids;
     for (const auto& [id, place] : places) ids.insert(id);

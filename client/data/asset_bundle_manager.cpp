@@ -37,7 +37,7 @@ struct AssetBundleManager::State : engine::Object {
     std::shared_ptr<const engine::Manifest> manifest;
     Bundles keepingAssetBundles, loadedAssetBundles;
     std::unordered_set<std::string> downloadErrorList;
-    std::unordered_set<std::string> unreached;      // the host could not be asked for them
+    std::unordered_set<std::string> unreached;  // the host could not be asked for them
     std::unordered_map<std::string, int> triesInVain;
 
     engine::Bundle* Find(const std::string& name) const {

@@ -26,7 +26,8 @@ using hud::Switch, hud::Write;
 FIELDS(NHUDScoreBoard, NHUDBase, MyScore, EnemyScore, _gameTimeText, _goalValueText, _goalText, LeftTeamUnit,
        RightTeamUnit)
 FIELDS(NHUDTabPlayerSlot, void, UserName, KDA, Score, isMe, Rank)
-FIELDS(NHUDTabBoard, NHUDBase, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText, OriginSlot, Map)
+FIELDS(NHUDTabBoard, NHUDBase, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText,
+       OriginSlot, Map)
 FIELDS(NHUDDMRank, NHUDBase, Origin, Num, SlotRoot)
 REGISTER_COMPONENT(NHUDScoreBoard)
 REGISTER_COMPONENT(NHUDTabPlayerSlot)

@@ -31,7 +31,8 @@ private:
 
 class NHUDOption : public NHUDBase {
 public:
-    std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect, _PostProc;  // on, then off
+    std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
+        _PostProc;  // on, then off
     HAS_FIELDS(NHUDOption)
 
     void OnClick_OKButton() { Hide(); }

@@ -82,7 +82,8 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     DropOwnMarks();
     Add(count);
     if (isHead) Add(HeadShot);
-    if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>()) row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
+    if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>())
+        row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
     if (!_hadFirstKill)
         FirstKillOf(*killer, UILabelEx::GetString(killer->team == 0 ? 590 : 589), victim->strUserName);
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
@@ -95,7 +96,8 @@ void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
                   Mark{type, wait, std::move(text), kMarks[static_cast<std::size_t>(type)].voice});
 }
 
-void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& team, const std::string& victim) {
+void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& team,
+                                     const std::string& victim) {
     _hadFirstKill = true;
     Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(1316), team, killer.strUserName, victim));
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
@@ -169,7 +171,8 @@ Routine NHUDKillMarkSaver::MarkMover() {
 
 // ---- everybody's ----
 
-void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex) {
+void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
+                                        int weaponIndex) {
     constexpr int kNobody = 110000004;  // the ground, a train: who is to blame isn't said
     Write(KillerNameText, killer && weaponIndex != kNobody ? killer->strUserName : "");
     Write(KilledNameText, killed.strUserName);

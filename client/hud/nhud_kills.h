@@ -77,7 +77,8 @@ class NHUDKillMessageSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> KilledNameText, KillerNameText;
     engine::Ref<engine::Picture> GunImage;
-    engine::Ref<engine::AlphaTween> AlphaTween, _textureAlphaTween;  // the line fades, a precious weapon blinks
+    engine::Ref<engine::AlphaTween> AlphaTween,
+        _textureAlphaTween;  // the line fades, a precious weapon blinks
     HAS_FIELDS(NHUDKillMessageSlot)
 
     void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed, int weaponIndex);

@@ -73,8 +73,8 @@ void NHUDManager::Switch(bool shown) {
 }
 
 void NHUDManager::SetBasicHUD() {
-    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage,
-           NHUDScoreBoard, NHUDCrossHair>(true);
+    Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver,
+           NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
     Switch<NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
     if (const auto aim = NHUDUtil::instance()) aim->Init();
     Switch<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
@@ -88,9 +88,10 @@ void NHUDManager::SetAiRaidHUD() {
 }
 
 void NHUDManager::SetObserveHUD() {
-    Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDTabBoard,
-           NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
-    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard, NHUDObserveMenu>(true);
+    Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar,
+           NHUDTabBoard, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
+    Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard,
+           NHUDObserveMenu>(true);
 }
 
 void NHUDManager::EnterWorld() {

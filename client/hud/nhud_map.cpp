@@ -61,7 +61,8 @@ glm::vec2 Turn(const glm::vec2& place, float degrees) {
 void NHUDMap::OnInit() {
     const auto plane = World::now->Find<MinimapPlane>();
     Switch(OriginProp, false);
-    if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture || !RotationObject)
+    if (!plane || !plane->texture || plane->size.x <= 0 || plane->size.y <= 0 || !MapTexture ||
+        !RotationObject)
         return;
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());

@@ -56,8 +56,8 @@ void NHUDObjectMarkeManager::OnInit() {
     Switch(_originalObject, false);
     Switch(_originNameMark, false);
     if (!_originalObject) return;
-    for (const auto type :
-         {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4, ObjectMarkType::PlacedC4}) {
+    for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
+                            ObjectMarkType::PlacedC4}) {
         const auto mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
         const MarkInfomation& look = kMarks[static_cast<std::size_t>(type)];
         mark->markType = type;
@@ -105,7 +105,8 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
     const glm::vec3 seen = hud::OnScreen(place);
     mark.Owner().SetActive(seen.z >= 0);
     if (seen.z < 0) return;
-    const float size = std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
+    const float size =
+        std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
     mark.Owner().SetPosition({seen.x, seen.y, 0});
     mark.Owner().SetLocalScale({size, size, 1});
     if (mark._Icon) mark._Icon->depth = depth;
@@ -153,9 +154,10 @@ void NHUDPlayerHpBar::OnInit() {
 void NHUDPlayerHpBar::AddPacketListner() {
     AddListner("SYNC_PLAYER_IN", hud::Reads<SYNC_PLAYER_IN>(
                                      this, [this](const SYNC_PLAYER_IN& push) { OnPlayerIn(push.UKey); }));
-    AddListner("SYNC_INTRUSION_START_PLAYER_INFO",
-               hud::Reads<SYNC_INTRUSION_START_PLAYER_INFO>(
-                   this, [this](const SYNC_INTRUSION_START_PLAYER_INFO& push) { OnPlayerIn(push.PSI.UKey); }));
+    AddListner(
+        "SYNC_INTRUSION_START_PLAYER_INFO",
+        hud::Reads<SYNC_INTRUSION_START_PLAYER_INFO>(
+            this, [this](const SYNC_INTRUSION_START_PLAYER_INFO& push) { OnPlayerIn(push.PSI.UKey); }));
 }
 
 void NHUDPlayerHpBar::OnPlayersIn(const std::vector<std::string>& ukeys) {
@@ -199,7 +201,8 @@ void NHUDPlayerHpBar::OnUpdate() {
         if (!isShown) continue;
         const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
         plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
-                                    isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y), 0});
+                                    isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y),
+                                    0});
     }
 }
 

@@ -32,9 +32,10 @@ bool IsWatched(int index);
 // Where a place of the world is on the screen, in units; z is negative behind the camera.
 glm::vec3 OnScreen(const glm::vec3& place);
 
-double Now();  // on the real-time clock, which runs on in a pause
+double Now();                             // on the real-time clock, which runs on in a pause
 void PlaySound(const std::string& name);  // to the player, from nowhere
-void ShowTime(const Ref<engine::Label>& label, double seconds);  // "3 : 05"; the last minute is red and blinks
+void ShowTime(const Ref<engine::Label>& label,
+              double seconds);  // "3 : 05"; the last minute is red and blinks
 
 std::string ItemName(int itemID);
 void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" for none

@@ -27,7 +27,8 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
 
-FIELDS(ObserverUserProp, void, _playerBtn, _userNameLabel, _userKDLabel, _userWeapon, _userHpBar, _selectedSprite)
+FIELDS(ObserverUserProp, void, _playerBtn, _userNameLabel, _userKDLabel, _userWeapon, _userHpBar,
+       _selectedSprite)
 FIELDS(ObserverUserInfo, void, _userHpLabel, _userApLabel, _userNameLabel, _weaponName, _userWeaponTexture)
 FIELDS(NHUDObserveMenu, NHUDBase, _originRedProp, _originBlueProp, _redBtnRoot, _blueBtnRoot, _UserInfoUi,
        _changePVObserverBtn, _changeGVObserverBtn, _userLeftBtn, _userRightBtn, _pvObserverSelected,
@@ -95,7 +96,8 @@ void NHUDObserveMenu::OnInit() {
     on(_helpPopupCloseBtn, [this] { ActiveHelpPopup(false); });
     if (_showMenuTrigger)
         _showMenuTrigger->onClick.Add({this, [] {
-                                           if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+                                           if (const auto menu = NHUDManager::Find<NHUDGameMenu>())
+                                               menu->Show();
                                        }});
     if (_showTabBoardTrigger) {
         const auto board = [](bool shown) {
@@ -133,7 +135,8 @@ void NHUDObserveMenu::ActiveHelpPopup(bool isOpen) { Switch(_helpPopup, isOpen);
 // ---- the lists ----
 
 NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {
-    const auto found = std::ranges::find_if(_userProps, [&](const Prop& p) { return p->targetUserIndex == index; });
+    const auto found =
+        std::ranges::find_if(_userProps, [&](const Prop& p) { return p->targetUserIndex == index; });
     return found == _userProps.end() ? nullptr : *found;
 }
 
@@ -149,7 +152,8 @@ void NHUDObserveMenu::AddUser(const Game3rdPlayer& player) {
                                        }});
     prop->Owner().SetActive(true);
     _userProps.push_back(prop);
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>()) marks->AddUserName(player.playerIndex);
+    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>())
+        marks->AddUserName(player.playerIndex);
 }
 
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
@@ -195,8 +199,10 @@ void NHUDObserveMenu::OnRoundStartReady() {
     _canInteract = true;
     if (_currentObserveMode == CameraState::Max) _currentObserveMode = CameraState::ObservePV;
     OnUpdate();
-    if (!_userProps.empty()) MoveToPlayer(_userProps[static_cast<std::size_t>(
-        Random::Now().Whole(0, static_cast<int>(_userProps.size())))]->targetUserIndex);
+    if (!_userProps.empty())
+        MoveToPlayer(
+            _userProps[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(_userProps.size())))]
+                ->targetUserIndex);
 }
 
 void NHUDObserveMenu::MoveToPlayer(int index) {
@@ -224,7 +230,8 @@ void NHUDObserveMenu::MoveToNextPlayer(bool isRight) {
 
 void NHUDObserveMenu::ChangeObserverView(bool isPV) {
     const CameraState view = isPV ? CameraState::ObservePV : CameraState::ObserveGV;
-    if (_canInteract && std::exchange(_currentObserveMode, view) != view) MoveToPlayer(Cameras().currentPlayer);
+    if (_canInteract && std::exchange(_currentObserveMode, view) != view)
+        MoveToPlayer(Cameras().currentPlayer);
 }
 
 void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {

@@ -25,8 +25,8 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
 
-FIELDS(NHUDPlayerInfomation, NHUDBase, PlayerHp, PlayerAP, PlayerHpText, PlayerApText, UserName, _characterThumbnail,
-       _bombMark)
+FIELDS(NHUDPlayerInfomation, NHUDBase, PlayerHp, PlayerAP, PlayerHpText, PlayerApText, UserName,
+       _characterThumbnail, _bombMark)
 FIELDS(MobileWeaponSlot, void, _slotType, _weaponTexture, _weaponNameText, _ammoText, _selectedSprite,
        _weaponInfomationRoot, _selectButton)
 FIELDS(NHUDWeaponChange, NHUDBase, _weaponChangeBtn, _weaponTexture, _weaponNameText, _weaponChangeTweener)
@@ -82,7 +82,8 @@ void NHUDPlayerInfomation::SetC4Slot(bool isGet) { Switch(_bombMark, isGet); }
 void NHUDMobileWeaponInfo::OnInit() {
     for (const auto& slot : _slotList)
         if (slot && slot->_selectButton)
-            slot->_selectButton->onClick.Add({this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
+            slot->_selectButton->onClick.Add(
+                {this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
 }
 
 void NHUDMobileWeaponInfo::UpdateInfomation() {
@@ -160,7 +161,8 @@ void NHUDWeaponChange::OnTweenFinished() {
 
 void NHUDWeaponChange::OnFrame() {
     if (hud::Me() && hud::Me()->GetDeadState()) HideWeaponChange(_currentShow);
-    if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f')) OnClickWeaponChangeBtn();
+    if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f'))
+        OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {

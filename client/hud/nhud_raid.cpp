@@ -27,13 +27,15 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Now, hud::Switch, hud::Write;
 
-FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText, _playerKillCount, _teamKillCount)
+FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText, _playerKillCount,
+       _teamKillCount)
 FIELDS(NHUDZombieRankSlot, void, _userRankText, _userNameText, _userSocre, _mySlotEffect)
 FIELDS(NHUDZombieRank, NHUDBase, _slotRoot)
 FIELDS(NHUDZombieTabBoard, NHUDBase, _userSlotGrid, _minimap)
-FIELDS(NHUDZombieReviveMenu, NHUDBase, _revivePopupRoot, _reviveMessageRoot, _loadingRoot, _reviveBtn, _exitBtn,
-       _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText)
-FIELDS(NHUDZombieStageInfo, NHUDBase, _messageBoxRoot, _titleText, _messageText, _messageIcon, _backGround, _endTweener)
+FIELDS(NHUDZombieReviveMenu, NHUDBase, _revivePopupRoot, _reviveMessageRoot, _loadingRoot, _reviveBtn,
+       _exitBtn, _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText)
+FIELDS(NHUDZombieStageInfo, NHUDBase, _messageBoxRoot, _titleText, _messageText, _messageIcon, _backGround,
+       _endTweener)
 FIELDS(NHUDZombieHPinfo, NHUDBase, _hpBar, _zombieHPText, _zombieNameText, _thumbnailLoader)
 FIELDS(NHUDToastMessage::ToastItemMessageSet, void, _itemType, _rootGO, _tween)
 FIELDS(NHUDToastMessage, NHUDBase, _itemMessageSetList)
@@ -99,7 +101,8 @@ void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int us
 void NHUDZombieRank::OnInit() { Hide(); }
 
 void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) {
-    const auto slots = _slotRoot ? _slotRoot->GetAllBelow<NHUDZombieRankSlot>() : std::vector<Ref<NHUDZombieRankSlot>>();
+    const auto slots =
+        _slotRoot ? _slotRoot->GetAllBelow<NHUDZombieRankSlot>() : std::vector<Ref<NHUDZombieRankSlot>>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
         Switch(slots[i], bool(player));
@@ -147,7 +150,9 @@ void NHUDZombieReviveMenu::SetCoins(int count) {
     for (const auto& text : {_coinCountext, _popupCoinCountText}) Write(text, Format("X {0:N0}", count));
 }
 
-bool NHUDZombieReviveMenu::IsRevivePopupActive() const { return _revivePopupRoot && _revivePopupRoot->Active(); }
+bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
+    return _revivePopupRoot && _revivePopupRoot->Active();
+}
 
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     if (waitTime == 0 || _coinCount <= 0) return;
@@ -186,21 +191,23 @@ void NHUDZombieReviveMenu::OnClickExitBtn() {
 void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
     REQ_PLAYER_REVIVAL request;
     request.UT = type;
-    QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(
-        QivSignalR::eHubType::game, request, {this, [this, type](const ANS_PLAYER_REVIVAL& answer) {
-                                                  Switch(_loadingRoot, false);
-                                                  if (answer.RS != 0) {
-                                                      _startCountDown = _isPossiableRevive = true;
-                                                      return;
-                                                  }
-                                                  if (type == eCashCoin) {
-                                                      SetCoins(answer.RaidCoin);
-                                                      ItemManager::Instance().SetFixedItemCountByIdx(
-                                                          static_cast<int>(eFixedItem::Revival_coin), answer.RaidCoin);
-                                                  }
-                                                  HidePopups();
-                                              }},
-        true);
+    QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(QivSignalR::eHubType::game, request,
+                                                     {this,
+                                                      [this, type](const ANS_PLAYER_REVIVAL& answer) {
+                                                          Switch(_loadingRoot, false);
+                                                          if (answer.RS != 0) {
+                                                              _startCountDown = _isPossiableRevive = true;
+                                                              return;
+                                                          }
+                                                          if (type == eCashCoin) {
+                                                              SetCoins(answer.RaidCoin);
+                                                              ItemManager::Instance().SetFixedItemCountByIdx(
+                                                                  static_cast<int>(eFixedItem::Revival_coin),
+                                                                  answer.RaidCoin);
+                                                          }
+                                                          HidePopups();
+                                                      }},
+                                                     true);
 }
 
 void NHUDZombieReviveMenu::HidePopups() {
@@ -260,7 +267,8 @@ void NHUDZombieHPinfo::ShowHPBar(const std::string& thumbnailName, int nameStrin
 
 void NHUDZombieHPinfo::SetHP(int maxHp, int curHp) {
     Write(_zombieHPText, Format("{0}/{1}", std::max(curHp, 0), maxHp));
-    if (_hpBar) _hpBar->value = curHp > 0 && maxHp > 0 ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
+    if (_hpBar)
+        _hpBar->value = curHp > 0 && maxHp > 0 ? static_cast<float>(curHp) / static_cast<float>(maxHp) : 0;
 }
 
 // ---- finds ----

@@ -13,7 +13,8 @@ class UILabelEx;
 
 class NHUDScoreBoard : public NHUDBase {
 public:
-    engine::Ref<engine::Label> MyScore, EnemyScore;  // of the red and the blue team; alone, his and the leader's
+    engine::Ref<engine::Label> MyScore,
+        EnemyScore;  // of the red and the blue team; alone, his and the leader's
     engine::Ref<engine::Label> _gameTimeText, _goalValueText;
     engine::Ref<UILabelEx> _goalText;
     std::vector<engine::Ref<engine::Sprite>> LeftTeamUnit, RightTeamUnit;  // one a player

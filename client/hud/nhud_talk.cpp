@@ -57,7 +57,8 @@ void NHUDChatting::OnInit() {
 }
 
 void NHUDChatting::AddPacketListner() {
-    QivInputManager::RegKeyEvent(QivInputCommand::Chat, ButtonState::DOWN, {this, &NHUDChatting::OnEnterClick});
+    QivInputManager::RegKeyEvent(QivInputCommand::Chat, ButtonState::DOWN,
+                                 {this, &NHUDChatting::OnEnterClick});
 }
 
 void NHUDChatting::ExitWorld() {
@@ -122,15 +123,21 @@ void NHUDChatting::OnChattingTypeChange(ChattingType type) {
     const auto& whispered = ChattingManager::Instance().GetWhisperTarget();
     const auto name = [&]() -> std::string {
         switch (type) {
-            case ChattingType::NormalMessage: return UILabelEx::GetString(100409);
-            case ChattingType::GroupMessage: return UILabelEx::GetString(100441);
-            case ChattingType::ClanMessage: return UILabelEx::GetString(100408);
-            case ChattingType::WhisperMessage: return whispered.empty() ? UILabelEx::GetString(100440) : whispered;
-            default: return "";
+            case ChattingType::NormalMessage:
+                return UILabelEx::GetString(100409);
+            case ChattingType::GroupMessage:
+                return UILabelEx::GetString(100441);
+            case ChattingType::ClanMessage:
+                return UILabelEx::GetString(100408);
+            case ChattingType::WhisperMessage:
+                return whispered.empty() ? UILabelEx::GetString(100440) : whispered;
+            default:
+                return "";
         }
     };
     Write(ChattingTypeLabel, name());
-    if (const auto colour = ColourOf(ChattingManager::ColourOf(type))) hud::Paint(ChattingTypeSprite, *colour);
+    if (const auto colour = ColourOf(ChattingManager::ColourOf(type)))
+        hud::Paint(ChattingTypeSprite, *colour);
 }
 
 void NHUDMobileChatting::SwitchChatType() {
@@ -205,7 +212,8 @@ void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int inputNum) {
             PlayCall(*mine, call);
             SayInChat(*mine, call);
         } else {
-            ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage, UILabelEx::GetString(515));
+            ChattingManager::Instance().OnGetChatting_Game("", ChattingType::AdminMessage,
+                                                           UILabelEx::GetString(515));
         }
     }
     Hide();
@@ -231,14 +239,16 @@ void NHUDMobileRadioMessage::AddPacketListner() {
     using enum QivInputCommand;
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
-    AddListner("SYNC_RADIO_MESSAGE", hud::Reads<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
+    AddListner("SYNC_RADIO_MESSAGE",
+               hud::Reads<SYNC_RADIO_MESSAGE>(this, [this](const SYNC_RADIO_MESSAGE& push) {
                    OnReceiveRadioMessage(push.charIndex, push.VT);
                }));
 }
 
 void NHUDMobileRadioMessage::OnReceiveRadioMessage(int charIndex, int call) {
     const auto speaker = hud::Player(charIndex);
-    if (!speaker || speaker->team != hud::MyTeam() || call < 0 || call >= static_cast<int>(eVoiceType::Max)) return;
+    if (!speaker || speaker->team != hud::MyTeam() || call < 0 || call >= static_cast<int>(eVoiceType::Max))
+        return;
     PlayCall(*speaker, call);
     SayInChat(*speaker, call);
 }

@@ -134,18 +134,19 @@ void InventoryEquipPopup::ShowPiece(const ItemBase& piece) {
     }
     if (pieceProgressLabel) pieceProgressLabel->text = Format("{0}/{1}", piece.ItemCount, row->NeedCount);
     if (pieceProgressBar && row->NeedCount > 0)
-        pieceProgressBar->value =
-            static_cast<float>(std::min(piece.ItemCount, row->NeedCount)) / static_cast<float>(row->NeedCount);
+        pieceProgressBar->value = static_cast<float>(std::min(piece.ItemCount, row->NeedCount)) /
+                                  static_cast<float>(row->NeedCount);
 }
 
 void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
     const ItemManager& mine = ItemManager::Instance();
     const eEquipSlot slot = SlotOf(item);
-    const bool isOn = item.kind == Kind::character ? item.UID == mine.currentCharacterUID
-                                                   : mine.GetCurrentBagEquipSlot(item.UID) != eEquipSlot::None;
+    const bool isOn = item.kind == Kind::character
+                          ? item.UID == mine.currentCharacterUID
+                          : mine.GetCurrentBagEquipSlot(item.UID) != eEquipSlot::None;
     const eItemLocate by = Opened::Now().by;
-    const bool canChange = item.kind == Kind::weapon || item.kind == Kind::costumeItem ||
-                           item.kind == Kind::character;
+    const bool canChange =
+        item.kind == Kind::weapon || item.kind == Kind::costumeItem || item.kind == Kind::character;
     const bool offers = by == eItemLocate::inven && canChange && !isOn;
     const bool takesOff = by == eItemLocate::bag && item.itemID != ItemManager::kDefaultKnife;
     const auto show = [](const Ref<SceneObject>& button, bool shown) {

@@ -28,8 +28,7 @@ constexpr int kBlock = 64;
 template <int kFirst>
 constexpr auto kNames = []<std::size_t... i>(std::index_sequence<i...>) {
     return std::array{EnumName<static_cast<eReturnType>(kFirst + static_cast<int>(i))>()...};
-}
-(std::make_index_sequence<kBlock>());
+}(std::make_index_sequence<kBlock>());
 
 template <int... kFirst>
 std::string_view NameIn(int code) {

@@ -137,8 +137,7 @@ void BombGameMode::RegisterPacketMessages() {
     read(
         "SYNC_FINISH_SETUP_C4",
         +[](Mode& mode, const SYNC_FINISH_SETUP_C4& m) { mode.OnSetC4(m.Pos, m.bombTime, m.SI); });
-    read(
-        "SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
+    read("SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
     read(
         "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
             const glm::vec3 velocity = m.Pos.vVel;
@@ -153,10 +152,8 @@ void BombGameMode::RegisterPacketMessages() {
             mode.BlueTeamScore = m.teamBScore;
             mode.OnRoundEnd(m.winTeam, m.EndType == kExploded, m.ATS);
         });
-    read(
-        "SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    read(
-        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
+    read("SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
+    read("SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
     read(
         "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
             if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();

@@ -1,7 +1,7 @@
 // The local player of a match: his eyes, feet and hands.
 //
-// game_player.cpp has his life, _movement his feet, _look his eyes, _shooting his guns, _weapons all else that
-// he holds. Angles are in radians where they are not said to be degrees.
+// game_player.cpp has his life, _movement his feet, _look his eyes, _shooting his guns, _weapons all else
+// that he holds. Angles are in radians where they are not said to be degrees.
 #pragma once
 
 #include <array>
@@ -121,7 +121,7 @@ public:
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void RespawnWait() { RespawnWait(1); }
-    void RespawnWait(float time);       // he stands still for so long
+    void RespawnWait(float time);         // he stands still for so long
     virtual void OnDamage(int weaponID);  // of whoever he watches
     void OnDie();
     void OnExitWorld() {}
@@ -234,8 +234,8 @@ protected:
     // feet
     void UpdateMovement(float dt);
     float GetMoveRatio() const;
-    glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading, float dt,
-                                float ratio);
+    glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
+                                float dt, float ratio);
     void TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
     void CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt);
@@ -272,7 +272,8 @@ protected:
     float SideOf(float yaw);
     void PlayStateFire();
     void SetFireState(bool on);
-    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize, int moveIndex) const;
+    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
+                                  int moveIndex) const;
     virtual bool ActionByModeItem() { return false; }
     virtual void OnTriggerReleased() {}
     void OnAttackKeyDownKnife(bool special);
@@ -308,10 +309,11 @@ protected:
 
     // feet
     MOVE_TYPE _moveType = MOVETYPE_RUN;
-    PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE, Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE,
+                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;
     PLAYER_LADDER_STATE m_eLadderState = PLAYER_LADDER_NONE_STATE;
-    float _movePower = 0;         // 0 to 1, for one frame
-    glm::vec3 _moveDir{0};        // right, up is a jump, ahead
+    float _movePower = 0;   // 0 to 1, for one frame
+    glm::vec3 _moveDir{0};  // right, up is a jump, ahead
     glm::vec3 _prevPos{0};
     bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
     float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fFallStartPosY = 0,
@@ -338,10 +340,12 @@ protected:
     // hands
     WEAPON_HANDACT _HandAct = HANDACT_IDLE;
     bool _isFirstShot = true, m_bPressPistolAttackKey = false, m_bShootProgress = false, isFire = false;
-    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0;  // ms
+    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0,
+           m_dwOneShootTime = 0;  // ms
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
-    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false, m_bZoomSettingReady = false;
+    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false,
+         m_bZoomSettingReady = false;
     int m_nPreSideDirectState = 0, m_iProbability = 0;
     int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;

@@ -18,7 +18,8 @@ FIELDS(AssistCollider, void, ParentCharacterIndex, type)
 REGISTER_COMPONENT(HitBox)
 REGISTER_COMPONENT(AssistCollider)
 
-void HitBoxManager::Init(const Ref<SceneObject>& character, int characterIndex, int team, int /*characterID*/) {
+void HitBoxManager::Init(const Ref<SceneObject>& character, int characterIndex, int team,
+                         int /*characterID*/) {
     _HitBoxs = character->GetAllBelow<HitBox>();
     const int layer = World::now->layers.Number(team != 0 ? "HitBox_BL" : "HitBox_GR");
     for (const auto& box : _HitBoxs) {
@@ -40,7 +41,8 @@ void HitBoxManager::IgnoreCollision(const Ref<Collider>& other) {
 }
 
 Ref<HitBox> HitBoxManager::GetHitBox(eHitBoxType type) const {
-    const auto found = std::ranges::find_if(_HitBoxs, [&](const auto& box) { return box && box->type == type; });
+    const auto found =
+        std::ranges::find_if(_HitBoxs, [&](const auto& box) { return box && box->type == type; });
     return found == _HitBoxs.end() ? nullptr : *found;
 }
 
@@ -51,7 +53,8 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
     const auto ball = Create("SphereCol", &Owner());
     ball->tag = "Rubber";
     ball->layer = World::now->layers.Number("AssistCollider");
-    ball->SetLocal({{0, 0, 0}, {1, 0, 0, 0}, 1.0f / Owner().Global().scale});  // however large the figure's bones are
+    ball->SetLocal(
+        {{0, 0, 0}, {1, 0, 0, 0}, 1.0f / Owner().Global().scale});  // however large the figure's bones are
     _collider = ball->Add<SphereCollider>();
     _collider->centre = centre;
     _collider->radius = radius;
@@ -88,7 +91,8 @@ void AssistColliderManager::Init(int characterIndex, int team, const HitBoxManag
         if (!box) continue;
         const auto ball = box->Owner().Add<AssistCollider>();
         ball->type = type;
-        ball->SetHitBox(RadiusOf(type), characterIndex, type == eHitBoxType::Head ? glm::vec3(0) : glm::vec3(1, 0.35f, 0));
+        ball->SetHitBox(RadiusOf(type), characterIndex,
+                        type == eHitBoxType::Head ? glm::vec3(0) : glm::vec3(1, 0.35f, 0));
         _HitCols.push_back(ball);
     }
 }

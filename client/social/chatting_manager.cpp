@@ -89,8 +89,7 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
     const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
     const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
                       LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
-    if (!sent)
-        return ShowSystemLine(UILabelEx::GetString(100914));
+    if (!sent) return ShowSystemLine(UILabelEx::GetString(100914));
     ++ChattingCount;
     if (FirstChatTime == 0) FirstChatTime = now;
     SendChattingTime = now;

@@ -76,7 +76,8 @@ struct SmallHost : testing::Test {
             weapon(id, slot);
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
-        items += R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002})";
+        items +=
+            R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002})";
         weapons.pop_back();
         return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],

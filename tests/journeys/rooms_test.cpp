@@ -82,7 +82,8 @@ TEST_F(RoomsOfAHost, TwoClientsMeetAndStart) {
     setenv(kPort, std::to_string(port).c_str(), 1);
     const pid_t other = fork();
     if (other == 0) {
-        for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) unsetenv(share);  // it runs in any share
+        for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"})
+            unsetenv(share);  // it runs in any share
         execl("/proc/self/exe", "tests", "--gtest_filter=OtherClient.*", "--gtest_also_run_disabled_tests",
               "--gtest_brief=1", nullptr);
         _exit(127);

@@ -37,10 +37,14 @@ void QivWorldObject::AddForce(const glm::vec3& vel) {
 float QivBreakableObject::GetDamage(int weaponClass) {
     switch (weaponClass) {
         case WEAPON_CLASS_PISTOL:
-        case WEAPON_CLASS_RIFLE: return 10;
-        case WEAPON_CLASS_SNIPER: return 50;
-        case WEAPON_CLASS_STRIKE: return 30;
-        default: return 5;
+        case WEAPON_CLASS_RIFLE:
+            return 10;
+        case WEAPON_CLASS_SNIPER:
+            return 50;
+        case WEAPON_CLASS_STRIKE:
+            return 30;
+        default:
+            return 5;
     }
 }
 
@@ -60,7 +64,9 @@ bool QivBreakableObject::Suffer(const WEAPONINFO& info, const glm::vec3& AttackD
     return true;
 }
 
-void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) { Suffer(info, AttackDir); }
+void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
+    Suffer(info, AttackDir);
+}
 void QivBreakableObject::Breake() { Owner().SetActive(false); }
 
 // ---- barrels ----
@@ -95,7 +101,8 @@ void QivExplosionObject::PlaySound() {
         Define::SoundMgr().PlaySound("sound_exp_drum", nullptr, false);
         return;
     }
-    const auto& source = PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
+    const auto& source =
+        PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
     if (source) PlayAt(source->clip, Owner().Global().position, MyAudioSource->volume);  // it is gone itself
 }
 
@@ -109,7 +116,8 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
         if (distance > weaponinfo.fRange) continue;
         const Hit wall = CastRay(vPos, way + glm::vec3(0, 0.4f, 0), distance,
                                  World::now->layers.Mask({"Default", "WorldModel"}));
-        if (wall && (wall.Object().tag == "Metal" || wall.Object().tag == "Stone" || wall.Object().tag == "Wood"))
+        if (wall &&
+            (wall.Object().tag == "Metal" || wall.Object().tag == "Stone" || wall.Object().tag == "Wood"))
             continue;
         const float part = std::max(0.0f, 1 - distance * 0.01f * weaponinfo.fDamageFactorByDistance);
         if (part * weaponinfo.fAmmoDamage >= 1) hurt.push_back(static_cast<std::int16_t>(index));

@@ -31,7 +31,8 @@ int Layer(const char* name) { return World::now->layers.Number(name); }
 
 DropItemElement::~DropItemElement() = default;
 
-void DropItemElement::Create(const DropItem& dropItem, const std::string& /*replaceModel*/, bool /*traceMark*/) {
+void DropItemElement::Create(const DropItem& dropItem, const std::string& /*replaceModel*/,
+                             bool /*traceMark*/) {
     if (!WeaponButeManager::GetWeaponInfo(dropItem.ID)) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     ProcessState::Of<Lying>().elements.push_back(element);
@@ -81,12 +82,14 @@ Routine DropItemElement::Rest() {
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
     _onClickChangeWeapon = std::move(onInteractSuccess);
     if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>())
-        prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); }, _dropItem->ID);
+        prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
+                                 _dropItem->ID);
 }
 
 bool DropItemElement::OnClickChangeWeapon() {
     if (!_onClickChangeWeapon) {
-        QivLog::LogError(" *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        QivLog::LogError(
+            " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
     const auto zone = Owner().Get<SphereCollider>();
@@ -119,7 +122,8 @@ void DropItemElement::ClearManagedElement() {
 }
 
 void DropItemElement::OnDestroyed() {
-    std::erase_if(ProcessState::Of<Lying>().elements, [this](const auto& each) { return !each || each == this; });
+    std::erase_if(ProcessState::Of<Lying>().elements,
+                  [this](const auto& each) { return !each || each == this; });
     const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);
 }

@@ -62,8 +62,8 @@ Routine QivButtonTrigger::Check() {
     for (; isOnTrigger; co_await NextFrame()) {
         const auto& cameras = Cameras::Instance();
         const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
-                                 cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}), kArm,
-                                 World::now->layers.Mask({"WorldModel"}));
+                                 cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
+                                 kArm, World::now->layers.Mask({"WorldModel"}));
         if (!seen || &seen.Object() != SeeObject.Get()) continue;
         const Controls& controls = Controls::Now();
         if (controls.Released('e')) isDoAction = false;

@@ -38,7 +38,8 @@ void QivWorld::OnCreated() {
 
 void QivWorld::DoInteractionEvent(int ObjectNumber) const {
     const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
-    if (const auto event = std::ranges::find_if(InteractionObjects, wanted); event != InteractionObjects.end())
+    if (const auto event = std::ranges::find_if(InteractionObjects, wanted);
+        event != InteractionObjects.end())
         (*event)->DoEvent();
 }
 

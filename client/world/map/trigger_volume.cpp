@@ -100,14 +100,15 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
     constexpr float kGetsOn = 45, kLetsGo = 90;  // degrees between his eyes and the ladder
     const auto player = bIsPlayerOn ? LocalPlayer(other) : nullptr;
     if (!player) return;
-    const glm::vec3 look =
-        GameCameraManager::Instance().GetTransformDirection(GameCameraManager::CameraType::GameCamera, {0, 0, 1});
+    const glm::vec3 look = GameCameraManager::Instance().GetTransformDirection(
+        GameCameraManager::CameraType::GameCamera, {0, 0, 1});
     const float angle =
         AngleBetween(Normalised({-look.x, 0, -look.z}), Owner().Global().rotation * glm::vec3(0, 0, 1));
     const bool climbs = player->GetLadderState() != PLAYER_LADDER_NONE_STATE;
     if (angle <= kGetsOn && !climbs) player->SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
     if (angle >= kLetsGo && climbs) player->SetLadderState(PLAYER_LADDER_NONE_STATE);
-    if (!Controls::Now().Held(keys::Space) || player->GetLadderState() != PLAYER_LADDER_IN_TRIGGER_STATE) return;
+    if (!Controls::Now().Held(keys::Space) || player->GetLadderState() != PLAYER_LADDER_IN_TRIGGER_STATE)
+        return;
     player->SetLadderState(PLAYER_LADDER_NONE_STATE);
     bIsPlayerOn = false;
 }

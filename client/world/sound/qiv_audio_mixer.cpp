@@ -14,7 +14,8 @@ FIELDS(SnapShot, void, SnapshotName, Colums)
 FIELDS(QivAudioMixer, void, SnapShotsList)
 FIELDS(ManagedAudio, void, TargetChannel, MySocrse)
 FIELDS(AudioTrigger, void, ChangeState, blendtime, UseHarfTransition)
-FIELDS(SoundEffectTrigger, TriggerVolume, Audio, UseCoolDown, CoolDown, relativeEffect, UseRandomSound, SoundList)
+FIELDS(SoundEffectTrigger, TriggerVolume, Audio, UseCoolDown, CoolDown, relativeEffect, UseRandomSound,
+       SoundList)
 REGISTER_COMPONENT(QivAudioMixer)
 REGISTER_COMPONENT(AudioMixerManager)
 REGISTER_COMPONENT(ManagedAudio)
@@ -33,7 +34,9 @@ std::vector<QivAudioMixer::Source>& QivAudioMixer::getChannel(MixerChannel chan)
     return channels_[index < channels_.size() ? index : 0];
 }
 
-void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) { getChannel(chan).push_back(source); }
+void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
+    getChannel(chan).push_back(source);
+}
 
 void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTime) {
     const auto wanted = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
@@ -70,7 +73,8 @@ void AudioMixerManager::SetCurrentAudio(SoundState state) {
 
 void ManagedAudio::OnCreated() {
     const auto mixer = Define::AudioMixer();
-    if (mixer && MySocrse && TargetChannel != MixerChannel::Max) mixer->SetAudioChannel(TargetChannel, MySocrse);
+    if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
+        mixer->SetAudioChannel(TargetChannel, MySocrse);
 }
 
 void AudioTrigger::OnTriggerEnter(Collider& other) {
@@ -83,13 +87,15 @@ void AudioTrigger::OnTriggerEnter(Collider& other) {
 void SoundEffectTrigger::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
     const auto rests = [](const auto& effect) { return effect && effect->IsCoolDown; };
-    if (!other.Owner().Get<GamePlayer>() || !Audio || IsCoolDown || std::ranges::any_of(relativeEffect, rests))
+    if (!other.Owner().Get<GamePlayer>() || !Audio || IsCoolDown ||
+        std::ranges::any_of(relativeEffect, rests))
         return;
     IsCoolDown = true;
     if (UseCoolDown) StartRoutine(Rest());
     auto source = Audio;
     if (UseRandomSound && !SoundList.empty())
-        source = SoundList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(SoundList.size())))];
+        source =
+            SoundList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(SoundList.size())))];
     if (source) Audio->PlayOnce(source->clip);
 }
 

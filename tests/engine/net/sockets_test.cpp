@@ -292,9 +292,9 @@ TEST(HubProtocol, AFrameIsReadWholeOrNotAtAll) {
     const std::string deep = std::string(5000, '['), good = R"({"H":"a","M":"b","A":[]})";
     for (const std::string& bad :
          {std::string(), std::string("{"), std::string("[]"), std::string("null"), std::string("{\"C\":1}"),
-          std::string("{\"M\":{}}"), "{\"M\":[" + good + ",{\"H\":\"a\"}]}", "{\"M\":[" + good + ",{\"H\":7}]}",
-          std::string("{\"I\":\"x\"}"), std::string("{\"I\":-1}"), "{\"M\":" + deep, std::string("{}{}"),
-          std::string("{\"C\":\"\xff\"}")})
+          std::string("{\"M\":{}}"), "{\"M\":[" + good + ",{\"H\":\"a\"}]}",
+          "{\"M\":[" + good + ",{\"H\":7}]}", std::string("{\"I\":\"x\"}"), std::string("{\"I\":-1}"),
+          "{\"M\":" + deep, std::string("{}{}"), std::string("{\"C\":\"\xff\"}")})
         EXPECT_ANY_THROW(HubFrame::Read(bad)) << bad.substr(0, 80);
 }
 
