@@ -15,6 +15,9 @@ namespace host {
 
 namespace {
 
+// Pages of the lobby that are not ready: friends, missions and clans.
+constexpr const char* kClosedContents = "7,8,9";
+
 // The one file that only the host can write: where everything is. A new version of the tables or bundles
 // makes clients fetch them again.
 std::string Configuration(const Files& files, const std::string& address) {
@@ -26,8 +29,8 @@ std::string Configuration(const Files& files, const std::string& address) {
     const std::string version = engine::HashOf(all).substr(0, 8);
 
     const std::string region = engine::Format(
-        R"("production":{"Host":"{0}hub","ResourcePath":"{0}","Version":"{1}","TableVersion":"{1}","BinaryVersion":"1.0.0"})",
-        address, version);
+        R"("production":{"Host":"{0}hub","ResourcePath":"{0}","Version":"{1}","TableVersion":"{1}","BinaryVersion":"1.0.0","ClosedContents":"{2}"})",
+        address, version, kClosedContents);
     return R"({"AOS":{"US":{)" + region + R"(},"BR":{)" + region + "}}}";
 }
 

@@ -6,6 +6,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/bundle_patcher.h"
+#include "client/data/data_util.h"
 #include "client/data/text_filter.h"
 #include "client/login/game_option.h"
 #include "client/login/platform_dependency.h"
@@ -98,7 +99,7 @@ void FirstScene::OnWaiting(int seconds, const std::string&) {
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
     SetupServiceManagerConfig(configJson);
-    SetContentsOnoff();
+    SetContentsOnoff(configJson);
     SetSlangFilterDataRange();
 }
 
@@ -122,8 +123,14 @@ void FirstScene::SetupServiceManagerConfig(const std::string& json) {
                               .TableVersion = tables};
 }
 
-void FirstScene::SetContentsOnoff() {
-    DialogPopup::closeContentsList() = {eLoadContents::Friend, eLoadContents::mission, eLoadContents::clan};
+// Friends, missions and clans are closed where the configuration doesn't say otherwise.
+void FirstScene::SetContentsOnoff(const std::string& json) {
+    const std::string region = ServiceManager::Instance().CurrentServiceRegion()->CC;
+    const auto closed = ValueAt(json, {"AOS", region, "production", "ClosedContents"});
+    auto& list = DialogPopup::closeContentsList();
+    list.clear();
+    for (const int contents : DataUtil::SplitValueBy(closed.value_or("7,8,9")))
+        list.push_back(static_cast<eLoadContents>(contents));
 }
 
 // Names may be written in the letters of the language.

@@ -21,7 +21,7 @@ private:
     void OnWaiting(int seconds, const std::string& file);
 
     static void SetupServiceManagerConfig(const std::string& json);  // throws if it is unusable
-    static void SetContentsOnoff();
+    static void SetContentsOnoff(const std::string& json);
     static void SetSlangFilterDataRange();
 
     engine::Owned<RegionSelectPopupUiImpl> _regionSelectPopup;

@@ -263,7 +263,7 @@ protected:
     bool RepeatGate(const WEAPONINFO& weapon, bool first);
     void OnCancelAttackKeyDown(bool keyUp);
     void ProcessClientShooting();
-    void ProcessShooting();
+    virtual void ProcessShooting();
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();

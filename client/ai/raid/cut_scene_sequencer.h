@@ -1,0 +1,46 @@
+// Shows the next stage before it begins: a camera flies through the map, and the boss roars.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/scene/component.h"
+
+namespace engine {
+class Camera;
+class Transform;
+}  // namespace engine
+
+enum class CutSceneType : int { Move, Rotate, Animate };
+
+struct CutSceneSequenceData {
+    CutSceneType _cutSceneType{};
+    float _playTime = 0;
+    engine::Ref<engine::SceneObject> _from, _to;
+    HAS_FIELDS(CutSceneSequenceData)
+};
+
+struct CutSceneSequenceSet {
+    std::vector<int> _stageIndexList;
+    std::vector<CutSceneSequenceData> _sequenceDataList;
+    HAS_FIELDS(CutSceneSequenceSet)
+};
+
+class CutSceneSequencer : public engine::Component {
+public:
+    engine::Ref<engine::Camera> _cutSceneCamera;
+    std::vector<CutSceneSequenceSet> _sequenceSetList;
+    HAS_FIELDS(CutSceneSequencer)
+
+    static engine::Ref<CutSceneSequencer> Instance();  // the map's; none if it has none
+
+    void Init();
+    void Play(int stageIndex, engine::Handler<> endCallback);
+    void Stop();
+
+private:
+    engine::Routine Run(const CutSceneSequenceSet& set);
+
+    engine::Handler<> _endCallback;
+    engine::RoutineHandle _playSequenceCoroutine;
+};

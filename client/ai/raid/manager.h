@@ -1,0 +1,111 @@
+// The world of a raid: its stages, its monsters, the clock of the stage, and what is to happen when.
+//
+// Monsters are made once for all stages; a stage switches its own on. One client, the leader's, thinks for
+// them; what it decides comes back from the server to everybody, a little ahead of its time, and waits here
+// for it.
+#pragma once
+
+#include <functional>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/vec3.hpp>
+#include <string>
+#include <vector>
+
+#include "client/ai/raid/sync_info.h"
+#include "client/ai/raid/sync_object.h"
+#include "client/core/singleton.h"
+#include "client/data/tables/map_data_manager.h"
+#include "client/net/protocol/game_protocol.h"
+
+namespace engine {
+class NavAgent;
+class NavObstacle;
+}  // namespace engine
+
+namespace PVE {
+
+class NPC;
+
+class Manager : public Singleton<Manager> {
+public:
+    using StageInfo = QivServerCommon::GameProtocol::StageInfo;
+    using BoxInfo = QivServerCommon::GameProtocol::BoxInfo;
+    using StageData = MapTool::DataV2::StageData;
+    using eSpawnType = MapTool::eSpawnType;
+    using Npc = engine::Ref<NPC>;
+
+    enum Result : int { kDone, kNoSuchStage, kNoSuchMapData };
+
+    Manager();
+    ~Manager() override;
+
+    // ---- a match, and its stages ----
+
+    void Init();
+    int Setup(int startStageID, const std::vector<StageInfo>& stages,
+              const std::vector<engine::Ref<Game3rdPlayer>>& players);
+    int StageChange(int stageID);
+    void Update(float dt);
+    void SetPause(bool value);
+    void Release();
+
+    const StageInfo* GetStageInfoByID(int id) const;
+    const StageData* playingStageData() const { return _playingStageData; }
+    const StageInfo* playingStageInfo() const { return _playingStageInfo; }
+
+    float _gameFrame = 0;  // the stage's clock, in seconds
+
+    // ---- what is to happen ----
+
+    void AddSyncInfo(Sync record);
+
+    // ---- who is there ----
+
+    void ActiveNPC(int uid);
+    void DeactiveNPC(int uid);
+    Npc GetLiveNpc(int uid) const;
+    const std::vector<Npc>& GetLiveNpcList() const { return _activeNpcList; }
+    Npc GetBossNpc() const;
+    Player* GetPlayer(int index) const;
+    const PlayerList& Players() const { return _playerList; }
+
+    // ---- places and things ----
+
+    bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
+    void ActiveInteractItem(int stageID, int uid, int getCost);
+    void MonsterDropItem(int uid, const glm::vec3& position);
+
+    std::function<void(int uid, int id, const glm::vec3& position, const std::string& replaceModel,
+                       const std::string& traceMark)>
+        onCreateFieldItem;
+    std::function<void(int stageID, int spawnIndex, const glm::vec3& position, const glm::quat& rotation,
+                       const std::string& modelName)>
+        onCreateInteractItem;
+    std::function<void(int stageID, int spawnIndex, int uid, int id, int getCost)> onInteractItemActive;
+
+private:
+    using Agent = engine::Ref<engine::NavAgent>;
+
+    void MakeStaticNpcs(const StageInfo& stage);
+    void MakeStaticItems(const StageInfo& stage);
+    void AddPlayer(const StageInfo& first, const engine::Ref<Game3rdPlayer>& player);
+    void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost);
+    void ApplySyncFrameEvent();
+    void CreateNavMeshPool();
+    Agent GetNavMesh();
+    void ReleaseNavMesh(const Agent& agent);
+
+    std::vector<Sync> _syncList;  // by time
+    PlayerList _playerList;
+    bool _isSetup = false, _isPause = true;
+    std::vector<engine::Ref<engine::NavObstacle>> _navMeshObstaclePool;
+    std::vector<engine::Owned<NPC>> _npcList;  // of every stage
+    std::vector<Npc> _activeNpcList, _waitNpcList, _deactiveNpcList;
+    Agent _originalNavMeshAgent;
+    std::vector<Agent> _navMeshAgentPool;
+    std::vector<StageInfo> _stageInfoList;
+    const StageInfo* _playingStageInfo = nullptr;
+    const StageData* _playingStageData = nullptr;
+};
+
+}  // namespace PVE

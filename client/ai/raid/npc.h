@@ -1,0 +1,163 @@
+// The monsters of a raid. A row of the zombie table names the class of each.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "client/ai/raid/sync_info.h"
+#include "client/ai/raid/sync_object.h"
+#include "client/player/hit_box.h"
+
+namespace engine {
+class NavAgent;
+}
+namespace QivData::ZombieInfoTable {
+struct Info;
+}
+class DisplayAttribute;
+enum class eEffectEvent : int {
+    None = -1,
+    Elite_Whirlwind_start,
+    Elite_Whirlwind_play,
+    Elite_Whirlwind_stop
+};
+
+namespace PVE {
+
+class BaseAiState;
+enum class eAiState : int { none = -1, idle, search, move, attack, hit, dead };
+
+using NPCModelEvent = std::function<void(DisplayAttribute& model, eEffectEvent type)>;
+
+class NPC : public SyncObject {
+public:
+    NPC();
+    ~NPC() override;
+
+    static engine::Owned<NPC> Make(std::string_view scriptName);  // none if there is no such class
+
+    void Init() override;
+    void Update(const PlayerList& playerList, float dt) override;
+    virtual void InitState() {}
+    virtual void SyncFrameState(eSyncFrameEvent, const Sync&) {}
+    virtual void SetState(const Sync&) {}
+
+    void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
+    void UnLinkModelToAgent();
+
+    engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
+    int _id = 0;                                  // its row
+    bool _isDead = false;
+    engine::Ref<DisplayAttribute> _modelObj;
+    std::shared_ptr<BaseAiState> _curState;
+    const QivData::ZombieInfoTable::Info* _monsterData = nullptr;
+    int _hp = -1;
+    int _stageIndex = 0, _spawnIndex = 0;
+    NPCModelEvent _OnModelEvent;
+};
+
+class NormalZombieSyncObject : public NPC {
+public:
+    enum eAni : int {
+        kIdle,
+        kSearch,
+        kWalk,
+        kAttack,
+        kHit,
+        kDeath,
+        kMovingStart,
+        kMovingAttack,
+        kMovingEnd,
+        kAnis
+    };
+    struct ZombieStateInfo {
+        eAiState stateFlag = eAiState::none;
+        std::shared_ptr<BaseAiState> state;
+    };
+
+    NormalZombieSyncObject();
+
+    void Init() override;
+    void InitState() override { ChangeState(eAiState::idle, nullptr); }
+    void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
+    virtual void MoveStart();
+    virtual void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList);
+    virtual void SyncMonsterState(std::int16_t) {}
+
+    void ChangeState(eAiState aiState, const Sync& sync);
+    void SetIdle();
+    void Attack();
+    void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
+    void Dead();
+    void Destroy();
+    void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
+    void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
+
+    int targetIndex = -1;  // the player it is after
+
+protected:
+    void ModelResourceLoad();
+    void QueueAttack();  // on its target, at the present second of the stage
+    bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
+
+    std::vector<ZombieStateInfo> _stateList;
+    std::array<std::string, kAnis> _zombieAniname;
+};
+
+class ScoutZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it last
+public:
+    void Init() override;
+    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    void SetState(const Sync& sync) override;
+};
+
+class AssaultZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it most
+public:
+    void Init() override;
+    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    virtual bool UpdateStep();  // whether it has taken so much more that it looks around again
+    int GetTopDamagePlayer() const;
+
+protected:
+    std::map<int, int> _damageMeter;  // by player
+    std::vector<int> _damageStack;
+    int _totalDamage = 0, _curStep = 0;
+};
+
+class TitanBossAi : public AssaultZombieSyncObject {  // now and then it whirls, and hits all around it
+public:
+    enum class eBossState : int {
+        none = -1,
+        normal,
+        normalAttack,
+        moveingAttack,
+        missileReady,
+        missileAttack
+    };
+
+    void Init() override;
+    void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
+    void SetState(const Sync& sync) override;
+    void MoveStart() override;
+    void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
+    void SyncMonsterState(std::int16_t state) override;
+    bool UpdateStep() override;
+    bool IsMovingAttack() const;  // chance decides; the more often, the more it is hurt
+    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);
+    void EndMovingAttack();
+
+    eBossState _bossState = eBossState::none;
+
+private:
+    std::vector<int> _movingAttackRatio;  // percent, by step
+    int _currentEffectKey = -1;
+    eEffectEvent _curEffectEvent = eEffectEvent::None;
+};
+
+}  // namespace PVE

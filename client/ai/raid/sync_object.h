@@ -1,0 +1,35 @@
+// What takes part in a raid: monsters, and players as monsters see them.
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <string>
+#include <vector>
+
+#include "engine/core/ref.h"
+
+class Game3rdPlayer;
+
+namespace PVE {
+
+class Player;
+using PlayerList = std::vector<engine::Owned<Player>>;  // by character index
+
+class SyncObject : public engine::Object {
+public:
+    virtual void Init() = 0;
+    virtual void Update(const PlayerList& playerList, float dt) = 0;
+
+    int _uid = 0;
+    glm::vec3 _pos{0}, _rot{0};  // in degrees
+};
+
+class Player : public SyncObject {
+public:
+    void Init() override {}
+    void Update(const PlayerList& playerList, float dt) override;  // goes where his figure is
+
+    std::string _ukey;
+    engine::Ref<Game3rdPlayer> _g3p;  // none once he has left
+};
+
+}  // namespace PVE
