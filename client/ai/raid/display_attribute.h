@@ -46,4 +46,8 @@ public:
     void PlayZombieSpawnSound();
 
     engine::Ref<DisplayAttribute> _model;
+    HAS_FIELDS(DummyAniEvent)
+
+private:
+    PVE::NormalZombieSyncObject* Monster() const;  // whose model it is; none unless it takes part
 };

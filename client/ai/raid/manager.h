@@ -20,6 +20,7 @@
 namespace engine {
 class NavAgent;
 class NavObstacle;
+class SceneObject;
 }  // namespace engine
 
 namespace PVE {
@@ -88,9 +89,11 @@ private:
 
     void MakeStaticNpcs(const StageInfo& stage);
     void MakeStaticItems(const StageInfo& stage);
+    void ClearStage();
     void AddPlayer(const StageInfo& first, const engine::Ref<Game3rdPlayer>& player);
     void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost);
     void ApplySyncFrameEvent();
+    void Apply(const Sync& record, NPC& monster);
     void CreateNavMeshPool();
     Agent GetNavMesh();
     void ReleaseNavMesh(const Agent& agent);
@@ -100,9 +103,10 @@ private:
     bool _isSetup = false, _isPause = true;
     std::vector<engine::Ref<engine::NavObstacle>> _navMeshObstaclePool;
     std::vector<engine::Owned<NPC>> _npcList;  // of every stage
-    std::vector<Npc> _activeNpcList, _waitNpcList, _deactiveNpcList;
-    Agent _originalNavMeshAgent;
-    std::vector<Agent> _navMeshAgentPool;
+    std::vector<Npc> _activeNpcList;
+    std::vector<Npc> _waitNpcList;  // take part from the next update on
+    engine::Ref<engine::SceneObject> _navRoot;
+    std::vector<Agent> _navMeshAgentPool;  // free ones
     std::vector<StageInfo> _stageInfoList;
     const StageInfo* _playingStageInfo = nullptr;
     const StageData* _playingStageData = nullptr;

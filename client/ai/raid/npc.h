@@ -76,6 +76,8 @@ public:
         kMovingEnd,
         kAnis
     };
+    // What its client may tell all others that it does now.
+    enum eOrder : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
     struct ZombieStateInfo {
         eAiState stateFlag = eAiState::none;
         std::shared_ptr<BaseAiState> state;
@@ -89,9 +91,12 @@ public:
     virtual void MoveStart();
     virtual void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList);
     virtual void SyncMonsterState(std::int16_t) {}
+    void SetState(const Sync& sync) override;
 
     void ChangeState(eAiState aiState, const Sync& sync);
-    void SetIdle();
+    void Play(eAni ani, float speed = 1);
+    bool IsPlaying(eAni ani) const;
+    void SetIdle() { Play(kIdle); }
     void Attack();
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
     void Dead();
@@ -102,8 +107,11 @@ public:
     int targetIndex = -1;  // the player it is after
 
 protected:
+    template <class Search, class Move, class Attack, class Idle>
+    void SetStates();
     void ModelResourceLoad();
     void QueueAttack();  // on its target, at the present second of the stage
+    void SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody);
     bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
 
     std::vector<ZombieStateInfo> _stateList;
@@ -114,7 +122,6 @@ class ScoutZombieSyncObject : public NormalZombieSyncObject {  // turns on whoev
 public:
     void Init() override;
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
-    void SetState(const Sync& sync) override;
 };
 
 class AssaultZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it most
@@ -148,13 +155,14 @@ public:
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
     bool UpdateStep() override;
-    bool IsMovingAttack() const;  // chance decides; the more often, the more it is hurt
+    bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
     void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);
-    void EndMovingAttack();
 
     eBossState _bossState = eBossState::none;
 
 private:
+    void EndWhirlwind();
+
     std::vector<int> _movingAttackRatio;  // percent, by step
     int _currentEffectKey = -1;
     eEffectEvent _curEffectEvent = eEffectEvent::None;

@@ -312,8 +312,9 @@ bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivMode
 void QivGVModelFactory::RemoveZombie(const Thing& object, const std::string& bundleName) {
     const auto pool = ZombiePool.find(bundleName);
     if (pool == ZombiePool.end() || !object) return;
-    pool->second->RemoveItem(object);
     object->SetActive(false);
+    object->SetParent(ModelPoolRoot);
+    pool->second->RemoveItem(object);
 }
 
 // ---- first person ----

@@ -1,0 +1,343 @@
+#include "client/ai/raid/manager.h"
+
+#include <algorithm>
+
+#include "client/ai/raid/cut_scene_sequencer.h"
+#include "client/ai/raid/npc.h"
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/game_room.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/navigation/nav_agent.h"
+#include "engine/navigation/navigation.h"
+#include "engine/scene/scene_object.h"
+
+using namespace engine;
+using MapTool::SpawnPointData;
+using QivData::GameData;
+
+namespace PVE {
+
+namespace {
+
+constexpr int kBoxItem = 1210000003;  // what closed boxes look like
+
+const MapTool::DataV2::StageData* DataOf(int stageID) {
+    return MapTool::DataV2::MapDataManager::FindStage(GameRoom::currentRoomInfo().MI, stageID);
+}
+
+glm::vec3 PlaceOf(const SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
+
+template <class List, class Value, class Key>
+auto* Find(List& list, const Value& value, Key key) {
+    const auto found = std::ranges::find(list, value, key);
+    return found == list.end() ? nullptr : &*found;
+}
+
+std::string ModelOfBoxes() {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(kBoxItem) : nullptr;
+    const auto* goods = GameData::getConsumabelinfoTable();
+    const auto* row = item && goods ? goods->GetItem(item->LinkID) : nullptr;
+    return row ? row->Model : "";
+}
+
+}  // namespace
+
+Manager::Manager() = default;
+Manager::~Manager() = default;
+
+// ---- a match ----
+
+void Manager::Init() {
+    Release();
+    CreateNavMeshPool();
+    if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
+}
+
+int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
+                   const std::vector<Ref<Game3rdPlayer>>& players) {
+    if (std::exchange(_isSetup, true)) return kDone;
+    _stageInfoList = stages;
+    for (const StageInfo& stage : _stageInfoList) {
+        MakeStaticNpcs(stage);
+        MakeStaticItems(stage);
+    }
+    if (!_stageInfoList.empty())
+        for (const auto& player : players) AddPlayer(_stageInfoList.front(), player);
+    return StageChange(startStageID);
+}
+
+void Manager::Release() {
+    _isSetup = false;
+    SetPause(true);
+    ClearStage();
+    _npcList.clear();
+    _playerList.clear();
+    for (const auto& obstacle : std::exchange(_navMeshObstaclePool, {}))
+        if (obstacle) Destroy(&obstacle->Owner());
+    _navMeshAgentPool.clear();
+    if (_navRoot) Destroy(_navRoot);
+    _playingStageInfo = nullptr;
+    _playingStageData = nullptr;
+    _stageInfoList.clear();
+    _gameFrame = 0;
+    onCreateFieldItem = {};
+    onCreateInteractItem = {};
+}
+
+// ---- what stands in a stage ----
+
+void Manager::MakeStaticNpcs(const StageInfo& stage) {
+    const auto* data = DataOf(stage.ID);
+    const auto* kinds = GameData::getZombieInfoTable();
+    if (!data || !kinds) return;
+    for (const int uid : stage.sml) {
+        const auto* info = Find(stage.mil, uid, &QivServerCommon::GameProtocol::MonsterInfo::UID);
+        const auto* point =
+            info ? Find(data->_spawnPointDataList, info->RP, &SpawnPointData::_index) : nullptr;
+        const auto* row = info ? kinds->GetItem(info->ID) : nullptr;
+        if (!row || !point || point->_type != eSpawnType::staticMonster) continue;
+        Owned<NPC> monster = NPC::Make(row->ScriptName);
+        if (!monster) {
+            QivLog::LogError("no such monster : " + row->ScriptName);
+            continue;
+        }
+        monster->_uid = uid;
+        monster->_pos = PlaceOf(*point);
+        monster->_stageIndex = stage.ID;
+        monster->_id = info->ID;
+        monster->_spawnIndex = point->_index;
+        monster->Init();
+        _npcList.push_back(std::move(monster));
+    }
+}
+
+void Manager::MakeStaticItems(const StageInfo& stage) {
+    const auto* data = DataOf(stage.ID);
+    if (!data) return;
+    const std::string model = ModelOfBoxes();
+    for (const SpawnPointData& point : data->_spawnPointDataList) {
+        if (point._type != eSpawnType::staticItem) continue;
+        const auto obstacle = Create("_navObstacle" + std::to_string(point._index));
+        obstacle->SetPosition(PlaceOf(point));
+        _navMeshObstaclePool.push_back(obstacle->Add<NavObstacle>());
+        if (onCreateInteractItem)
+            onCreateInteractItem(stage.ID, point._index, PlaceOf(point), {1, 0, 0, 0}, model);
+    }
+}
+
+// Everybody talks of players by their index, so whoever left before the match keeps an empty place.
+void Manager::AddPlayer(const StageInfo& first, const Ref<Game3rdPlayer>& player) {
+    const auto* data = DataOf(first.ID);
+    if (!data) return QivLog::LogError("not found DataV2.StageData");
+    const int index = player->playerIndex;
+    const auto& points = data->_spawnPointDataList;
+    const auto start = std::ranges::find_if(points, [&](const SpawnPointData& point) {
+        return point._type == eSpawnType::player && point._vbspt == index;
+    });
+    if (start == points.end()) return QivLog::LogError("not found player spawn data");
+    if (index < static_cast<int>(_playerList.size()) || index >= Define::PLAYER_MAX) return;
+    while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
+    Player& record = *_playerList.back();
+    record._ukey = player->ukey;
+    record._pos = PlaceOf(*start);
+    record._g3p = player;
+}
+
+// ---- stages ----
+
+// The server has no more to say of the monsters that are left of the last one.
+void Manager::ClearStage() {
+    for (const auto* list : {&_activeNpcList, &_waitNpcList})
+        for (const Npc& monster : std::vector(*list)) DeactiveNPC(monster->_uid);
+}
+
+int Manager::StageChange(int stageID) {
+    ClearStage();
+    _playingStageInfo = GetStageInfoByID(stageID);
+    if (!_playingStageInfo) return kNoSuchStage;
+    _playingStageData = DataOf(stageID);
+    if (!_playingStageData) return kNoSuchMapData;
+    for (const int uid : _playingStageInfo->sml) ActiveNPC(uid);
+    constexpr int kCostAtFirst = 1000;
+    ActiveStaticItems(*_playingStageInfo, *_playingStageData,
+                      _playingStageData->_stageNumber == 0 ? kCostAtFirst : 0);
+    return kDone;
+}
+
+void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) {
+    for (const int uid : stage.sbil) {
+        const auto* box = Find(stage.bil, uid, &BoxInfo::UID);
+        const auto* point = box ? Find(data._spawnPointDataList, box->SP, &SpawnPointData::_index) : nullptr;
+        if (point && onInteractItemActive)
+            onInteractItemActive(stage.ID, point->_index, uid, box->ID, getCost);
+    }
+}
+
+void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
+    const StageInfo* stage = GetStageInfoByID(stageID);
+    const StageData* data = stage ? DataOf(stageID) : nullptr;
+    if (!data) return;
+    StageInfo only;
+    only.ID = stage->ID;
+    only.bil = stage->bil;
+    only.sbil = {uid};
+    ActiveStaticItems(only, *data, getCost);
+}
+
+void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
+    for (const StageInfo& stage : _stageInfoList)
+        if (const auto* box = Find(stage.bil, uid, &BoxInfo::UID)) {
+            if (onCreateFieldItem) onCreateFieldItem(box->UID, box->ID, position, "", "HUD_A");
+            return;
+        }
+}
+
+const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
+    return Find(_stageInfoList, id, &StageInfo::ID);
+}
+
+bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const {
+    static constexpr const char* kTypes[] = {"none", "player", "staticMonster", "spawnMonster", "staticItem"};
+    position = {0, 0, 0};
+    if (_playingStageData)
+        for (const SpawnPointData& point : _playingStageData->_spawnPointDataList)
+            if (point._type == type && point._vbspt == index) {
+                position = PlaceOf(point);
+                return true;
+            }
+    QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypes[static_cast<int>(type)] +
+                     " - value - " + std::to_string(index));
+    return false;
+}
+
+// ---- time ----
+
+void Manager::Update(float dt) {
+    if (!_isSetup || _isPause) return;
+    _gameFrame += dt;
+    ApplySyncFrameEvent();
+    for (const Npc& monster : std::exchange(_waitNpcList, {})) _activeNpcList.push_back(monster);
+    for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
+    for (const auto& player : _playerList) player->Update(_playerList, dt);
+}
+
+void Manager::SetPause(bool value) {
+    _isPause = value;
+    if (value) _syncList.clear();
+    for (const Npc& monster : _activeNpcList) {
+        const Agent agent = monster->_navMeshAgent;
+        if (!agent || !agent->Enabled()) continue;  // it is dead
+        if (value) monster->InitState();
+        agent->stopped = value;
+    }
+}
+
+void Manager::AddSyncInfo(Sync record) {
+    if (!_isSetup) return;
+    const auto later = std::ranges::upper_bound(_syncList, record->_frame, {}, &SyncInfo::_frame);
+    _syncList.insert(later, std::move(record));
+}
+
+// What one record leads to may be due at once as well.
+void Manager::ApplySyncFrameEvent() {
+    while (!_syncList.empty() && _syncList.front()->_frame <= _gameFrame) {
+        const Sync record = _syncList.front();
+        _syncList.erase(_syncList.begin());
+        if (const Npc monster = GetLiveNpc(record->_uid)) Apply(record, *monster);
+    }
+}
+
+void Manager::Apply(const Sync& record, NPC& monster) {
+    using enum eSyncFrameEvent;
+    switch (record->_type) {
+        case state:
+            return monster.SetState(record);
+        case move:
+        case attack:
+        case dead:
+            return monster.SyncFrameState(record->_type, record);
+        case destroy:
+            return DeactiveNPC(record->_uid);
+        case stage_end:
+            return ClearStage();
+        case create:  // it is there already
+        case stage_start:
+            return;
+    }
+}
+
+// ---- who takes part ----
+
+void Manager::ActiveNPC(int uid) {
+    const auto found = std::ranges::find(_npcList, uid, [](const auto& monster) { return monster->_uid; });
+    if (found == _npcList.end() || (*found)->_navMeshAgent) return;
+    _waitNpcList.push_back(found->get());
+    (*found)->LinkModelToAgent(GetNavMesh());
+    (*found)->InitState();
+}
+
+void Manager::DeactiveNPC(int uid) {
+    const auto is = [uid](const Npc& monster) { return monster->_uid == uid; };
+    for (auto* list : {&_activeNpcList, &_waitNpcList}) {
+        const auto found = std::ranges::find_if(*list, is);
+        if (found == list->end()) continue;
+        const Npc monster = *found;
+        list->erase(found);
+        std::erase_if(_syncList, [uid](const Sync& record) { return record->_uid == uid; });
+        const Agent agent = monster->_navMeshAgent;
+        monster->UnLinkModelToAgent();
+        ReleaseNavMesh(agent);
+        return;
+    }
+}
+
+Manager::Npc Manager::GetLiveNpc(int uid) const {
+    const auto found =
+        std::ranges::find_if(_activeNpcList, [uid](const Npc& monster) { return monster->_uid == uid; });
+    return found == _activeNpcList.end() ? nullptr : *found;
+}
+
+Manager::Npc Manager::GetBossNpc() const {
+    const auto found = std::ranges::find_if(
+        _npcList, [](const auto& monster) { return monster->_monsterData && monster->_monsterData->isBoss; });
+    return found == _npcList.end() ? nullptr : found->get();
+}
+
+Player* Manager::GetPlayer(int index) const {
+    return index >= 0 && index < static_cast<int>(_playerList.size()) ? _playerList[index].get() : nullptr;
+}
+
+// ---- the agents they walk with ----
+
+void Manager::CreateNavMeshPool() {
+    constexpr int kCount = 20;
+    if (!_navRoot) _navRoot = Create("navRoot");
+    for (int i = 0; i < kCount; ++i) {
+        const auto object = Create("navAgent_" + std::to_string(i), _navRoot);
+        object->SetActive(false);
+        const auto agent = object->Add<NavAgent>();
+        agent->radius = 1;
+        agent->height = 4;
+        agent->turning = 720;
+        _navMeshAgentPool.push_back(agent);
+    }
+}
+
+Manager::Agent Manager::GetNavMesh() {
+    if (_navMeshAgentPool.empty()) CreateNavMeshPool();
+    const Agent agent = _navMeshAgentPool.front();
+    _navMeshAgentPool.erase(_navMeshAgentPool.begin());
+    return agent;
+}
+
+void Manager::ReleaseNavMesh(const Agent& agent) {
+    if (!agent) return;
+    agent->SetEnabled(false);
+    agent->Owner().SetActive(false);
+    _navMeshAgentPool.push_back(agent);
+}
+
+}  // namespace PVE
