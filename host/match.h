@@ -135,9 +135,10 @@ private:
     struct Monster {
         const QivData::ZombieInfoTable::Info* row = nullptr;
         int health = 0;
-        glm::vec3 place{};
-        int drop = 0;  // the box it leaves
-        double strikesAgain = 0;
+        glm::vec3 place{}, goal{};             // it walks from here to there …
+        double left = 0;                       // … since then
+        int drop = 0;                          // the box it leaves
+        std::map<int, double> strikesAgain{};  // by victim
     };
     struct Box {
         const QivData::ConsumableInfo::Info* row = nullptr;
@@ -199,6 +200,7 @@ private:
     void EndStage();
     void Rise(Fighter& fighter);
     Monster* Alive(int monster);
+    glm::vec3 WhereIs(const Monster& monster) const;
     void Strike(int number, Monster& monster, Fighter& victim);
     void FallInRaid(Fighter& victim);
     void EndIfFallen();

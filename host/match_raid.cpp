@@ -67,7 +67,7 @@ void Match::PrepareRaid() {
             stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
                                       static_cast<std::int16_t>(point._index), row->HP});
             stage.info.sml.push_back(monster);
-            stage.monsters[monster] = {row, row->HP, PlaceOf(point)};
+            stage.monsters[monster] = {row, row->HP, PlaceOf(point), PlaceOf(point)};
             if (stage.monsters.size() % kDropOfEvery == 0 && !goods.empty())
                 stage.monsters[monster].drop = addBox(-1, {});
             for (const auto& goal : data._stageClearCondList)
@@ -147,6 +147,13 @@ Match::Monster* Match::Alive(int monster) {
     return found == here.end() || found->second.health <= 0 ? nullptr : &found->second;
 }
 
+// It is sent on only when its victim walks away; till then it comes nearer.
+glm::vec3 Match::WhereIs(const Monster& monster) const {
+    const float way = glm::distance(monster.place, monster.goal);
+    const float gone = static_cast<float>((realm_.timers.Now() - monster.left) * monster.row->MoveSpeed);
+    return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
+}
+
 // ---- what the leader says of monsters ----
 
 // To him as well: his monsters wait for it.
@@ -154,6 +161,8 @@ void Match::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& n
     Monster* monster = Alive(notice.UID);
     if (!monster || from.index != raid_.leader) return;
     monster->place = notice.vFromPos;
+    monster->goal = notice.vToPos;
+    monster->left = realm_.timers.Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
     push.UID = notice.UID;
     push.vFromPos = notice.vFromPos;
@@ -168,17 +177,6 @@ void Match::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& noti
     push.UID = notice.UID;
     push.State = notice.State;
     Tell(push, from.player);
-
-    // Some kinds say only that they strike: it meets who is nearest.
-    const std::string& kind = monster->row->ScriptName;
-    const bool strikes = notice.State == 1 || notice.State == 2;
-    if (!strikes || (kind != "NormalZombieSyncObject" && kind != "AssaultZombieSyncObject")) return;
-    Fighter* nearest = nullptr;
-    const auto distance = [&](const Fighter& one) { return glm::distance(one.place, monster->place); };
-    for (const auto& fighter : fighters_)
-        if (fighter->isAlive && (!nearest || distance(*fighter) < distance(*nearest)))
-            nearest = fighter.get();
-    if (nearest) Strike(notice.UID, *monster, *nearest);
 }
 
 void Match::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
@@ -189,10 +187,10 @@ void Match::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& no
 
 void Match::Strike(int number, Monster& monster, Fighter& victim) {
     const double now = realm_.timers.Now();
-    if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain ||
-        glm::distance(victim.place, monster.place) > static_cast<float>(monster.row->Attack_Range) + kArm)
+    if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
+        glm::distance(victim.place, WhereIs(monster)) > static_cast<float>(monster.row->Attack_Range) + kArm)
         return;
-    monster.strikesAgain = now + monster.row->Attack_rate * 0.7;
+    monster.strikesAgain[victim.index] = now + monster.row->Attack_rate * 0.7;
     SYNC_MONSTER_ATTACK_PLAYER blow;
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
@@ -287,7 +285,7 @@ void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& no
         const Monster* monster = Alive(notice.ml[i]);
         if (!monster) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
-        const double distance = isExplosion ? 0 : glm::distance(from.place, monster->place);
+        const double distance = isExplosion ? 0 : glm::distance(from.place, WhereIs(*monster));
         const auto stabs = Numbers(row->KnifeNormalAmmoDamage);
         const double damage = row->Class == kKnives ? (stabs.empty() ? 0 : stabs[0])
                               : isExplosion         ? row->AmmoDamage
@@ -317,7 +315,7 @@ void Match::KillMonster(Fighter& from, int number, Monster& monster) {
     push.MDC = ++raid_.kills;
     Tell(push);
     if (const auto box = raid_.boxes.find(monster.drop); box != raid_.boxes.end()) {
-        box->second.place = monster.place;
+        box->second.place = WhereIs(monster);
         box->second.isFull = true;
     }
     ++from.kills;
