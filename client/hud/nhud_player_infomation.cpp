@@ -136,11 +136,13 @@ void NHUDWeaponChange::OnInit() {
 
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    if (!weapon) return;
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    if (!weapon && !item) return;
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
     Write(_weaponNameText, hud::ItemName(itemID));
-    hud::ShowPicture(_weaponTexture, weapon->szHudIcon);
+    hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
     Show();
     if (_weaponChangeTweener) _weaponChangeTweener->Restart();
 }

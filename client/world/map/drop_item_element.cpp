@@ -2,6 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
+#include "client/data/tables/game_data.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/net/protocol/game_protocol.h"
@@ -15,6 +16,8 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using QivData::GameData;
+using QivData::Table;
 using QivServerCommon::GameProtocol::DropItem;
 
 REGISTER_COMPONENT(DropItemElement)
@@ -27,26 +30,39 @@ struct Lying {
 
 int Layer(const char* name) { return World::now->layers.Number(name); }
 
+const QivData::ConsumableInfo::Info* Consumable(int itemID) {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* goods = GameData::getConsumabelinfoTable();
+    const auto* item = items && goods ? items->GetItem(itemID) : nullptr;
+    const bool is = item && Table::GetCode(itemID) == Table::eItemCode::InGameConsumable;
+    return is ? goods->GetItem(item->LinkID) : nullptr;
+}
+
 }  // namespace
 
 DropItemElement::~DropItemElement() = default;
 
 void DropItemElement::Create(const DropItem& dropItem, const std::string& /*replaceModel*/,
                              bool /*traceMark*/) {
-    if (!WeaponButeManager::GetWeaponInfo(dropItem.ID)) return;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
+    const auto* consumable = Consumable(dropItem.ID);
+    if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     ProcessState::Of<Lying>().elements.push_back(element);
-    element->Init(dropItem);
+    auto& models = Define::QivGVModelFactory();
+    if (consumable) element->_goKey = consumable->Model;
+    element->Init(dropItem,
+                  consumable ? models.GetModel(consumable->Model) : models.GetWeaponObject(*weapon));
 }
 
-void DropItemElement::Init(const DropItem& dropItem) {
+void DropItemElement::Init(const DropItem& dropItem, const Ref<QivModelObject>& model) {
     constexpr float kPower = 20, kDropPower = 5;
     _dropItem = std::make_unique<DropItem>(dropItem);
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
     object.SetPosition(dropItem.pos.vP);
     object.SetRotation(FromAngles({0, ToAngles(dropItem.pos.rot).y, 0}));
-    _object = Define::QivGVModelFactory().GetWeaponObject(*WeaponButeManager::GetWeaponInfo(dropItem.ID));
+    _object = model;
     if (_object) {
         _object->Owner().SetParent(&object);
         _object->Owner().SetLocal({});
@@ -80,6 +96,10 @@ Routine DropItemElement::Rest() {
 // ---- taking it ----
 
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
+    if (!_goKey.empty()) {
+        onInteractSuccess(_dropItem->ID, _dropItem->GUID);
+        return;
+    }
     _onClickChangeWeapon = std::move(onInteractSuccess);
     if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>())
         prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
@@ -124,6 +144,7 @@ void DropItemElement::ClearManagedElement() {
 void DropItemElement::OnDestroyed() {
     std::erase_if(ProcessState::Of<Lying>().elements,
                   [this](const auto& each) { return !each || each == this; });
+    if (_object && !_goKey.empty()) Define::QivGVModelFactory().ReleaseGVModel(_goKey, _object);
     const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);
 }

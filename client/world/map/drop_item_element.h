@@ -1,4 +1,5 @@
-// A weapon on the ground: it falls, comes to rest, and then offers itself to whoever stands near.
+// A weapon on the ground: it falls, comes to rest, and then offers itself to whoever stands near. What raids
+// leave behind, medicine and ammunition, is taken by walking there.
 #pragma once
 
 #include <functional>
@@ -29,7 +30,8 @@ public:
     static void ClearManagedElement();
 
 private:
-    void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
+    void Init(const QivServerCommon::GameProtocol::DropItem& dropItem,
+              const engine::Ref<QivModelObject>& model);
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Routine Rest();
@@ -37,6 +39,7 @@ private:
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;
     engine::Ref<QivModelObject> _object;
+    std::string _goKey;  // the pool it came from, if it is no weapon
     engine::RoutineHandle coDestory;
     OnPick _onClickChangeWeapon;
 };

@@ -43,6 +43,14 @@ void QivWorld::DoInteractionEvent(int ObjectNumber) const {
         (*event)->DoEvent();
 }
 
+QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {
+    const auto animations = Owner().GetBelow<QivAnimationObject>();
+    QivAnimationObject::Playing started;
+    for (const std::string& name : playName)
+        if (animations) std::ranges::copy(animations->Play(name), std::back_inserter(started));
+    return started;
+}
+
 void QivWorld::ActiveWorldLights(bool active) { Switch(WorldLights, active); }
 
 Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {

@@ -5,6 +5,7 @@
 
 #include "client/ai/strategic_point.h"
 #include "client/world/map/map_events.h"
+#include "client/world/models/qiv_animation_object.h"
 
 namespace engine {
 class Light;
@@ -35,4 +36,5 @@ public:
     void ActiveWorldEffect(bool active);
     void SetMapObjectVisible(bool isMapVisible);
     void DoInteractionEvent(int ObjectNumber) const;
+    QivAnimationObject::Playing PlayMapAnimation(const std::vector<std::string>& playName) const;
 };

@@ -297,13 +297,13 @@ void QivGVModelFactory::Remove3rdPlayer(const Ref<QivGVModelObject>& model) {
     if (!model) return;
     model->ReleaseIndentifications();
     RemoveWeapon(model);
-    model->Owner().SetParent(ModelPoolRoot);
     ReleaseGVModel(model->AssetBundleFileName, model);
 }
 
 bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model) {
     const auto pool = GvModelPool.find(key);
     if (pool == GvModelPool.end() || !model) return false;
+    model->Owner().SetParent(ModelPoolRoot);
     model->Owner().SetActive(false);
     pool->second->RemoveItem(&model->Owner());
     return true;

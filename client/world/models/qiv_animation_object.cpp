@@ -1,0 +1,23 @@
+#include "client/world/models/qiv_animation_object.h"
+
+#include "client/core/define.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/animation/clip_player.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(QivAnimationObject::AnimationInfo, void, _key, _animation, _playName, _soundName)
+FIELDS(QivAnimationObject, void, _list)
+REGISTER_COMPONENT(QivAnimationObject)
+
+QivAnimationObject::Playing QivAnimationObject::Play(const std::string& key) const {
+    Playing started;
+    for (const AnimationInfo& info : _list) {
+        if (info._key != key || !info._animation) continue;
+        info._animation->Play(info._playName);
+        if (!info._soundName.empty()) Define::SoundMgr().PlaySound(info._soundName, nullptr, false);
+        started.push_back(info._animation);
+    }
+    return started;
+}
