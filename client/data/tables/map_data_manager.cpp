@@ -10,13 +10,47 @@ namespace MapTool {
 FIELDS(StageClearConditionInfo, void, _scc, _vbscc)
 FIELDS(Position, void, x, y, z)
 FIELDS(SpawnPointData, void, _index, _type, _pos, _monsters, _vbspt)
+FIELDS(MapVariationElement, void, _id, _sl)
 
 namespace DataV2 {
 
+FIELDS(DropItemInfo, void, _itemID, _rate)
 FIELDS(StageData, void, _id, _stageNumber, _stageType, _stageClearCondList, _spawnPointDataList,
-       _stageStartAnimation)
-FIELDS(MapDataElement, void, _mapID, _stageDataList)
+       _stageStartAnimation, _dropItemInfoList, _fixedBoxCount, _spawnBoxCount)
+FIELDS(MapDataElement, void, _mapID, _ratio, _stageDataList, _mapVariation)
 FIELDS(MapDataManager, void, _dataList)
+
+namespace {
+
+template <class T>
+const T* FirstOf(const std::vector<T>& all, int id, int T::* key) {
+    const auto found = std::ranges::find(all, id, key);
+    return found == all.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+const StageData* MapDataElement::Find(int stageID) const {
+    return FirstOf(_stageDataList, stageID, &StageData::_id);
+}
+
+void MapDataElement::Add(StageData stageData) {
+    const auto old = std::ranges::find(_stageDataList, stageData._id, &StageData::_id);
+    if (old != _stageDataList.end()) _stageDataList.erase(old);
+    _stageDataList.push_back(std::move(stageData));
+}
+
+const MapDataElement* MapDataManager::Find(int mapID) const {
+    return FirstOf(_dataList, mapID, &MapDataElement::_mapID);
+}
+
+MapDataElement& MapDataManager::Add(int mapID) {
+    MapDataElement& map = _dataList.emplace_back();
+    map._mapID = mapID;
+    map._ratio.assign(4, 100);
+    map._mapVariation.emplace_back();
+    return map;
+}
 
 void MapDataManager::LoadDone(const std::string& json) {
     MapDataManager fresh;
@@ -25,16 +59,13 @@ void MapDataManager::LoadDone(const std::string& json) {
 }
 
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
-    const auto& maps = engine::ProcessState::Of<MapDataManager>()._dataList;
-    const auto map = std::ranges::find(maps, mapID, &MapDataElement::_mapID);
-    if (map == maps.end()) {
+    const MapDataElement* map = engine::ProcessState::Of<MapDataManager>().Find(mapID);
+    const StageData* stage = map ? map->Find(stageID) : nullptr;
+    if (!map)
         QivLog::LogError("not found map data : " + std::to_string(mapID));
-        return nullptr;
-    }
-    const auto stage = std::ranges::find(map->_stageDataList, stageID, &StageData::_id);
-    if (stage != map->_stageDataList.end()) return &*stage;
-    QivLog::LogError("not found stage data : " + std::to_string(stageID));
-    return nullptr;
+    else if (!stage)
+        QivLog::LogError("not found stage data : " + std::to_string(stageID));
+    return stage;
 }
 
 }  // namespace DataV2

@@ -16,11 +16,13 @@ struct StageClearConditionInfo {
     eStageClearCondition _scc = eStageClearCondition::none;
     int _vbscc = 0;  // seconds, kills or the monster's row
     HAS_FIELDS(StageClearConditionInfo)
+    bool operator==(const StageClearConditionInfo&) const = default;
 };
 
 struct Position {
     float x = 0, y = 0, z = 0;
     HAS_FIELDS(Position)
+    bool operator==(const Position&) const = default;
 };
 
 struct SpawnPointData {
@@ -30,9 +32,23 @@ struct SpawnPointData {
     std::vector<int> _monsters;
     int _vbspt = 0;  // of a player's place: his number
     HAS_FIELDS(SpawnPointData)
+    bool operator==(const SpawnPointData&) const = default;
+};
+
+struct MapVariationElement {
+    int _id = 0;
+    std::vector<int> _sl;  // stages, in their order
+    HAS_FIELDS(MapVariationElement)
+    bool operator==(const MapVariationElement&) const = default;
 };
 
 namespace DataV2 {
+
+struct DropItemInfo {
+    int _itemID = 0, _rate = 0;
+    HAS_FIELDS(DropItemInfo)
+    bool operator==(const DropItemInfo&) const = default;
+};
 
 struct StageData {
     int _id = 0, _stageNumber = 0;
@@ -40,19 +56,31 @@ struct StageData {
     std::vector<StageClearConditionInfo> _stageClearCondList;
     std::vector<SpawnPointData> _spawnPointDataList;
     std::string _stageStartAnimation;  // a comma list
+
+    // Notes of the map's makers.
+    std::vector<DropItemInfo> _dropItemInfoList;
+    int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)
 };
 
 struct MapDataElement {
     int _mapID = -1;
+    std::vector<int> _ratio;
     std::vector<StageData> _stageDataList;
+    std::vector<MapVariationElement> _mapVariation;
     HAS_FIELDS(MapDataElement)
+
+    const StageData* Find(int stageID) const;  // the first of that id; none if there is none
+    void Add(StageData stageData);             // in place of the first of its id
 };
 
 class MapDataManager {
 public:
     std::vector<MapDataElement> _dataList;
     HAS_FIELDS(MapDataManager)
+
+    const MapDataElement* Find(int mapID) const;
+    MapDataElement& Add(int mapID);
 
     // Takes the place of what was loaded before. Throws engine::JsonError for what can't be read.
     static void LoadDone(const std::string& json);
