@@ -4,19 +4,15 @@
 #include <string>
 #include <vector>
 
+#include "client/match/camera/game_camera_manager.h"
 #include "engine/scene/component.h"
-
-namespace engine {
-class Camera;
-class Transform;
-}  // namespace engine
 
 enum class CutSceneType : int { Move, Rotate, Animate };
 
 struct CutSceneSequenceData {
     CutSceneType _cutSceneType{};
     float _playTime = 0;
-    engine::Ref<engine::SceneObject> _from, _to;
+    engine::Ref<engine::SceneObject> _from, _to;  // without a place to go the camera stays
     HAS_FIELDS(CutSceneSequenceData)
 };
 
@@ -35,12 +31,14 @@ public:
     static engine::Ref<CutSceneSequencer> Instance();  // the map's; none if it has none
 
     void Init();
-    void Play(int stageIndex, engine::Handler<> endCallback);
+    void Play(int stageIndex, engine::Handler<> endCallback);  // over at once, if there is nothing to show
     void Stop();
 
 private:
-    engine::Routine Run(const CutSceneSequenceSet& set);
+    engine::Routine Run(CutSceneSequenceSet set);
+    engine::Routine Glide(CutSceneSequenceData step);
 
     engine::Handler<> _endCallback;
     engine::RoutineHandle _playSequenceCoroutine;
+    GameCameraManager::CameraState _cameraBefore = GameCameraManager::CameraState::PlayCam;
 };

@@ -1,0 +1,77 @@
+#include "client/ai/raid/cut_scene_sequencer.h"
+
+#include <algorithm>
+#include <glm/common.hpp>
+
+#include "engine/render/camera.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(CutSceneSequenceData, void, _cutSceneType, _playTime, _from, _to)
+FIELDS(CutSceneSequenceSet, void, _stageIndexList, _sequenceDataList)
+FIELDS(CutSceneSequencer, void, _cutSceneCamera, _sequenceSetList)
+REGISTER_COMPONENT(CutSceneSequencer)
+
+Ref<CutSceneSequencer> CutSceneSequencer::Instance() { return World::now->Find<CutSceneSequencer>(); }
+
+void CutSceneSequencer::Init() {
+    if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
+}
+
+void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
+    const auto set = std::ranges::find_if(_sequenceSetList, [&](const auto& each) {
+        return std::ranges::count(each._stageIndexList, stageIndex) > 0;
+    });
+    if (set == _sequenceSetList.end() || !_cutSceneCamera) return endCallback();
+    auto& cameras = GameCameraManager::Instance();
+    if (!_playSequenceCoroutine.Running()) _cameraBefore = cameras.currentState;
+    cameras.SetCameraMode(GameCameraManager::CameraState::WorldCamera);
+    _endCallback = std::move(endCallback);
+    _cutSceneCamera->Owner().SetActive(true);
+    _playSequenceCoroutine.Stop();
+    _playSequenceCoroutine = StartRoutine(Run(*set));
+}
+
+Routine CutSceneSequencer::Run(CutSceneSequenceSet set) {
+    for (const CutSceneSequenceData& step : set._sequenceDataList) {
+        co_await Glide(step);
+        co_await NextFrame();
+    }
+    Stop();
+}
+
+Routine CutSceneSequencer::Glide(CutSceneSequenceData step) {
+    SceneObject& camera = _cutSceneCamera->Owner();
+    if (step._from) {
+        camera.SetPosition(step._from->Global().position);
+        camera.SetRotation(step._from->Global().rotation);
+    }
+    if (step._cutSceneType == CutSceneType::Animate || !step._from || !step._to) {
+        co_await Seconds(step._playTime);
+        co_return;
+    }
+    const Pose from = step._from->Global(), to = step._to->Global();
+    for (float t = 0; t <= step._playTime;) {
+        t += static_cast<float>(World::now->clock.delta);
+        const float share = step._playTime > 0 ? std::min(t / step._playTime, 1.0f) : 1;
+        if (step._cutSceneType == CutSceneType::Move)
+            camera.SetPosition(glm::mix(from.position, to.position, share));
+        else
+            camera.SetRotation(glm::slerp(from.rotation, to.rotation, share));
+        co_await NextFrame();
+    }
+}
+
+// Whoever waits for the end hears of it before he sees through his own eyes again. The fallen get back the
+// camera they had, unless somebody has helped them up meanwhile.
+void CutSceneSequencer::Stop() {
+    if (!_playSequenceCoroutine.Running()) return;
+    _cutSceneCamera->Owner().SetActive(false);
+    std::exchange(_endCallback, {})();
+    _playSequenceCoroutine.Stop();
+    auto& cameras = GameCameraManager::Instance();
+    if (cameras.currentState == GameCameraManager::CameraState::WorldCamera)
+        cameras.SetCameraMode(_cameraBefore);
+}
