@@ -16,10 +16,12 @@ using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
 FIELDS(LevelUpUIItem, InventoryUiItem)
+FIELDS(RewardUIItem, LevelUpUIItem)
 FIELDS(LevelUpPopupUI, UiContents, _titleLabel, _beforeRankLabel, _nextRankLabel, _beforeRankUI, _nextRankUI,
        _itemList)
 METHODS(LevelUpPopupUI, onClickConfirmButton)
 REGISTER_COMPONENT(LevelUpUIItem)
+REGISTER_COMPONENT(RewardUIItem)
 REGISTER_COMPONENT(LevelUpPopupUI)
 
 // ---- what waits on the server ----

@@ -16,6 +16,11 @@ public:
     void Show(const QivServerCommon::LobbyProtocol::InventoryItem* item);  // none hides it
 };
 
+class RewardUIItem : public LevelUpUIItem {  // the same, where a raid's rewards are shown
+public:
+    HAS_FIELDS(RewardUIItem)
+};
+
 class LevelUpPopupUI : public UiContents {
 public:
     engine::Ref<engine::Label> _titleLabel, _beforeRankLabel, _nextRankLabel;
