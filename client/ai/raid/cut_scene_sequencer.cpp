@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
+#include "client/ai/raid/display_attribute.h"
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
 #include "engine/render/camera.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -48,6 +51,9 @@ Routine CutSceneSequencer::Glide(CutSceneSequenceData step) {
         camera.SetPosition(step._from->Global().position);
         camera.SetRotation(step._from->Global().rotation);
     }
+    const auto boss =
+        step._cutSceneType == CutSceneType::Animate ? PVE::Manager::Instance().GetBossNpc() : nullptr;
+    if (boss && boss->_modelObj) boss->_modelObj->PlayAnimation("Shout", 1);
     if (step._cutSceneType == CutSceneType::Animate || !step._from || !step._to) {
         co_await Seconds(step._playTime);
         co_return;

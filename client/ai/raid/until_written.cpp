@@ -1,6 +1,5 @@
-// What monsters ask of the raid's mode, its players and its cut scenes. These bodies give way to the real
+// What monsters ask of the raid's mode and its players. These bodies give way to the real
 // ones wherever those are linked; once all are there, this file can go.
-#include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/sync_object.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -18,6 +17,3 @@ GIVES_WAY void PVEMode::SendMonsterState(int, std::int16_t) {}
 GIVES_WAY void PVEMode::SendMonsterAttack(int, const std::string&) {}
 
 }  // namespace PVE
-
-GIVES_WAY engine::Ref<CutSceneSequencer> CutSceneSequencer::Instance() { return nullptr; }
-GIVES_WAY void CutSceneSequencer::Init() {}
