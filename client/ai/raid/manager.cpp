@@ -78,7 +78,7 @@ void Manager::Release() {
     for (const auto& obstacle : std::exchange(_navMeshObstaclePool, {}))
         if (obstacle) Destroy(&obstacle->Owner());
     _navMeshAgentPool.clear();
-    if (_navRoot) Destroy(_navRoot);
+    if (const auto root = std::exchange(_navRoot, nullptr)) Destroy(root);
     _playingStageInfo = nullptr;
     _playingStageData = nullptr;
     _stageInfoList.clear();
