@@ -148,18 +148,18 @@ void Manager::AddPlayer(const StageInfo& first, const Ref<Game3rdPlayer>& player
 
 // ---- stages ----
 
-// The server has no more to say of the monsters that are left of the last one.
 void Manager::ClearStage() {
     for (const auto* list : {&_activeNpcList, &_waitNpcList})
         for (const Npc& monster : std::vector(*list)) DeactiveNPC(monster->_uid);
 }
 
 int Manager::StageChange(int stageID) {
-    ClearStage();
-    _playingStageInfo = GetStageInfoByID(stageID);
-    if (!_playingStageInfo) return kNoSuchStage;
-    _playingStageData = DataOf(stageID);
-    if (!_playingStageData) return kNoSuchMapData;
+    const StageInfo* const info = GetStageInfoByID(stageID);
+    const StageData* const data = info ? DataOf(stageID) : nullptr;
+    if (!data) return info ? kNoSuchMapData : kNoSuchStage;
+    ClearStage();  // the server has no more to say of the monsters that are left
+    _playingStageInfo = info;
+    _playingStageData = data;
     for (const int uid : _playingStageInfo->sml) ActiveNPC(uid);
     constexpr int kCostAtFirst = 1000;
     ActiveStaticItems(*_playingStageInfo, *_playingStageData,
@@ -221,7 +221,31 @@ void Manager::Update(float dt) {
     ApplySyncFrameEvent();
     for (const Npc& monster : std::exchange(_waitNpcList, {})) _activeNpcList.push_back(monster);
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
+    KeepApart(dt);
     for (const auto& player : _playerList) player->Update(_playerList, dt);
+}
+
+// All go for the same player, and each wants a place of its own.
+void Manager::KeepApart(float dt) {
+    constexpr float kRoom = 2.2f, kHaste = 3;
+    const auto step = [](NavAgent& agent, const glm::vec3& way) {
+        if (const auto place = NearestGround(agent.NextPosition() + way, 1))
+            agent.Owner().SetPosition(*place);
+    };
+    for (std::size_t i = 0; i < _activeNpcList.size(); ++i)
+        for (std::size_t j = 0; j < i; ++j) {
+            const Agent& one = _activeNpcList[i]->_navMeshAgent;
+            const Agent& other = _activeNpcList[j]->_navMeshAgent;
+            if (!one || !other || !one->Enabled() || !other->Enabled()) continue;
+            glm::vec3 between = one->NextPosition() - other->NextPosition();
+            between.y = 0;
+            const float distance = glm::length(between);
+            if (distance >= kRoom) continue;
+            const glm::vec3 way = distance > 0.01f ? between / distance : glm::vec3(1, 0, 0);
+            const float part = std::min((kRoom - distance) / 2, kHaste * dt);
+            step(*one, way * part);
+            step(*other, -way * part);
+        }
 }
 
 void Manager::SetPause(bool value) {

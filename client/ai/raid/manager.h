@@ -94,6 +94,7 @@ private:
     void ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost);
     void ApplySyncFrameEvent();
     void Apply(const Sync& record, NPC& monster);
+    void KeepApart(float dt);
     void CreateNavMeshPool();
     Agent GetNavMesh();
     void ReleaseNavMesh(const Agent& agent);
