@@ -5,12 +5,14 @@
 #include "client/core/layers.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/items/item_manager.h"
 #include "client/login/service_manager.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/files.h"
 #include "engine/core/process_state.h"
+#include "engine/navigation/nav_mesh.h"
 #include "tests/stage.h"
 
 using namespace QivData;
@@ -104,6 +106,34 @@ TEST_F(PackedContent, EveryAssetCanBeOpened) {
     for (const auto& record : GameData::getResourcesTable()->GetDataList())
         EXPECT_TRUE(open[record.QivABData]->Find(record.Name)) << record.QivABData << ": " << record.Name;
     std::erase_if(stage.log, IsStillToCome);
+}
+
+// From where players begin one can walk to every monster, to all supplies and into the next stage.
+TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
+    Load(eLocalizing::en);
+    const auto& raids = engine::ProcessState::Of<MapTool::DataV2::MapDataManager>()._dataList;
+    ASSERT_FALSE(raids.empty());
+    for (const auto& raid : raids) {
+        const std::string scene = GameData::getMapInfoTable()->GetItem(raid._mapID)->MapData;
+        const auto bytes = engine::ReadFile(Packed() / "files" / scene);
+        ASSERT_TRUE(bytes) << scene;
+        const auto ground = engine::Bundle::Open(scene, *bytes)->Find<engine::NavMesh>(scene + "_ground");
+        ASSERT_TRUE(ground) << scene;
+        std::optional<glm::vec3> from;
+        for (const auto& stage : raid._stageDataList)
+            for (const auto& point : stage._spawnPointDataList) {
+                const glm::vec3 place{point._pos.x, point._pos.y, point._pos.z};
+                const bool isBox = point._type == MapTool::eSpawnType::staticItem;
+                const auto to = ground->Nearest(place, isBox ? 3 : 0.6f);
+                EXPECT_TRUE(to) << scene << ": nobody can stand at " << stage._id << "/" << point._index;
+                if (from && to)
+                    EXPECT_EQ(ground->FindPath(*from, *to).reach, engine::NavPath::Complete)
+                        << scene << ": no way to " << stage._id << "/" << point._index;
+                if (to && point._type == MapTool::eSpawnType::player) from = to;
+                for (const int monster : point._monsters)
+                    EXPECT_TRUE(GameData::getZombieInfoTable()->GetItem(monster)) << monster;
+            }
+    }
 }
 
 // ---- what writers of content are told ----
