@@ -40,13 +40,18 @@ void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
     said.CT = line.CT;
     said.NN = player.account.name;
     said._msg = line._msg;
+    const auto clanOf = [&](const Player& who) {
+        const auto place = line.CT == kToClan ? realm_.clans.Of(who.account.id) : std::nullopt;
+        return place && place->grade != kWaiting ? place->clan : 0;
+    };
+    const std::int64_t clan = clanOf(player);
     const Seat* seat = player.room ? player.room->SeatOf(player) : nullptr;
     for (const PlayerPtr& other : realm_.players.All()) {
         if (other.get() == &player) continue;
         const bool sharesRoom = player.room && other->room == player.room;
-        const bool hears[] = {!other->room, sharesRoom,
-                              sharesRoom && player.room->SeatOf(*other)->team == seat->team, false,
-                              EqualIgnoringCase(other->account.name, line.UN)};
+        const bool hears[] = {
+            !other->room, sharesRoom, sharesRoom && player.room->SeatOf(*other)->team == seat->team,
+            clan && clanOf(*other) == clan, EqualIgnoringCase(other->account.name, line.UN)};
         if (hears[line.CT]) other->Tell(Hub::Chat, said);
     }
 }

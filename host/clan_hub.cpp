@@ -13,7 +13,6 @@ namespace host {
 namespace {
 
 constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, kLongestText = 200;
-constexpr int kSubLeaders = 2;  // of a new clan
 constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
 constexpr std::size_t kListed = 50;
 enum JoinType : int { kAtOnce, kWhenAccepted };
@@ -24,6 +23,8 @@ bool IsName(const std::string& name) {
     const std::size_t length = Utf16Length(name);
     return length >= kShortestName && length <= kLongestName;
 }
+
+int SubLeadersAt(int level) { return level < 3 ? 2 : level < 7 ? 3 : 4; }
 
 }  // namespace
 
@@ -198,7 +199,8 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanHub::ChangeGrade(Player& player, const REQ_CLAN
     if (!isGrade || who.account == own.account || who.grade == kWaiting)
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     const auto members = realm_.clans.In(own.clan, false);
-    if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >= kSubLeaders)
+    if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >=
+                                      SubLeadersAt(realm_.clans.Find(own.clan)->L))
         throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
     realm_.accounts.Whole([&] {
         if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one

@@ -1,5 +1,6 @@
 #include "host/clans.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "engine/core/text.h"
@@ -12,6 +13,7 @@ namespace host {
 namespace {
 
 constexpr int kHolds = 30;
+constexpr int kLevelPoints = 100, kLastLevel = 10;
 
 constexpr std::string_view kTables[] = {
     "CREATE TABLE IF NOT EXISTS clan (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT, plain_name TEXT "
@@ -20,11 +22,15 @@ constexpr std::string_view kTables[] = {
     "CREATE TABLE IF NOT EXISTS clan_member (number INTEGER PRIMARY KEY AUTOINCREMENT,"
     " account INTEGER UNIQUE REFERENCES account, clan INTEGER REFERENCES clan ON DELETE CASCADE,"
     " grade INTEGER, since INTEGER, seen INTEGER)",
-    "CREATE VIEW IF NOT EXISTS shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, "
-    "made,"
-    " (SELECT COUNT(*) FROM clan_member WHERE clan = clan.id AND grade >= 0) AS members,"
-    " (SELECT account.name FROM clan_member JOIN account ON account.id = account"
-    " WHERE clan = clan.id AND grade = 250) AS leader, plain_name FROM clan",
+    "DROP VIEW IF EXISTS shown_clan",
+    // With what its members have done: places 1 and 2 of their records count matches won and lost.
+    "CREATE VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made, members,"
+    " leader, won, lost, 3 * won + lost AS points, RANK() OVER (ORDER BY 3 * won + lost DESC) AS rank,"
+    " plain_name FROM clan JOIN (SELECT clan AS id, COUNT(*) AS members,"
+    " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader,"
+    " SUM(COALESCE(json_extract(state, '$.baseLog[1]'), 0)) AS won,"
+    " SUM(COALESCE(json_extract(state, '$.baseLog[2]'), 0)) AS lost"
+    " FROM clan_member JOIN account ON account.id = account WHERE grade >= 0 GROUP BY clan) USING (id)",
 };
 
 ClanPlace ReadMember(const Database::Row& row) {
@@ -54,6 +60,7 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
     std::vector<ClanInfo> clans;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
         ClanInfo& clan = clans.emplace_back();
+        const auto number = [&](int column) { return static_cast<int>(row.Number(column)); };
         const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
         clan.CU = ClanKey(row.Number(0));
         clan.CN = row.Text(1);
@@ -61,10 +68,13 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
         clan.JT = byte(3);
         clan.MI = {byte(4), byte(5), byte(6)};
         clan.DD = Day(row.Number(7));
-        clan.MC = static_cast<int>(row.Number(8));
+        clan.MC = number(8);
         clan.MN = row.Text(9);
         clan.MMC = kHolds;
-        clan.L = 1;
+        clan.CCR = {number(10) + number(11), number(10), number(11)};
+        clan.CP = number(12);
+        clan.CR = number(13);
+        clan.L = std::min(1 + clan.CP / kLevelPoints, kLastLevel);
     });
     return clans;
 }
@@ -89,6 +99,11 @@ std::optional<ClanPlace> Clans::Of(std::int64_t account) {
     database_.Run("SELECT number, account, clan, grade, since, seen FROM clan_member WHERE account = ?",
                   {account}, [&](const Database::Row& row) { member = ReadMember(row); });
     return member;
+}
+
+std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
+    const auto place = Of(account);
+    return place && place->grade != kWaiting ? Find(place->clan) : std::nullopt;
 }
 
 std::vector<ClanPlace> Clans::In(std::int64_t clan, bool areWaiting) {

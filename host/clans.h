@@ -30,6 +30,7 @@ public:
     std::vector<Info> WithRoom();  // the fullest first
 
     std::optional<ClanPlace> Of(std::int64_t account);
+    std::optional<Info> Joined(std::int64_t account);  // none for who only waits
     std::vector<ClanPlace> In(std::int64_t clan, bool areWaiting);
 
     std::int64_t Found(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& wish, std::int64_t now);

@@ -483,6 +483,7 @@ game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ
     answer.TotalExp = counts[0];
     answer.TotalGold = counts[1];
     answer.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    if (const auto clan = realm_.clans.Joined(player.account.id)) answer.ClanName = clan->CN;
     return answer;
 }
 

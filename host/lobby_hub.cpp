@@ -51,8 +51,7 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     answer.GI.A = account.baseLog[kAssists];
     answer.GI.CUID = account.character;
     answer.GI.INM = std::ranges::any_of(mails, [](const MailBox& mail) { return !mail.IT; });
-    if (const auto place = realm_.clans.Of(account.id); place && place->grade != kWaiting)
-        answer.GI.CU = ClanKey(place->clan);
+    if (const auto clan = realm_.clans.Joined(account.id)) answer.GI.CU = clan->CU;
     answer.OD = account.options;
     answer.GD = account.counts;
     answer.IL = Shown(realm_.accounts.Items(account.id));
@@ -112,6 +111,10 @@ ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
     answer.userlog.userbaselog = player.account.baseLog;
     answer.userlog.userbaselog[0] = player.Experience();
     answer.userlog.userweaponlog = player.account.weaponLog;
+    if (const auto clan = realm_.clans.Joined(player.account.id)) {
+        answer.userlog.CN = clan->CN;
+        answer.userlog.CM = clan->MI.M;
+    }
     return answer;
 }
 

@@ -445,6 +445,7 @@ void Match::End(int winner) {
         Account& account = player.account;
         UserGameResult& result = end.ugrl.emplace_back();
         result.nn = account.name;
+        if (const auto clan = realm_.clans.Joined(account.id)) result.CN = clan->CN;
         result.T = static_cast<std::uint8_t>(fighter->team);
         result.K = fighter->kills;
         result.D = fighter->deaths;

@@ -91,6 +91,12 @@ void Draw(const Source& source, Piece& piece) {
 
 }  // namespace
 
+std::shared_ptr<Texture> DrawPicture(const Source& picture) {
+    Piece piece;
+    Draw(picture, piece);
+    return piece.texture;
+}
+
 std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files;
     for (const auto& file : std::filesystem::directory_iterator(folder)) files.push_back(file.path());

@@ -31,6 +31,8 @@ struct Atlas {
     std::string layout;  // an object of this name with the component that lists the pieces
 };
 
+std::shared_ptr<engine::Texture> DrawPicture(const Source& picture);  // one by itself
+
 // Its material is called NAME_material.
 Atlas MakeAtlas(const std::string& name, const std::vector<AtlasSource>& sources);
 

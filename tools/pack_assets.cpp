@@ -234,6 +234,14 @@ void PackPictures(Workshop& shop) {
             if (!Texture::FromPng(png)) throw std::runtime_error("no picture");
             shop.Add(BundleOf(file, "textures"), {{file.stem, "texture", std::move(png)}, file.name});
         });
+    for (const auto& file : shop.Files("pictures", ".json"))
+        shop.Try(file.name, [&] {
+            for (const auto& [name, picture] : ParseSource(file.name, ReadFile(file.path)).members) {
+                const auto draw = [&picture = picture] { return DrawPicture(picture)->ToPng(); };
+                std::string png = shop.Once("picture " + picture.Json(), draw);
+                shop.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
+            }
+        });
 }
 
 void PackAtlases(Workshop& shop) {

@@ -226,7 +226,7 @@ void ChannelListUi::TakeOver(const LobbyEnter& answer) {
     for (const InventoryItem& item : answer.IL) ItemManager::CreateItem(item);
     for (int bag = 0; bag < 4; ++bag) mine.InitBag(bag, {});
     for (const auto& bag : answer.BPL) mine.InitBag(bag.Idx, bag.UID);
-    MyClanInfo::SetClanUkey(answer.GI.CU);
+    MyClanInfo::Instance().SetClanUkey(answer.GI.CU);
     GameOption::UpdateOptionData(answer.OD);
     if (answer.GI.INM == 1) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);

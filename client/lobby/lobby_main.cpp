@@ -14,6 +14,8 @@
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/social/clan_interwork.h"
+#include "client/social/clan_mark_ui.h"
 #include "client/social/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -22,9 +24,9 @@ using namespace engine;
 using QivSignalR::GameHub;
 
 FIELDS(LobbyMain, UiContents, rankUI, nickName, levelText, expText, clanName, levelProgressBar, storeBtn,
-       specialBtn, clanRoot, trainingHint, quickPlayHint, lobbyEventUI)
+       specialBtn, clanRoot, clanMarkUI, trainingHint, quickPlayHint, lobbyEventUI)
 METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
-        OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop)
+        OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop, OnClickUiBtn_Clan)
 REGISTER_COMPONENT(LobbyMain)
 
 namespace {
@@ -49,6 +51,10 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         if (button) button->SetActive(hasStore);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     UpdateUI_Profile();
+    if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
+        Clan_Interwork::Now()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
+        Clan_Interwork::ConnectClanHub(-1);
+    }
     UpdateUI_Clan();
     ShowGuidButton();
 }
@@ -90,9 +96,10 @@ void LobbyMain::UpdateUI_Profile() {
 
 void LobbyMain::UpdateUI_Clan() {
     if (!clanRoot) return;
-    const MyClanInfo& mine = MyClanInfo::Now();
+    const MyClanInfo& mine = MyClanInfo::Instance();
     clanRoot->SetActive(!DialogPopup::IsCloseContents(eLoadContents::clan) && !mine.Ukey.empty());
     if (clanName) clanName->text = mine.ClanName;
+    if (clanMarkUI) clanMarkUI->SetClanMark(mine.MarkInfo);
 }
 
 void LobbyMain::ShowGuidButton() {
@@ -145,6 +152,8 @@ void LobbyMain::OnClickUiBtn_Profile() {
 }
 
 void LobbyMain::OnClickUiBtn_QuickStore() { LobbyScene::instance()->OnClickUiBtn_store(); }
+
+void LobbyMain::OnClickUiBtn_Clan() { LobbyScene::instance()->OnClickUiBtn_clan(); }
 
 void LobbyMain::OnClickUiBtn_PackageShop() {
     LobbyScene::instance()->LoadContents(eLoadContents::packageShop, "");

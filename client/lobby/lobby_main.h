@@ -7,6 +7,8 @@
 #include "client/items/lobby_event_manager.h"
 #include "engine/ui/progress_bar.h"
 
+class ClanMarkUI;
+
 class LobbyMain : public UiContents {
 public:
     engine::Ref<RankUI> rankUI;
@@ -14,6 +16,7 @@ public:
     engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
     engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners where to begin
+    engine::Ref<ClanMarkUI> clanMarkUI;
     engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)
 
@@ -27,6 +30,7 @@ public:
     void OnClickUiBtn_Profile();
     void OnClickUiBtn_QuickStore();
     void OnClickUiBtn_PackageShop();
+    void OnClickUiBtn_Clan();
 
 private:
     void UpdateUI_Profile();

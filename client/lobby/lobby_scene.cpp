@@ -194,8 +194,8 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm) 
     if (!page) return;
     page->argm = argm;
 
-    if (page->stringID != -1 && title) title->SetStringID(page->stringID);
     if (page->IsMain()) {
+        if (page->stringID != -1 && title) title->SetStringID(page->stringID);
         const bool isHome = openEvent == lobbymain;
         if (backBtn) backBtn->SetActive(!isHome);
         if (optionBtn) optionBtn->SetActive(isHome);

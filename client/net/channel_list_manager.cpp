@@ -26,7 +26,9 @@ void ChannelListManager::SetConnectionAddress(int chNum) {
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(chNum));
     Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server",
                                GetLobbyChatServerURL(chNum));
-    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", GetGameLobbyURI(chNum));
+    const std::string lobby = GetGameLobbyURI(chNum);  // clans are looked after there, too
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobby);
+    Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobby);
 }
 
 std::string ChannelListManager::GetGameServerURI(int chNum) const {

@@ -8,10 +8,6 @@ void BuddyHub::Connecting(engine::Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::buddy, {eHubType::buddy}, std::move(onConnected));
 }
 
-void ClanHub::Connecting(engine::Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::clan, {eHubType::clan}, std::move(onConnected));
-}
-
 void AIGameHub::Connecting(engine::Handler<> onConnected) {
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "");
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected));

@@ -11,12 +11,6 @@ public:
     static void Connecting(engine::Handler<> onConnected);
 };
 
-class ClanHub : public Hub {
-public:
-    ClanHub() : Hub(eHubType::clan) {}
-    static void Connecting(engine::Handler<> onConnected);
-};
-
 // Stands in for the game hub where no game server is wanted: it clears the game server's address.
 class AIGameHub : public Hub {
 public:

@@ -11,6 +11,7 @@
 #include "client/login/my_info.h"
 #include "client/net/auth_hub.h"
 #include "client/net/chat_hubs.h"
+#include "client/net/clan_hub.h"
 #include "client/net/closed_hubs.h"
 #include "client/net/game_hub.h"
 #include "client/net/lobby_hub.h"

@@ -1,0 +1,17 @@
+#include "client/net/clan_hub.h"
+
+#include "client/items/mission_ui.h"
+#include "client/net/manager.h"
+
+namespace QivSignalR {
+
+void ClanHub::Connecting(engine::Handler<> onConnected) {
+    Manager::Connect(eConnectAddressType::clan, {eHubType::clan}, std::move(onConnected));
+}
+
+void ClanHub::SyncMethodOn() {
+    OffAll();
+    OnSyncAdd("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
+}
+
+}  // namespace QivSignalR
