@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
+#include "client/data/tables/game_data.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
@@ -13,7 +14,7 @@ namespace {
 struct Words {
     int forGood;
     struct {
-        int text;
+        int text, one;  // for many, and for a single one
         std::int64_t seconds;
     } units[3];
     int less;
@@ -22,20 +23,26 @@ struct Words {
 std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words) {
     if (seconds == -1) return UILabelEx::GetString(words.forGood);
     if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::now->clock.real);
-    for (const auto& unit : words.units)
-        if (unit.text && seconds >= unit.seconds)
-            return engine::Format(UILabelEx::GetString(unit.text), seconds / unit.seconds);
+    for (const auto& unit : words.units) {
+        if (!unit.text || seconds < unit.seconds) continue;
+        const std::int64_t count = seconds / unit.seconds;
+        std::string text = UILabelEx::GetString(unit.text);
+        const auto* table = QivData::GameData::getStringInfoTable();
+        if (count == 1 && table) table->GetItem(unit.one, text);  // not every table has that one
+        return engine::Format(text, count);
+    }
     return engine::Format(UILabelEx::GetString(words.less), 1);
 }
 
 }  // namespace
 
 std::string Utils::Etc::GetRemainTime(std::int64_t seconds, bool applyRealtime) {
-    return InWords(seconds, applyRealtime, {1031, {{1032, 86400}, {1033, 3600}, {1034, 60}}, 100943});
+    return InWords(seconds, applyRealtime,
+                   {1031, {{1032, 110843, 86400}, {1033, 110844, 3600}, {1034, 110845, 60}}, 100943});
 }
 
 std::string Utils::Etc::GetRemainHourTime(std::int64_t seconds, bool applyRealtime) {
-    return InWords(seconds, applyRealtime, {403, {{400, 86400}, {401, 3600}, {0, 0}}, 402});
+    return InWords(seconds, applyRealtime, {403, {{400, 110843, 86400}, {401, 110844, 3600}, {}}, 402});
 }
 
 void QivCursor::SetVisible(bool visible) {

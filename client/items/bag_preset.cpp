@@ -56,11 +56,13 @@ void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     if (!first || !mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
     ItemManager::EventLog log;  // the second one moves up by itself
     mine.SetEquipWeapon(first->UID, WEAPONSLOT_MAIN_2, -1, &log);
+    waiting = LobbyScene::instance()->ShowLoadingUi();
     Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
 }
 
 // The bag stays changed whatever the server says.
 void BagPreset::OnChangedMainWeapon(int) {
+    LobbyScene::instance()->OnLoadingUiDone(waiting);
     UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_1);
     UpdateBag(eEquipSlot::WEAPONSLOT_MAIN_2);
     if (const auto weapon = ItemManager::Instance().GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1))

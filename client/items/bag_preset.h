@@ -33,4 +33,6 @@ private:
     void UpdateBag(eEquipSlot slot);
     void OnChangedMainWeapon(int result);
     static engine::Ref<BagPreset>& staticBag();
+
+    int waiting = 0;  // until the server has heard
 };

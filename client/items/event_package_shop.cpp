@@ -7,6 +7,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/item_manager.h"
+#include "client/items/shop_item.h"
 #include "client/items/shop_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -173,8 +174,8 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
     packageBannerLoader->SetTextureInBundle(row->ThumbNail);
     packageNameTxt->SetStringID(row->ItemNameID);
     packageExplainTxt->SetStringID(row->Explain);
-    packagePriceTxt->text = PackageBuyPopup::PriceOf(*row);
-    packagePriceIcon->name = ShopItem::CoinOf(row->PriceType);
+    packagePriceTxt->text = Shop::PriceOf(*row);
+    packagePriceIcon->name = Shop::CoinOf(row->PriceType);
     packageBuyButton->SetEnabled(!isOwned);
     _ownedText->SetActive(isOwned);
 }
@@ -234,7 +235,8 @@ void EventPackageShop::BuyForMoney(const Shop::Row& row) {
 void EventPackageShop::OnBuyDone(int result) {
     const auto popup = std::exchange(buyDoneAction, {});
     if (popup.Alive()) return popup(result);
-    if (result != 0) return PackageBuyPopup::ShowError(result);
+    if (result != 0)
+        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, Shop::ReasonOf(result), {}, {});
     if (const auto* package = Packages().GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     Refresh();
@@ -253,15 +255,9 @@ void EventPackageShop::OnPurchaseSuccess(int cash) {
 
 // The popup stays open: whatever the code, nothing has been bought.
 void EventPackageShop::OnPurchaseFail(int code) {
-    constexpr int kCancelled = -100;
-    if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     buyDoneAction = {};
     buyPopup->StopWaiting();
-    if (code == kCancelled)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, 100844, {}, {});
-    else if (code != 0)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620,
-                                      Format("{0}({1})", UILabelEx::GetString(100843), code), {}, {});
+    Shop::ShowPaymentFailed(code);
     Refresh();
 }
 

@@ -2,140 +2,172 @@
 
 #include <algorithm>
 
-#include "client/core/etc.h"
-#include "client/data/tables/game_data.h"
-#include "client/items/item_manager.h"
+#include "client/core/define.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/items/gacha_open_animation_controller.h"
 #include "client/lobby/lobby_scene.h"
-#include "client/login/my_info.h"
-#include "engine/core/text.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/assets/template.h"
+#include "engine/core/vector_field.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
-using QivData::GameData;
-using Utils::Etc;
 
-FIELDS(GachaItemSlot, void, _itemName, _percentageLabel, _remainTimeLabel, _backGroundSprite,
-       _itemTextureLoader, _rareItemBackgroundEffect)
-FIELDS(GachaPercentageViewer, void, _slots, _boxStackProgress, _fixStackLabel, _percentageLabel)
-FIELDS(GachaUi, UiContents, _box, _boxTween, _resultSlotRoot, _closeBtn)
-METHODS(GachaUi, OnClickClose)
-REGISTER_COMPONENT(GachaItemSlot)
-REGISTER_COMPONENT(GachaPercentageViewer)
+FIELDS(GachaResultViewer, void, _resultSlotRoot, _itemGridTween, _centerPos, _leftToPos, _rightToPos,
+       _leftBtn, _rightBtn, _nextPageWaitTime)
+FIELDS(GachaUi, UiContents, _resultOneViewer, _resultTenViewer)
+METHODS(GachaResultViewer, OnClickMovePage, OnClickClose)
+REGISTER_COMPONENT(GachaResultViewer)
 REGISTER_COMPONENT(GachaUi)
 
-namespace {
+// ---- the results ----
 
-constexpr float MAX_PERCENTAGE = 100000;
-
-Colour ColourOf(int grade) {
-    static constexpr Colour BACKGROUND_COLORS[] = {
-        {0.98f, 0.5f, 0.66f, 0.78f}, {0.5f, 0.64f, 0.98f, 0.78f}, {0.66f, 0.92f, 0.56f, 0.78f}};
-    return BACKGROUND_COLORS[std::clamp(grade, 1, 3) - 1];
-}
-
-const QivData::ItemInfoTable::Info* ItemOf(int id) {
-    const auto* items = GameData::getItemInfoTable();
-    return items ? items->GetItem(id) : nullptr;
-}
-
-const QivData::RewardInfoTable::Info* RewardOf(const QivData::RandomBoxInfoTable::Info* row) {
-    const auto* rewards = GameData::getRewardInfoTable();
-    return rewards && row ? rewards->GetItem(row->RewardID) : nullptr;
-}
-
-}  // namespace
-
-// ---- one thing ----
-
-void GachaItemSlot::Show(int item, int hours, int count, int grade, bool isRare) {
-    const auto* info = ItemOf(item);
-    _itemName->SetStringID(info ? info->NameStringID : -1);
-    const bool isForGood = count <= 1 && hours == -1;
-    _remainTimeLabel->text = count > 1   ? Format("x{0:N0}", count)
-                             : isForGood ? ""
-                                         : Etc::GetRemainTime(Etc::HourToSecond(hours));
-    if (info && _itemTextureLoader) _itemTextureLoader->SetTextureInBundle(info->LobbyIcon);
-    if (_backGroundSprite) _backGroundSprite->colour = ColourOf(grade);
-    if (_rareItemBackgroundEffect) _rareItemBackgroundEffect->SetActive(isRare);
+void GachaResultViewer::Show(Items items, bool is3View, Handler<> onClose) {
+    std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::GR);
     Owner().SetActive(true);
+    _slots = _resultSlotRoot->GetAllBelow<GachaItemSlot>();
+    _items = std::move(items);
+    _onClose = std::move(onClose);
+    _page = 0;
+    isShowFinished = false;
+    ShowArrows();
+    _showEventCoroutine.Stop();
+    _changePageCoroutine.Stop();
+    _showEventCoroutine = StartRoutine(is3View ? ShowOpenThree() : ShowOpenEvent());
 }
 
-void GachaItemSlot::SetInfomation(const Gacha::SelectedItem& resultItem) {
-    Show(resultItem.RIID, resultItem.RIH, resultItem.RIC, resultItem.GR, resultItem.RA > 0);
+std::size_t GachaResultViewer::OnPage() const {
+    return std::min(_slots.size(), _items.size() - _page * _slots.size());
 }
 
-void GachaItemSlot::SetInfomation(const QivData::RandomBoxInfoTable::Info& randomboxInfo) {
-    const auto* reward = RewardOf(&randomboxInfo);
-    if (!reward) return Owner().SetActive(false);
-    Show(reward->RewardItemID, reward->RewardItemHour, reward->RewardItemCount, randomboxInfo.Grade,
-         randomboxInfo.Rare > 0);
-    const float percent = static_cast<float>(randomboxInfo.Probability) / MAX_PERCENTAGE * 100;
-    if (_percentageLabel) _percentageLabel->text = Format("{0}%", percent);
-}
-
-// ---- the chances ----
-
-void GachaPercentageViewer::SetItems(int itemID) {
-    const auto* boxes = GameData::getRandomBoxInfoTable();
-    const auto* item = ItemOf(itemID);
-    const bool isBox = QivData::Table::GetCode(itemID) == ItemBase::Kind::RandomBox;
-    const auto rows = boxes && item && isBox ? boxes->GetItem(item->LinkID)
-                                             : std::vector<const QivData::RandomBoxInfoTable::Info*>();
-    Owner().SetActive(!rows.empty());
+void GachaResultViewer::ResetAllSlots() {
     for (std::size_t i = 0; i < _slots.size(); ++i) {
-        _slots[i]->Owner().SetActive(false);
-        if (i < rows.size()) _slots[i]->SetInfomation(*rows[i]);
+        _slots[i]->Owner().SetActive(i < OnPage());
+        if (i < OnPage()) _slots[i]->ResetSlot();
     }
-    const auto* rare = rows.empty() ? nullptr : boxes->GetRareItem(item->LinkID);
-    const auto* reward = RewardOf(rare);
-    const auto* prize = reward ? ItemOf(reward->RewardItemID) : nullptr;
-    const bool isCertain = prize && rare->FixCount > 0;
-    for (const Ref<Widget>& part :
-         {Ref<Widget>(_boxStackProgress), Ref<Widget>(_fixStackLabel), Ref<Widget>(_percentageLabel)})
-        part->Owner().SetActive(isCertain);
-    if (!isCertain) return;
-    const int stack = MyInfo::Instance().GetRandomBoxStack(item->LinkID);
-    _boxStackProgress->value = static_cast<float>(stack) / static_cast<float>(rare->FixCount);
-    _percentageLabel->text = Format("{0}/{1}", stack, rare->FixCount);
-    _fixStackLabel->text = Format(UILabelEx::GetString(100991), UILabelEx::GetString(prize->NameStringID));
 }
 
-// ---- what came out ----
+void GachaResultViewer::OpenAll() {
+    for (std::size_t i = 0; i < OnPage(); ++i) _slots[i]->Open(_items[_page * _slots.size() + i]);
+}
+
+void GachaResultViewer::SlideGrid(const glm::vec3& from, const glm::vec3& to) {
+    _itemGridTween->from = from;
+    _itemGridTween->to = to;
+    _itemGridTween->Restart();
+}
+
+void GachaResultViewer::ShowArrows() {
+    const auto show = [](const Ref<Button>& arrow, bool shown) {
+        if (arrow) arrow->Owner().SetActive(shown);
+    };
+    show(_leftBtn, isShowFinished && _page > 0);
+    show(_rightBtn, isShowFinished && _page + 1 < PageCount());
+}
+
+Routine GachaResultViewer::ShowOpenThree() {
+    ResetAllSlots();
+    for (std::size_t i = 0; i < OnPage(); ++i) {
+        _slots[i]->Open(_items[i]);
+        co_await Seconds(0.5);
+    }
+}
+
+Routine GachaResultViewer::ShowOpenEvent() {
+    for (;; ++_page) {
+        ResetAllSlots();
+        SlideGrid(_rightToPos, _centerPos);
+        co_await Seconds(_itemGridTween->duration);
+        for (std::size_t i = 0; i < OnPage(); ++i) {
+            _slots[i]->Open(_items[_page * _slots.size() + i]);
+            co_await Seconds(0.1);
+        }
+        co_await Seconds(_nextPageWaitTime);
+        if (_page + 1 >= PageCount()) break;
+        SlideGrid(_centerPos, _leftToPos);
+        co_await Seconds(_itemGridTween->duration);
+    }
+    isShowFinished = true;
+    ShowArrows();
+}
+
+void GachaResultViewer::OnClickMovePage(bool isRight) {
+    const bool exists = isRight ? _page + 1 < PageCount() : _page > 0;
+    if (exists && !_changePageCoroutine.Running()) _changePageCoroutine = StartRoutine(MovePage(isRight));
+}
+
+Routine GachaResultViewer::MovePage(bool isRight) {
+    SlideGrid(_centerPos, isRight ? _leftToPos : _rightToPos);
+    co_await Seconds(_itemGridTween->duration);
+    _page += isRight ? 1 : -1;
+    ResetAllSlots();
+    OpenAll();
+    SlideGrid(isRight ? _rightToPos : _leftToPos, _centerPos);
+    co_await Seconds(_itemGridTween->duration);
+    ShowArrows();
+}
+
+void GachaResultViewer::OnClickClose() {
+    _showEventCoroutine.Stop();
+    _changePageCoroutine.Stop();
+    std::exchange(_onClose, {})();
+    LobbyScene::instance()->LoadContents(eLoadContents::store, "3,10");
+}
+
+// ---- the page ----
+
+void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
 
 bool GachaUi::Show() {
+    for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
     const bool begins = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
-    std::ranges::sort(_resultItem, std::ranges::greater(), &Gacha::SelectedItem::GR);
-    if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
-    _showEventCoroutine.Stop();
-    _showEventCoroutine = StartRoutine(ShowOpenEvent());
+    _isOpen = true;
+    if (_gachaSceneModel)
+        DoOpenEvent();
+    else
+        Define::QivDataLoader()->LoadResourceBundle("gachabackground", {this, &GachaUi::OnGachaModelLoadDone},
+                                                    256);
     return begins;
 }
 
+// Without the place there is nothing to see but the results.
+void GachaUi::OnGachaModelLoadDone() {
+    if (!_isOpen) return;
+    const auto place = Define::QivDataLoader()->GetAsset<Template>("gachabackground");
+    if (!place) return OnOpenEventDone();
+    _gachaSceneModel = place->Copy()->GetBelow<GachaOpenAnimationController>();
+    DoOpenEvent();
+}
+
+void GachaUi::DoOpenEvent() {
+    _gachaSceneModel->Owner().SetActive(true);
+    if (const auto lobby = LobbyScene::instance()) {
+        lobby->SetLobbyLightActive(false);
+        lobby->SetLobbyBackGroundActive(false);
+        lobby->SetLobbyTopBarActive(false);
+    }
+    const bool isRareIncluded =
+        std::ranges::any_of(_resultItem, [](const auto& result) { return result.RA > 0; });
+    _gachaSceneModel->DoOpenAnimation(isRareIncluded, {this, &GachaUi::OnOpenEventDone});
+}
+
+void GachaUi::OnOpenEventDone() {
+    const bool isFew = _resultItem.size() < 4;
+    Define::SoundMgr().PlaySound("ui_buy", {}, false);
+    (isFew ? _resultOneViewer : _resultTenViewer)->Show(_resultItem, isFew, {this, &GachaUi::CloseBox});
+}
+
+void GachaUi::CloseBox() {
+    if (_gachaSceneModel) _gachaSceneModel->Close();
+    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyLightActive(true);
+}
+
 void GachaUi::Exit() {
-    _showEventCoroutine.Stop();
+    _isOpen = false;
+    CloseBox();
     UiContents::Exit();
 }
-
-Routine GachaUi::ShowOpenEvent() {
-    const auto slots = _resultSlotRoot->GetAllBelow<GachaItemSlot>();
-    for (const auto& slot : slots) slot->Owner().SetActive(false);
-    _closeBtn->SetActive(false);
-    _box->SetActive(true);
-    _boxTween->Restart();
-    co_await Seconds(_boxTween->duration);
-    _box->SetActive(false);
-    for (std::size_t i = 0; i < _resultItem.size(); ++i) {
-        if (i > 0 && i % slots.size() == 0) {  // the next page
-            co_await Seconds(2);
-            for (const auto& slot : slots) slot->Owner().SetActive(false);
-        }
-        const auto& slot = slots[i % slots.size()];
-        slot->SetInfomation(_resultItem[i]);
-        if (const auto grows = slot->Owner().Get<ScaleTween>()) grows->Restart();
-        co_await Seconds(0.1f);
-    }
-    _closeBtn->SetActive(true);
-}
-
-void GachaUi::OnClickClose() { LobbyScene::instance()->LoadContents(eLoadContents::store, "3,10"); }

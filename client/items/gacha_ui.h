@@ -1,58 +1,65 @@
-// Random boxes: what one can hold and how likely that is, and the page that shows what came out.
+// The page on which a box is opened, and what came out of it shown.
 #pragma once
 
 #include <vector>
 
 #include "client/core/ui/ui_contents.h"
-#include "client/core/ui/ui_label_ex.h"
-#include "client/core/ui/ui_texture_loader.h"
-#include "client/data/tables/shop_tables.h"
-#include "client/items/gacha.h"
-#include "engine/ui/progress_bar.h"
+#include "client/items/gacha_item_slot.h"
+#include "engine/ui/button.h"
 
-// One thing that came out, or could.
-class GachaItemSlot : public engine::Component {
+class GachaOpenAnimationController;
+
+// Shows the results one after the other, or page after page. Then one can leaf through them.
+class GachaResultViewer : public engine::Component {
 public:
-    engine::Ref<UILabelEx> _itemName;
-    engine::Ref<engine::Label> _percentageLabel, _remainTimeLabel;
-    engine::Ref<engine::Sprite> _backGroundSprite;  // its colour says how good it is
-    engine::Ref<UITextureLoader> _itemTextureLoader;
-    engine::Ref<engine::SceneObject> _rareItemBackgroundEffect;
-    HAS_FIELDS(GachaItemSlot)
+    using Items = std::vector<Gacha::SelectedItem>;
 
-    void SetInfomation(const Gacha::SelectedItem& resultItem);
-    void SetInfomation(const QivData::RandomBoxInfoTable::Info& randomboxInfo);
+    engine::Ref<engine::SceneObject> _resultSlotRoot;  // holds as many cells as a page has
+    engine::Ref<engine::PositionTween> _itemGridTween;
+    glm::vec3 _centerPos{0}, _leftToPos{0}, _rightToPos{0};  // of the cells: shown, and gone to either side
+    engine::Ref<engine::Button> _leftBtn, _rightBtn;
+    float _nextPageWaitTime = 2;
+    HAS_FIELDS(GachaResultViewer)
+
+    void Show(Items items, bool is3View, engine::Handler<> onClose);
+    void OnClickMovePage(bool isRight);
+    void OnClickClose();
 
 private:
-    void Show(int item, int hours, int count, int grade, bool isRare);
-};
+    engine::Routine ShowOpenThree();
+    engine::Routine ShowOpenEvent();
+    engine::Routine MovePage(bool isRight);
+    void ShowArrows();
+    void ResetAllSlots();  // covers what the page holds
+    void OpenAll();
+    void SlideGrid(const glm::vec3& from, const glm::vec3& to);
+    std::size_t PageCount() const { return (_items.size() + _slots.size() - 1) / _slots.size(); }
+    std::size_t OnPage() const;  // how many
 
-// The chances of a box, and how many more until something rare is certain.
-class GachaPercentageViewer : public engine::Component {
-public:
     std::vector<engine::Ref<GachaItemSlot>> _slots;
-    engine::Ref<engine::ProgressBar> _boxStackProgress;
-    engine::Ref<engine::Label> _fixStackLabel, _percentageLabel;
-    HAS_FIELDS(GachaPercentageViewer)
-
-    void SetItems(int itemID);  // nothing shows for what is no box
+    Items _items;  // the best first
+    std::size_t _page = 0;
+    engine::RoutineHandle _showEventCoroutine, _changePageCoroutine;
+    bool isShowFinished = false;
+    engine::Handler<> _onClose;
 };
 
 class GachaUi : public UiContents {
 public:
-    engine::Ref<engine::SceneObject> _box;  // shown until it has opened
-    engine::Ref<engine::ScaleTween> _boxTween;
-    engine::Ref<engine::SceneObject> _resultSlotRoot;
-    engine::Ref<engine::SceneObject> _closeBtn;
+    engine::Ref<GachaResultViewer> _resultOneViewer, _resultTenViewer;  // for a few results, and for more
     HAS_FIELDS(GachaUi)
 
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void Exit() override;
-    void OnClickClose();
 
 private:
-    engine::Routine ShowOpenEvent();
+    void OnGachaModelLoadDone();
+    void DoOpenEvent();
+    void OnOpenEventDone();
+    void CloseBox();
 
-    std::vector<Gacha::SelectedItem> _resultItem;  // the best first
-    engine::RoutineHandle _showEventCoroutine;
+    engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // made once
+    std::vector<Gacha::SelectedItem> _resultItem;
+    bool _isOpen = false;
 };

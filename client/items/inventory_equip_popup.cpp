@@ -24,9 +24,11 @@ FIELDS(WeaponStats, void, StatRoot, magazineRoot, PowerStat, SpeedStat, ControlS
 FIELDS(InventoryEquipPopup, UiContents, ItemTextureLoader, ItemName, ItemDesc, SetLable, DateLable, stats,
        btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk, acquisitionLabel, pieceProgressLabel,
        pieceProgressBar)
+FIELDS(InventoryEquipPremium, InventoryEquipPopup, BuffDescRoot, _toolTipUi)
 METHODS(InventoryEquipPopup, OnClickUiBtn_EquipMainWeapon1, OnClickUiBtn_EquipMainWeapon2,
         OnClickUiBtn_EquipOtherItem, OnClickUiBtn_UnEquipItem, OnClickUiBtn_Close)
 REGISTER_COMPONENT(InventoryEquipPopup)
+REGISTER_COMPONENT(InventoryEquipPremium)
 
 namespace {
 
@@ -89,8 +91,19 @@ void InventoryEquipPopup::ShowPopup(const ItemManager::Item& itembase, eItemLoca
     if (!itembase || !lobby) return;
     Opened::Now().item = itembase;
     Opened::Now().by = openWith;
-    const bool isPiece = itembase->kind == Kind::Item_Piece;
-    lobby->LoadContents_popup(isPiece ? eLoadContents::itempiecepopup : eLoadContents::invenNItemPopup, "");
+    const bool canBePremium = itembase->kind == Kind::weapon || itembase->kind == Kind::character;
+    const bool isPremium = canBePremium && itembase->IsPremium() == 1;
+    lobby->LoadContents_popup(itembase->kind == Kind::Item_Piece ? eLoadContents::itempiecepopup
+                              : isPremium                        ? eLoadContents::invenPItemPopup
+                                                                 : eLoadContents::invenNItemPopup,
+                              "");
+}
+
+bool InventoryEquipPremium::Show() {
+    const bool begins = InventoryEquipPopup::Show();
+    if (const auto item = Opened::Now().item)
+        BuffDescriptionUI::ShowAll(item->itemID, BuffDescRoot, _toolTipUi);
+    return begins;
 }
 
 bool InventoryEquipPopup::Show() {
@@ -165,6 +178,7 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     const auto item = Opened::Now().item;
     if (!item || !mine.GetItem(item->UID)) return OnClickUiBtn_Close();
     if (item->kind == Kind::character) return ChangeCharacter(item->UID);
+    if (equipErrorMessage != -1) return;
     ItemManager::EventLog log;
     mine.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
     Report(log);
@@ -190,13 +204,18 @@ void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
 
 void InventoryEquipPopup::Report(const ItemManager::EventLog& log) {
     if (log.empty()) return;
-    const auto reported = [this, log](int result) { OnReported(log, result); };
+    const int waiting = LobbyScene::instance()->ShowLoadingUi();
+    const auto reported = [this, log, waiting](int result) {
+        if (const auto lobby = LobbyScene::instance()) lobby->OnLoadingUiDone(waiting);
+        OnReported(log, result);
+    };
     Inventory::RequestCalcBagpackEvent(log, {this, reported});
 }
 
 // The bags stay as they are here, whatever the server says.
 void InventoryEquipPopup::OnReported(const ItemManager::EventLog& log, int result) {
-    if (result != 0) MessageManager::AddNetWorkError(result);
+    const auto gone = [this] { equipErrorMessage = -1; };
+    if (result != 0) equipErrorMessage = MessageManager::AddNetWorkError(result, {this, gone});
     ItemManager& mine = ItemManager::Instance();
     std::vector<std::int64_t> changed;
     for (const auto& event : log) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/core/ui/ui_contents.h"
+#include "client/items/buff_description_ui.h"
 #include "client/items/inventory_ui_item.h"
 #include "engine/ui/progress_bar.h"
 
@@ -60,4 +61,16 @@ private:
     void ChangeCharacter(std::int64_t uid);
     void Report(const ItemManager::EventLog& log);
     void OnReported(const ItemManager::EventLog& log, int result);
+
+    int equipErrorMessage = -1;  // while it shows nothing is put on
+};
+
+// The same with what a premium item does for its owner.
+class InventoryEquipPremium : public InventoryEquipPopup {
+public:
+    engine::Ref<engine::SceneObject> BuffDescRoot;
+    engine::Ref<BuffDetailToopTip> _toolTipUi;
+    HAS_FIELDS(InventoryEquipPremium)
+
+    bool Show() override;
 };

@@ -61,8 +61,8 @@ Items Others(const Options&) {
         [&](const ItemPiece& piece) { return pieces && pieces->GetByItemID(piece.itemID) != nullptr; });
     std::ranges::copy(Owned<FixedItem>([](const FixedItem& item) {
                           const int slot = ItemManager::GetFixedItemIndexByItemID(item.itemID);
-                          return slot == static_cast<int>(eFixedItem::Revival_coin) ||
-                                 slot > static_cast<int>(eFixedItem::RandomboxTicket);
+                          return item.ItemCount > 0 && (slot == static_cast<int>(eFixedItem::Revival_coin) ||
+                                                        slot > static_cast<int>(eFixedItem::RandomboxTicket));
                       }),
                       std::back_inserter(items));
     return items;

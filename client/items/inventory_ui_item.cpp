@@ -1,6 +1,7 @@
 #include "client/items/inventory_ui_item.h"
 
 #include "client/core/etc.h"
+#include "client/data/tables/game_data.h"
 #include "client/items/inventory_equip_popup.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
@@ -12,9 +13,13 @@ using namespace engine;
 using Utils::Etc;
 
 FIELDS(InventoryUiItem, void, uiTextureLoader, _name, _remainText, countText, _newItemText, _unusedText,
-       _equipValue, _equip)
+       _equipValue, _equip, _inventoryItemPremiumUI, _inventoryItemPieceUI)
+FIELDS(InventoryItemPremiumUI, void, _premiumEffect, _increaseAmmorIcon, _increaseAmmoText)
+FIELDS(InventoryUiItemPiece, void, pieceCountText, quadFillBg)
 METHODS(InventoryUiItem, OnClick)
 REGISTER_COMPONENT(InventoryUiItem)
+REGISTER_COMPONENT(InventoryItemPremiumUI)
+REGISTER_COMPONENT(InventoryUiItemPiece)
 
 namespace {
 
@@ -47,6 +52,7 @@ void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
     const bool lasts = item.remainTime == -1 && item.expiredHour == -1;
     ShowText(cell._remainText, Etc::GetRemainTime(lasts ? -1 : Etc::HourToSecond(item.expiredHour)));
     ShowText(cell.countText, Format(UILabelEx::GetString(100462), item.ItemCount));
+    if (cell._inventoryItemPremiumUI) cell._inventoryItemPremiumUI->SetUI(item.IsPremium() == 1, 0);
 }
 
 void ItemUI::Base::UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid) {
@@ -96,6 +102,24 @@ void ItemUI::EquipItem::OnClick(std::int64_t uid) {
     InventoryEquipPopup::ShowPopup(uid, uiElement->Locate());
 }
 
+// ---- parts of a cell ----
+
+void InventoryItemPremiumUI::SetUI(bool isVIP, int increaseAmmorCount) const {
+    Show(_premiumEffect, isVIP);
+    Show(_increaseAmmorIcon, increaseAmmorCount != 0);
+    if (_increaseAmmoText)
+        _increaseAmmoText->text = increaseAmmorCount != 0 ? Format("+{0}", increaseAmmorCount) : "";
+}
+
+void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
+    const auto* table = QivData::GameData::getItemPieceInfoTable();
+    const auto* currentItemPiece = table ? table->GetByItemID(piece.itemID) : nullptr;
+    Owner().SetActive(currentItemPiece && piece.ItemCount > 0);
+    if (!currentItemPiece) return;
+    ShowText(pieceCountText, Format("{0}/{1}", piece.ItemCount, currentItemPiece->NeedCount));
+    if (quadFillBg) quadFillBg->SetActive(piece.ItemCount >= currentItemPiece->NeedCount);
+}
+
 // ---- the cell ----
 
 ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate) {
@@ -107,7 +131,13 @@ ItemManager::Item InventoryUiItem::Init(std::int64_t uid, eItemLocate itemLocate
     Owner().name = std::to_string(uid);
     if (!_itemUi) SetItemUi(new ItemUI::Base);
     _itemUi->UpdateUi(*this, *item);
-    Show(countText, item->kind != ItemBase::Kind::Item_Piece);
+    const bool isPiece = item->kind == ItemBase::Kind::Item_Piece;
+    const bool counts = item->kind == ItemBase::Kind::fixedItem;  // how many matters, not how long
+    if (isPiece) ShowText(_remainText, "");
+    if (counts) ShowText(_remainText, Format(UILabelEx::GetString(100462), item->ItemCount));
+    Show(countText, !isPiece);
+    Show(_inventoryItemPieceUI, isPiece);
+    if (isPiece && _inventoryItemPieceUI) _inventoryItemPieceUI->SetInformation(*item);
     OnSwitchedOn();
     return item;
 }

@@ -9,6 +9,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/items/item_manager.h"
+#include "engine/ui/sprite.h"
 
 class InventoryUiItem;
 
@@ -51,6 +52,26 @@ public:
 
 }  // namespace ItemUI
 
+// Sets a premium item off from the others.
+class InventoryItemPremiumUI : public engine::Component {
+public:
+    engine::Ref<engine::Sprite> _premiumEffect, _increaseAmmorIcon;
+    engine::Ref<engine::Label> _increaseAmmoText;
+    HAS_FIELDS(InventoryItemPremiumUI)
+
+    void SetUI(bool isVIP, int increaseAmmorCount) const;
+};
+
+// How many pieces of a thing there are, and how many it takes.
+class InventoryUiItemPiece : public engine::Component {
+public:
+    engine::Ref<UILabelEx> pieceCountText;
+    engine::Ref<engine::SceneObject> quadFillBg;  // there are enough
+    HAS_FIELDS(InventoryUiItemPiece)
+
+    void SetInformation(const ItemBase& piece);
+};
+
 class InventoryUiItem : public engine::Component {
 public:
     using eItemLocate = ItemUI::eItemLocate;
@@ -58,6 +79,8 @@ public:
     engine::Ref<UITextureLoader> uiTextureLoader;
     engine::Ref<UILabelEx> _name, _remainText, countText, _newItemText, _unusedText, _equipValue;
     engine::Ref<engine::SceneObject> _equip;  // shown while the player has it on
+    engine::Ref<InventoryItemPremiumUI> _inventoryItemPremiumUI;
+    engine::Ref<InventoryUiItemPiece> _inventoryItemPieceUI;
     HAS_FIELDS(InventoryUiItem)
 
     // An item of the player; none hides the cell.

@@ -4,10 +4,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/grow_up_item_list.h"
 #include "client/items/item_manager.h"
-#include "client/items/shop_ui.h"
 #include "client/login/my_info.h"
-#include "client/net/protocol/return_type.h"
-#include "engine/core/enum_names.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -21,24 +18,6 @@ METHODS(PackageBuyPopup, HidePopup, OnClickBtn_Buy)
 REGISTER_COMPONENT(PackageBuyPopup)
 
 namespace {
-
-// Result codes come in blocks, each shorter than this.
-constexpr int kBlock = 64;
-
-template <int kFirst>
-constexpr auto kNames = []<std::size_t... i>(std::index_sequence<i...>) {
-    return std::array{EnumName<static_cast<eReturnType>(kFirst + static_cast<int>(i))>()...};
-}(std::make_index_sequence<kBlock>());
-
-template <int... kFirst>
-std::string_view NameIn(int code) {
-    std::string_view name;
-    ((code >= kFirst && code < kFirst + kBlock
-          ? void(name = kNames<kFirst>[static_cast<std::size_t>(code - kFirst)])
-          : void()),
-     ...);
-    return name;
-}
 
 // "Wasp SMG [7 days]", "3,000 gold", "Box ticket x3"
 std::string LineOf(const PackageReward& reward) {
@@ -55,21 +34,6 @@ std::string LineOf(const PackageReward& reward) {
 }
 
 }  // namespace
-
-std::string PackageBuyPopup::PriceOf(const Shop::Row& row) {
-    const std::string price = Format("{0:N0}", row.Price);
-    const bool isWon = row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR);
-    return isWon ? Format(UILabelEx::GetString(100552), price) : price;
-}
-
-void PackageBuyPopup::ShowError(int result) {
-    const std::string_view name =
-        NameIn<0, 100, 200, 300, 400, 500, 1000, 2000, 2100, 2200, 2300, 2400, 2500, 2600, 2700, 2800, 2900,
-               3000, 3100, 3200, 3300, 3400, 3500, 3600, 10000>(result);
-    PopupManager::ShowCommonPopup(
-        ePopupType::OneButton, "Error",
-        Format("Error : {0}", name.empty() ? std::to_string(result) : std::string(name)), {}, {});
-}
 
 void PackageBuyPopup::ShowItemPopUp(int shopItemID, Purchase purchase) {
     const auto* row = GameData::getShopInfoTabel()->GetItem(shopItemID);
@@ -97,8 +61,8 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     const std::string since = package.BuyChekStartday.substr(0, 10);  // the day will do
     firstBuyExplainText->text =
         Format(UILabelEx::GetString(100938), since.empty() ? Date::Local().Show("yyyy-MM-dd") : since);
-    priceText->text = PriceOf(row);
-    priceIcon->name = ShopItem::CoinOf(row.PriceType);
+    priceText->text = Shop::PriceOf(row);
+    priceIcon->name = Shop::CoinOf(row.PriceType);
 }
 
 void PackageBuyPopup::OnClickBtn_Buy() {
@@ -108,7 +72,8 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
-    if (result != 0) return ShowError(result);
+    if (result != 0)
+        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, Shop::ReasonOf(result), {}, {});
     if (const auto* package = GameData::getPackageInfoTable()->GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 100555, 100923, {this, &PackageBuyPopup::HidePopup},

@@ -27,9 +27,6 @@ public:
     void StopWaiting() { LoadingUI->SetActive(false); }
     void OnClickBtn_Buy();
 
-    static std::string PriceOf(const Shop::Row& row);
-    static void ShowError(int result);  // by the name that the servers have for it
-
 private:
     void SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package);
     void OnBuyDone(int result);

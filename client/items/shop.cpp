@@ -1,12 +1,17 @@
 #include "client/items/shop.h"
 
 #include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/tables/game_data.h"
 #include "client/items/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/core/text.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
@@ -59,6 +64,83 @@ bool Shop::ServerTimeCheck(const Row& row) {
     Open()._ServerTiemCheck(row, answer);
     return answer;
 }
+
+// ---- offers ----
+
+const Shop::Row* Shop::RowOf(int shopItemID) {
+    const auto* table = QivData::GameData::getShopInfoTabel();
+    return table ? table->GetItem(shopItemID) : nullptr;
+}
+
+std::string Shop::PriceOf(const Row& row) {
+    const std::string price = engine::Format("{0:N0}", row.Price);
+    const bool isWon = row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR);
+    return isWon ? engine::Format(UILabelEx::GetString(100552), price) : price;
+}
+
+const char* Shop::CoinOf(int priceType) {
+    switch (static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType))) {
+        case eFixedItem::Point1:
+            return "coin";
+        case eFixedItem::Point2:
+            return "cash";
+        case eFixedItem::Price_KR:
+        case eFixedItem::Price_US:
+            return "";
+        default:
+            return "icon_gift";
+    }
+}
+
+bool Shop::IsOwned(int itemID) {
+    return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&
+           ItemManager::Instance().GetItemByID(itemID);
+}
+
+void Shop::AskToBuy(const Row& row) {
+    const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
+    if (!IsOwned(row.GetItemCode)) return buy();
+    const auto owned = ItemManager::Instance().GetItemByID(row.GetItemCode);
+    const bool isForGood = owned->remainTime == -1 && owned->expiredHour == -1;
+    if (isForGood &&
+        (owned->kind == ItemBase::Kind::character || owned->Type() == 0))  // no time can be added
+        Open()._notifiOwned(false, {});
+    else
+        Open()._notifiOwned(true, {&Open(), buy});
+}
+
+int Shop::ReasonOf(int result) {
+    switch (result) {
+        case eRtn_DB_ShopItem_Not_Enough_Gold:
+        case eRtn_ShopItem_Not_Enough_Cash:
+        case eRtn_ShopItem_Not_Enough_Goods:
+            return 656;
+        case eRtn_ShopItem_Not_Selling_Time:
+        case eRtn_ShopItem_Not_Using:
+            return 110840;
+        case eRtn_Restricted_Package_By_IncompleteReward:
+            return 110841;
+        case eRtn_Restricted_Package_By_Purchase_Count:
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:
+            return 110842;
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:
+            return 100994;
+        default:
+            return 100723;
+    }
+}
+
+void Shop::ShowPaymentFailed(int code) {
+    constexpr int kCancelled = -100;
+    if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
+    if (code == kCancelled)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, 100844, {}, {});
+    else if (code != 0)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620,
+                                      engine::Format("{0}({1})", UILabelEx::GetString(100843), code), {}, {});
+}
+
+// ---- requests ----
 
 void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
     Asked::Now().bought = std::move(callback);

@@ -33,6 +33,17 @@ public:
         void Clear();
     };
     static Page& Open();
+
+    // ---- offers ----
+
+    static const Row* RowOf(int shopItemID);     // none for an unknown one
+    static std::string PriceOf(const Row& row);  // as players read it
+    static const char* CoinOf(int priceType);    // the picture of what is paid with; "" for real money
+    static bool IsOwned(int itemID);             // not what everybody has some of
+    static void AskToBuy(const Row& row);        // whoever has it already is told so first
+    static int ReasonOf(int result);             // why it could not be bought: a text
+    static void ShowPaymentFailed(int code);     // as the platform's store says it
+
     static bool IsMeSelected(const Row& row);
     static bool ServerTimeCheck(const Row& row);
 

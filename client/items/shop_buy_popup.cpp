@@ -4,8 +4,6 @@
 
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
-#include "client/items/shop_ui.h"
-#include "client/net/protocol/return_type.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -17,7 +15,7 @@ using Utils::Etc;
 FIELDS(ShopPriceInfomation, void, MyButton, PriceType, Price, DayText, SaleValue)
 FIELDS(ShopBuyPopup, void, ItemName, ExplainText, _ownedText, ItemImage, stats, PriceInfoRoot, PriceInfoGrid,
        MyMoneyText, BalanceText, _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot, linkBillingRoot,
-       ResultRoot, LoadingUI, linkBillingTitle, linkBillingDesc, resultTitle, ResultText, _percentageViewer)
+       ResultRoot, LoadingUI, linkBillingTitle, linkBillingDesc, resultTitle, ResultText)
 METHODS(ShopPriceInfomation, OnClick)
 METHODS(ShopBuyPopup, HidePopUp, OnClickBuyButton, OnClickPeriodExtentionBtn, OnClickLinkBilling,
         OnClickOkBtn)
@@ -39,7 +37,7 @@ int SecondsLeft(const ItemBase& item) {
 
 void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
     holdinfo = row.ID;
-    PriceType->name = ShopItem::CoinOf(row.PriceType);
+    PriceType->name = Shop::CoinOf(row.PriceType);
     Price->text = Format("{0:N0}", row.Price);
     DayText->text = row.CountType == 1
                         ? Format(UILabelEx::GetString(100462), row.GetItemCount + row.BonusGetItemCount)
@@ -50,16 +48,12 @@ void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
 }
 
 void ShopPriceInfomation::OnClick() {
-    const auto* table = GameData::getShopInfoTabel();
-    if (const auto* row = table ? table->GetItem(holdinfo) : nullptr) Shop::Open()._ChangeHold(*row);
+    if (const auto* row = Shop::RowOf(holdinfo)) Shop::Open()._ChangeHold(*row);
 }
 
 // ---- the popup ----
 
-const Shop::Row* ShopBuyPopup::Held() const {
-    const auto* table = GameData::getShopInfoTabel();
-    return table ? table->GetItem(_currentHoldItem) : nullptr;
-}
+const Shop::Row* ShopBuyPopup::Held() const { return Shop::RowOf(_currentHoldItem); }
 
 void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
     _currentHoldItem = shopItemID;
@@ -77,7 +71,6 @@ void ShopBuyPopup::SetPopUp() {
     ExplainText->SetStringID(row.Explain);
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
-    _percentageViewer->SetItems(row.GetItemCode);
     CheckItemOwned(row.GetItemCode);
     ChangeHold(row.ID);
 }
@@ -176,14 +169,13 @@ void ShopBuyPopup::ShowResult(const std::string& title, const std::string& text)
 }
 
 void ShopBuyPopup::OnBuyDone(int result) {
-    const bool isPoor = result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620), UILabelEx::GetString(result == 0 ? 651
-                                                                                      : isPoor    ? 656
-                                                                                                  : 100723));
+    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620),
+               UILabelEx::GetString(result == 0 ? 651 : Shop::ReasonOf(result)));
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
-    if (result != 0) return ShowResult(UILabelEx::GetString(620), UILabelEx::GetString(100723));
+    if (result != 0)
+        return ShowResult(UILabelEx::GetString(620), UILabelEx::GetString(Shop::ReasonOf(result)));
     ShowResult(UILabelEx::GetString(100555), Format("{0}\n{1} > {2}", UILabelEx::GetString(651),
                                                     Etc::GetRemainTime(before), Etc::GetRemainTime(after)));
 }

@@ -5,7 +5,6 @@
 
 #include "client/core/ui/ui_button_container.h"
 #include "client/core/ui/ui_texture_loader.h"
-#include "client/items/gacha_ui.h"
 #include "client/items/inventory_equip_popup.h"
 #include "client/items/shop.h"
 #include "engine/ui/sprite.h"
@@ -37,7 +36,6 @@ public:
     engine::Ref<engine::SceneObject> _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot;
     engine::Ref<engine::SceneObject> linkBillingRoot, ResultRoot, LoadingUI;
     engine::Ref<engine::Label> linkBillingTitle, linkBillingDesc, resultTitle, ResultText;
-    engine::Ref<GachaPercentageViewer> _percentageViewer;  // of a box
     HAS_FIELDS(ShopBuyPopup)
 
     void ShowItemPopup(int shopItemID, OnPopupClose onClose);

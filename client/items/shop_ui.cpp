@@ -2,28 +2,24 @@
 
 #include <algorithm>
 
-#include "client/core/etc.h"
-#include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/item_manager.h"
 #include "client/items/shop_buy_popup.h"
+#include "client/items/shop_item.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
 using QivData::GameData;
 using QivData::ShopItemInfo::ShopCategory;
 using Kind = ItemBase::Kind;
-using Utils::Etc;
 
-FIELDS(ShopItem, InventoryUiItem, PriceText, PricetypeIcon, SpecialText, Selected)
 FIELDS(ShopUi, UiContents, TopCategoryBtns, MidCategoryBtns, LeftCategory, SideCategoryBtnRoot,
-       SideCategoryBtns, SelectedText, Itmes, _emptyList, _pages, buyPopup)
+       SideCategoryBtns, SelectedText, _viewerList, _emptyList, ServiceTermText, buyPopup)
 METHODS(ShopUi, OnClickTop, OnChangeMidCategory, OnSelectSideBtn, OnClickSideCategory)
-REGISTER_COMPONENT(ShopItem)
 REGISTER_COMPONENT(ShopUi)
 
 namespace {
@@ -31,11 +27,6 @@ namespace {
 // The counter that a price is paid from.
 eFixedItem PurseOf(int priceType) {
     return static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType));
-}
-
-const Shop::Row* RowOf(int id) {
-    const auto* table = GameData::getShopInfoTabel();
-    return table ? table->GetItem(id) : nullptr;
 }
 
 // A class of weapons, or a kind of grenades.
@@ -64,67 +55,7 @@ bool IsBetween(int value, int first, int last) { return value >= first && value 
 
 }  // namespace
 
-// ---- an offer ----
-
-namespace ItemUI {
-
-class ShopItem : public Base {
-public:
-    explicit ShopItem(::ShopItem& cell) : _uiElement(&cell) {}
-
-    void OnClick(std::int64_t) override {
-        const auto* row = _uiElement ? RowOf(_uiElement->ItmeID()) : nullptr;
-        if (!row) return;
-        const int id = row->ID;
-        Shop::Open()._SetSelect(*_uiElement);
-        const Kind kind = QivData::Table::GetCode(row->GetItemCode);
-        if (const auto lobby = LobbyScene::instance()) {
-            if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(row->GetItemCode, 0);
-            if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, row->GetItemCode);
-        }
-        const auto buy = [id] { Shop::Open().onRequestShowBuyPopup(id); };
-        const auto owned = ItemManager::Instance().GetItemByID(row->GetItemCode);
-        const bool isCounter = kind == Kind::fixedItem;  // everybody has some: that is no news
-        const bool isForGood = owned && owned->remainTime == -1 && owned->expiredHour == -1;
-        if (!owned || isCounter)
-            buy();
-        else if (isForGood && (kind == Kind::character || owned->Type() == 0))  // no time can be added
-            Shop::Open()._notifiOwned(false, {});
-        else
-            Shop::Open()._notifiOwned(true, {&Shop::Open(), buy});
-    }
-
-private:
-    Ref<::ShopItem> _uiElement;
-};
-
-}  // namespace ItemUI
-
-const char* ShopItem::CoinOf(int priceType) {
-    const eFixedItem purse = PurseOf(priceType);
-    return purse == eFixedItem::Point1 ? "coin" : purse == eFixedItem::Point2 ? "cash" : "icon_gift";
-}
-
-void ShopItem::Show(const Shop::Row* row) {
-    Owner().SetActive(row != nullptr);
-    if (!row) return;
-    _itmeID = row->ID;
-    if (!HasItemUi()) SetItemUi(new ItemUI::ShopItem(*this));
-    _name->SetStringID(row->ItemNameID);
-    const int count = row->GetItemCount + row->BonusGetItemCount;
-    _remainText->SetText(row->CountType == 1 ? Format(UILabelEx::GetString(100462), count)
-                                             : Etc::GetRemainTime(Etc::HourToSecond(row->Hour)));
-    PriceText->text = Format("{0:N0}", row->Price);
-    PricetypeIcon->name = CoinOf(row->PriceType);
-    SpecialText->Owner().SetActive(row->IsNew == 1 || row->Sale != 0);
-    SpecialText->SetStringID(row->Sale > 0 ? 659 : 641);
-    OnSelected(Shop::IsMeSelected(*row));
-    SetIcon(row->ThumbNail);
-}
-
 // ---- coming and going ----
-
-void ShopUi::OnCreated() { _pages->onPage = {this, &ShopUi::ShowPage}; }
 
 void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Shop::Page& hooks = Shop::Open();
@@ -135,7 +66,7 @@ void ShopUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     hooks._ChangeHold = {this, [this](const Row& row) { buyPopup->ChangeHold(row.ID); }};
     hooks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};
     hooks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};
-    hooks.onRefreshViewer = {this, &ShopUi::RequestItems};
+    hooks.onRefreshViewer = {this, &ShopUi::RefreshViewer};
 
     firstOpenTopCategory = NewItem;
     firstOpenMidCategory = All;
@@ -152,10 +83,9 @@ bool ShopUi::Show() {
     const bool begins = UiContents::Show();
     buyPopup->HidePopUp();
     SingleTarget = -1;
-    _items.clear();
-    ShowPage(0);
+    HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
-    if (!MyInfo::Instance().isStackInfoRecived) Shop::req_user_shop_info({});
+    if (!MyInfo::Instance().isStackInfoRecived) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
     LobbyScene::isShowNewShopItems() = true;
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return begins;
@@ -184,6 +114,7 @@ void ShopUi::OnChangeMidCategory(int mid) {
     _currentMidCategory = mid;
     for (std::size_t i = 0; i < MidCategoryBtns.size(); ++i)
         MidCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(mid));
+    ServiceTermText->Owner().SetActive(mid == Cash);
     SetSideCategory();
     OnSelectSideBtn(0);
 }
@@ -207,7 +138,6 @@ void ShopUi::OnSelectSideBtn(int side) {
         SideCategoryBtns[i]->SetSelect(i == static_cast<std::size_t>(side));
     SelectedText->SetStringID(sides[static_cast<std::size_t>(side)].textID);
     SideCategoryBtnRoot->SetActive(false);
-    _page = 0;
     RequestItems();
 }
 
@@ -229,27 +159,43 @@ void ShopUi::SetItem() {
                 rows.push_back(&row);
             }
         }
-    _items.clear();
+    std::vector<int> items;
     for (const bool isNew : {true, false})  // they stand in front
         for (const Row* row : rows)
             if ((row->IsNew != 0) == isNew && row->Use && IsOnSale(*row) && CheckTopItem(*row) &&
                 CheckMidItem(*row) && CheckSideItem(*row))
-                _items.push_back(row->ID);
-    _emptyList->SetActive(_items.empty());
-    ShowPage(_page);
+                items.push_back(row->ID);
+    HideViewers();
+    _emptyList->SetActive(items.empty());
+    const auto viewer = CurrentViewer();
+    if (!viewer || items.empty()) return;
+    viewer->SetItems(std::move(items));
+    viewer->Show();
 }
 
-void ShopUi::ShowPage(int page) {
-    const auto cells = Itmes->GetAllBelow<ShopItem>();
-    const int perPage = static_cast<int>(cells.size());
-    const int pages = PageButtons::PagesFor(static_cast<int>(_items.size()), perPage);
-    _page = std::clamp(page, 0, std::max(pages - 1, 0));
-    _pages->Show(_page, pages);
-    auto next = static_cast<std::size_t>(_page * perPage);
-    for (const auto& cell : cells) {
-        cell->Show(next < _items.size() ? RowOf(_items[next]) : nullptr);
-        ++next;
-    }
+Ref<ShopViewer> ShopUi::CurrentViewer() const {
+    const auto type = [this] {
+        switch (_currentMidCategory) {
+            case PremiumWeapon:
+                return ShopViewer::PremiumWeapon;
+            case PremiumCharacter:
+                return ShopViewer::PremiumCharacter;
+            case PremiumGacha:
+                return ShopViewer::Gacha;
+            case Gp:
+            case Cash:
+                return ShopViewer::Billing;
+            default:
+                return ShopViewer::NormalShop;
+        }
+    }();
+    return static_cast<std::size_t>(type) < _viewerList.size() ? _viewerList[type] : nullptr;
+}
+
+void ShopUi::HideViewers() {
+    _emptyList->SetActive(false);
+    for (const auto& viewer : _viewerList)
+        if (viewer) viewer->Hide();
 }
 
 std::optional<Date> ShopUi::Moment(std::string text) {
@@ -315,7 +261,11 @@ void ShopUi::OnCloseBuyPopup(int priceType) {
     if (purse == eFixedItem::Point1 || purse == eFixedItem::Point2 || purse == eFixedItem::RandomboxTicket)
         LinkToBillingPage(priceType);
     else
-        RequestItems();
+        RefreshViewer();
+}
+
+void ShopUi::RefreshViewer() {
+    if (const auto viewer = CurrentViewer(); viewer && viewer->IsShowing()) viewer->RefreshViewer();
 }
 
 void ShopUi::LinkToBillingPage(int priceType) {
@@ -327,7 +277,7 @@ void ShopUi::LinkToBillingPage(int priceType) {
 
 void ShopUi::SetSelectSingle(ShopItem& cell) {
     SingleTarget = SingleTarget == cell.ItmeID() ? -1 : cell.ItmeID();
-    for (const auto& other : Itmes->GetAllBelow<ShopItem>())
+    for (const auto& other : contentsRoot->Owner().GetAllBelow<ShopItem>())
         other->OnSelected(other->ItmeID() == SingleTarget);
 }
 

@@ -1,4 +1,4 @@
-// The shop: what is on sale now, by what it costs and what it is, in pages.
+// The shop: what is on sale now, by what it costs and what it is.
 #pragma once
 
 #include <optional>
@@ -6,33 +6,10 @@
 
 #include "client/core/ui/ui_button_container.h"
 #include "client/core/ui/ui_contents.h"
-#include "client/items/inventory_ui_item.h"
-#include "client/items/shop.h"
-#include "engine/ui/sprite.h"
+#include "client/items/shop_viewers.h"
 
-class PageButtons;
 class ShopBuyPopup;
-
-// One offer.
-class ShopItem : public InventoryUiItem {
-public:
-    engine::Ref<engine::Label> PriceText;
-    engine::Ref<engine::Sprite> PricetypeIcon;
-    engine::Ref<UILabelEx> SpecialText;         // that it is new, or cheaper than it was
-    engine::Ref<engine::SceneObject> Selected;  // a frame
-    HAS_FIELDS(ShopItem)
-
-    void Show(const Shop::Row* row);  // none hides it
-    void OnSelected(bool isSelected) { Selected->SetActive(isSelected); }
-    int ItmeID() const { return _itmeID; }
-
-    static const char* CoinOf(int priceType);  // the picture of what is paid with
-
-private:
-    bool UpdateUi() override { return false; }  // it isn't the player's: no time runs
-
-    int _itmeID = -1;
-};
+class ShopItem;
 
 class ShopUi : public UiContents {
 public:
@@ -60,13 +37,12 @@ public:
     engine::Ref<engine::SceneObject> LeftCategory, SideCategoryBtnRoot;            // classes of weapons
     std::vector<engine::Ref<UIButtonContainer>> SideCategoryBtns;
     engine::Ref<UILabelEx> SelectedText;
-    engine::Ref<engine::SceneObject> Itmes;  // holds as many cells as a page has
+    std::vector<engine::Ref<ShopViewer>> _viewerList;  // by ShopViewerType
     engine::Ref<engine::SceneObject> _emptyList;
-    engine::Ref<PageButtons> _pages;
+    engine::Ref<UILabelEx> ServiceTermText;  // for who pays with real money
     engine::Ref<ShopBuyPopup> buyPopup;
     HAS_FIELDS(ShopUi)
 
-    void OnCreated() override;
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void Exit() override;
@@ -85,7 +61,8 @@ private:
     void SetSideCategory();
     void RequestItems();
     void SetItem();
-    void ShowPage(int page);
+    engine::Ref<ShopViewer> CurrentViewer() const;
+    void HideViewers();
     bool CheckTopItem(const Row& row) const;
     bool CheckMidItem(const Row& row) const;
     bool CheckSideItem(const Row& row) const;
@@ -97,9 +74,9 @@ private:
     void SetSelectSingle(ShopItem& cell);
     void ShowNotifiOwnedItemPopup(bool canBuy, const engine::Handler<>& yes);
     void LinkToBillingPage(int priceType);
+    void RefreshViewer();
 
     int firstOpenTopCategory = NewItem, firstOpenMidCategory = All;
-    int _currentTopCategory = -1, _currentMidCategory = -1, _currentSideCategory = 0, _page = 0;
+    int _currentTopCategory = -1, _currentMidCategory = -1, _currentSideCategory = 0;
     int SingleTarget = -1;
-    std::vector<int> _items;  // rows, in their order
 };

@@ -7,6 +7,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/item_manager.h"
+#include "client/items/level_up_popup.h"
 #include "client/items/lobby_event_manager.h"
 #include "client/items/notification_manager.h"
 #include "client/items/reward_manager.h"
@@ -29,6 +30,7 @@ FIELDS(LobbyRoundResultProp, void, NameLable, ClanName, KDALable, GoldLable, Exp
 REGISTER_COMPONENT(LobbyRoundResultProp)
 REGISTER_COMPONENT(TDResultViewer)
 REGISTER_COMPONENT(DMResultViewer)
+REGISTER_COMPONENT(AiRaidResultViewer)
 FIELDS(LobbyRoundResultUI, void, _uiRoot, ExitGameReasonErrorPopup, LoadingUI, OkButton, ButtonLoading,
        notificationManager, STATIC_WAITTIME_FORDISPOSE)
 METHODS(LobbyRoundResultUI, BackToLobby, OnClick_ExitGameReasonError)
@@ -144,6 +146,51 @@ void DMResultViewer::SetupResultProp(const Users& users, int /*winTeam*/) {
     SetupUserProp(sorted, _userProps, true, true);
 }
 
+// ---- a raid ----
+
+Ref<UILabelEx> AiRaidResultViewer::Words(const char* name) {
+    const auto found = Owner().Find(name);
+    const auto label = found ? found->Get<UILabelEx>() : nullptr;
+    if (!label) QivLog::LogError(Format(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find {0} ", name));
+    return label;
+}
+
+void AiRaidResultViewer::Setup() {
+    _userProps = GetUserProps("userRoot");
+    _rewardRoot = Owner().Child("Down");
+    _rewardGrid = Owner().Find("GDRewards");  // holds one slot at least
+    if (!_rewardRoot || !_rewardGrid)
+        QivLog::LogError(" *** [ AiRaidResultViewer.Setup ] SetupFail Can't Find _rewardRoot");
+    _gradeText = Words("gradeLB");
+    _difficultText = Words("RewardText");
+    _gameResultText = Words("LBgameResult");
+}
+
+void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
+    constexpr int eBTeam = 1;  // the monsters
+    if (_gameResultText) _gameResultText->SetStringID(winTeam == eBTeam ? 101154 : 101155);
+    Users sorted = users;
+    SortByUserRank(sorted);
+    SetupUserProp(sorted, _userProps, true, true);
+    if (!_gradeText) return;
+    const auto mine = std::ranges::find_if(sorted, &IsMe);
+    _gradeText->Owner().SetActive(mine != sorted.end());
+    if (mine != sorted.end())
+        _gradeText->SetText(Format(UILabelEx::GetString(101023), mine - sorted.begin() + 1));
+}
+
+void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
+    static constexpr const char* kDifficulties[] = {"Easy", "Normal", "Hard"};
+    if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
+    _rewardRoot->SetActive(!reward.empty());
+    const int difficulty = std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, 2);
+    if (_difficultText)
+        _difficultText->SetText(Format(UILabelEx::GetString(101033), kDifficulties[difficulty]));
+    while (_rewardGrid->ChildCount() < reward.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
+    const auto slots = _rewardGrid->GetAllBelow<LevelUpUIItem>();
+    for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < reward.size() ? &reward[i] : nullptr);
+}
+
 // ---- the screen ----
 
 void LobbyRoundResultUI::OnStart() {
@@ -176,6 +223,7 @@ bool LobbyRoundResultUI::ShowResult() {
     _currentResultViewer = ViewerOf(kind);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
+    _currentResultViewer->SetupRewardView(end->nrl);
     _currentResultViewer->Show(end->ugrl, end->winTeam);
     Show(_uiRoot, true);
     return true;
@@ -192,7 +240,8 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
 }
 
 Ref<ResultViewerBase> LobbyRoundResultUI::ViewerOf(eModeIndex mode) const {
-    if (!_uiRoot || mode == ModeIndex_AIRaid) return {};
+    if (!_uiRoot) return {};
+    if (mode == ModeIndex_AIRaid) return _uiRoot->GetBelow<AiRaidResultViewer>();
     if (mode == ModeIndex_DeathMatch) return _uiRoot->GetBelow<DMResultViewer>();
     return _uiRoot->GetBelow<TDResultViewer>();
 }

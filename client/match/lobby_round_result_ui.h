@@ -9,6 +9,10 @@
 #include "engine/ui/label.h"
 
 class NotificationManager;
+class UILabelEx;
+namespace QivServerCommon::LobbyProtocol {
+struct InventoryItem;
+}
 namespace QivServerCommon::GameProtocol {
 struct SYNC_GAME_END;
 struct UserGameResult;
@@ -39,8 +43,11 @@ public:
     using Users = std::vector<UserGameResult>;
     using Props = std::vector<engine::Ref<LobbyRoundResultProp>>;
 
+    using Rewards = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
+
     virtual void Setup() = 0;  // finds its parts by their names
     virtual void SetupResultProp(const Users& users, int winTeam) = 0;
+    virtual void SetupRewardView(const Rewards& /*reward*/) {}
 
     void Show(const Users& users, int winTeam);
     void Hide() { Owner().SetActive(false); }
@@ -73,6 +80,21 @@ public:
 
 private:
     Props _userProps;
+};
+
+// What the players of a raid achieved together, and what it brought the local one.
+class AiRaidResultViewer : public ResultViewerBase {
+public:
+    void Setup() override;
+    void SetupResultProp(const Users& users, int winTeam) override;
+    void SetupRewardView(const Rewards& reward) override;
+
+private:
+    engine::Ref<UILabelEx> Words(const char* name);
+
+    Props _userProps;
+    engine::Ref<engine::SceneObject> _rewardRoot, _rewardGrid;
+    engine::Ref<UILabelEx> _gradeText, _difficultText, _gameResultText;
 };
 
 class LobbyRoundResultUI : public engine::Component {

@@ -4,6 +4,7 @@
 #include "client/items/bag_preset.h"
 #include "client/items/event_package_shop.h"
 #include "client/items/inventory_ui.h"
+#include "client/items/shop_item.h"
 #include "client/items/shop_ui.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"

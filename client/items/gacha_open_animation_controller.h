@@ -1,0 +1,21 @@
+// The place where boxes are opened: an ordinary one and a rare one, and what comes out of them like a light.
+#pragma once
+
+#include "engine/animation/animator.h"
+
+class GachaOpenAnimationController : public engine::Component {
+public:
+    engine::Ref<engine::Animator> _normalBoxAnimator, _rareBoxAnimator;
+    engine::Ref<engine::SceneObject> _normalBoxOpenEffect, _rareBoxOpenEffect;
+    HAS_FIELDS(GachaOpenAnimationController)
+
+    void DoOpenAnimation(bool isRareIncluded, engine::Handler<> onAnimationDone);
+    void Close();
+
+private:
+    using Animator = engine::Ref<engine::Animator>;
+    engine::Routine OpenBox(Animator selectedBox, engine::Ref<engine::SceneObject> selectedOpenEffect);
+
+    engine::Handler<> _onAnimationDone;
+    engine::RoutineHandle _opening;
+};
