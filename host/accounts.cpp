@@ -290,7 +290,7 @@ void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-        {account, kItemMail, mail.sender, mail.title, mail.text, now, mail.gift.item, mail.gift.count,
+        {account, mail.box, mail.sender, mail.title, mail.text, now, mail.gift.item, mail.gift.count,
          mail.gift.hours});
 }
 

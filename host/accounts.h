@@ -110,6 +110,7 @@ public:
     struct Mail {
         std::string sender, title, text;  // may be numbers of texts, see Facts::InWords
         Gift gift = {};                   // item 0: nothing
+        int box = kItemMail;
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box,

@@ -24,6 +24,8 @@ bool IsName(const std::string& name) {
     return length >= kShortestName && length <= kLongestName;
 }
 
+enum News : int { kAsksToJoin = 110712, kIsAccepted = 110714, kIsRefused = 110716, kIsSentAway = 110718 };
+
 int SubLeadersAt(int level) { return level < 3 ? 2 : level < 7 ? 3 : 4; }
 
 }  // namespace
@@ -97,6 +99,9 @@ ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
         throw Refusal{eRtn_Clan_Another_Join};
     if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
     realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
+    for (const ClanPlace& member : realm_.clans.In(clan, false))
+        if (info->JT != kAtOnce && member.grade >= kSubLeader)
+            Write(member.account, info->CN, kAsksToJoin, player.account.name);
     ANS_CLAN_JOIN answer;
     answer.JT = info->JT;
     return answer;
@@ -115,6 +120,10 @@ ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
     if (who.account == own.account && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (who.account != own.account && who.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     realm_.clans.Remove(who.account);
+    if (who.account != own.account) {
+        const std::string clan = realm_.clans.Find(own.clan)->CN;
+        Write(who.account, clan, kIsSentAway, clan);
+    }
     return {};
 }
 
@@ -123,6 +132,15 @@ ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
     if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
     realm_.clans.Close(own.clan);
     return {};
+}
+
+void ClanHub::Write(std::int64_t account, const std::string& clan, int title, const std::string& about) {
+    const auto words = [&](int text) { return "#" + std::to_string(text) + " " + about; };
+    realm_.accounts.Send(account,
+                         {.sender = clan, .title = words(title), .text = words(title + 1), .box = kClanMail},
+                         realm_.Now());
+    if (const PlayerPtr here = realm_.players.WithId(account))
+        here->Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
 // ---- its members ----
@@ -190,6 +208,7 @@ ANS_CLAN_JOIN_ACCEPT ClanHub::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT&
         throw Refusal{eRtn_DB_Clan_User_Max};
     else
         realm_.clans.SetGrade(who.account, kMember);
+    Write(who.account, info->CN, asked.T == 0 ? kIsRefused : kIsAccepted, info->CN);
     return {};
 }
 

@@ -37,6 +37,8 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
               std::string::npos);
     for (const char* who : {"p2", "p3"})
         EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_ACCEPT", "\"MU\":\"" + std::string(who) + "\",\"T\":1"), "0");
+    EXPECT_EQ(Field(bruno.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)"), "SN"), "Yard") << "he is told";
+    EXPECT_EQ(Field(bruno.Lobby("ANS_USER_PROFILE"), "CN"), "Yard");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "301") << "it isn't for him to send her away";
     EXPECT_EQ(anna.Code("ANS_BREAK_CLAN"), "300");
     EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.key + "\""), "308");
