@@ -15,7 +15,7 @@ namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
-       bought, rewardedLevel, greeted)
+       bought, missions, missionDay, rewardedLevel, greeted)
 
 namespace {
 

@@ -37,6 +37,8 @@ struct Account {
         boxes;                                                          // opened since the last rare thing
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // that still bring something
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
+    std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // of today, this week, and for good
+    std::int64_t missionDay = 0;                                       // on which they were looked at
     int rewardedLevel = 1;
     std::int64_t greeted = 0;  // the day on which the daily rewards were last shown by themselves
     HAS_FIELDS(Account)

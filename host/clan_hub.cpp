@@ -54,6 +54,7 @@ ANS_CLAN_INFO ClanHub::Info(Player& player, const REQ_CLAN_INFO&) {
     answer.S = place->grade == kWaiting ? kWaits : kBelongs;
     answer.ci = realm_.clans.Find(place->clan).value_or(ClanInfo());
     answer.cm = Shown(player, *place);
+    if (answer.S == kBelongs) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 

@@ -34,6 +34,7 @@ Facts::Facts(std::string_view json) {
     read("RewardInfoTable", rewards);
     read("Eventdata", events);
     read("AttendanceRewardItemTable", attendance);
+    read("MissionInfoTable", missions);
     read("WeaponSpawnNumTable", spawns);
     for (const char* language : kLanguages) {
         read((std::string("Texts_") + language).c_str(), texts_[language]);

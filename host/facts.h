@@ -59,6 +59,7 @@ struct Facts {
     QivData::RewardInfoTable::RootObject rewards;
     QivData::EventDataTable::RootObject events;
     QivData::AttendanceRewardTable::RootObject attendance;
+    QivData::MissionInfoTable::RootObject missions;
     QivData::ConsumableInfo::RootObject consumables;
     QivData::ZombieInfoTable::RootObject monsters;
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;

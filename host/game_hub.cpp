@@ -138,6 +138,7 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     ANS_QUICK_JOIN answer;
     answer.RI = Enter(player, *best).Current();
     answer.UL = best->UsersFor(player);
+    realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
     return answer;
 }
 
@@ -465,9 +466,10 @@ void GameHub::End(Room& room) {
 // Such a match runs in the client: the host sees only its end, and believes what can have happened since
 // the last one.
 game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr double kQuickestKill = 3;  // seconds
+    constexpr double kQuickestKill = 3, kQuickestMatch = 30;  // seconds
     const double now = realm_.timers.Now();
     const int possible = static_cast<int>(std::min((now - player.lastTraining) / kQuickestKill, 100.0));
+    player.hasTrained = now - player.lastTraining >= kQuickestMatch;
     player.lastTraining = now;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);

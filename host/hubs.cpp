@@ -33,7 +33,9 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       shop_(realm_, methods_),
       chat_(realm_, methods_),
       game_(realm_, methods_),
-      clan_(realm_, methods_) {}
+      clan_(realm_, methods_) {
+    realm_.missions.Start(methods_);
+}
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.
 PlayerPtr Hubs::Claimed(const Connection& connection) const {

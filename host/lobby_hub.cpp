@@ -2,6 +2,7 @@
 
 #include "engine/core/date.h"
 #include "engine/core/text.h"
+#include "host/bonus.h"
 #include "host/match.h"
 
 using namespace engine;
@@ -56,6 +57,8 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     answer.GD = account.counts;
     answer.IL = Shown(realm_.accounts.Items(account.id));
     answer.BPL = realm_.accounts.InBags(account.id);
+    answer.ES = {Bonus(realm_.Local()).event};
+    realm_.missions.Enter(player, answer);
     return answer;
 }
 
@@ -67,8 +70,7 @@ ANS_CHANNEL_LEAVE LobbyHub::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
 
 ANS_SERVER_TIME LobbyHub::Time(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt =
-        Date::Of(1970, 1, 1)->After(static_cast<double>(realm_.Now())).ToLocal().Show("yyyy-MM-dd HH:mm:ss");
+    answer.dt = realm_.Local().Show("yyyy-MM-dd HH:mm:ss");
     return answer;
 }
 
@@ -77,7 +79,7 @@ ANS_BASE LobbyHub::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
 ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
     ANS_USER_BLOB_DATA answer;
     Account& account = player.account;
-    const std::int64_t today = realm_.Now() / 86'400;
+    const std::int64_t today = realm_.Today();
     const bool isNewDay = account.greeted != today;
     const bool hasLevels = account.rewardedLevel < realm_.facts.LevelOf(player.Experience());
     const bool hasGifts = std::ranges::any_of(account.packages, [this](const PackageInfo& open) {
@@ -197,9 +199,21 @@ ANS_BAGPACK_EVENT LobbyHub::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& 
             begun.push_back(*item);
         }
     });
+    CountBags(player, asked.EL);
     ANS_BAGPACK_EVENT answer;
     answer.II = Shown(begun);
     return answer;
+}
+
+void LobbyHub::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
+    std::vector<Deed> deeds;
+    if (std::ranges::any_of(events,
+                            [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
+        deeds.push_back({eMissionConditionType::eArmorEquip});
+    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id),
+                            [](const auto& bag) { return bag.UID[kMainSlot] != 0; }))
+        deeds.push_back({eMissionConditionType::eBagpack});
+    realm_.missions.Count(player, deeds);
 }
 
 void LobbyHub::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {

@@ -4,6 +4,7 @@
 
 #include "client/net/protocol/game_define.h"
 #include "engine/core/text.h"
+#include "host/bonus.h"
 #include "host/methods.h"
 
 using namespace engine;
@@ -438,6 +439,8 @@ void Match::End(int winner) {
     const auto rewards = mode_ == kRaidMode ? RewardsOfRaid() : std::vector<Gift>();
     for (const Gift& gift : rewards) end.nrl.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
     std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> received;
+    const Bonus bonus(realm_.Local());
+    end.ES = {bonus.event};
     const int minutes = round_ > 0 ? static_cast<int>((realm_.timers.Now() - began_) / 60) : 0;
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
@@ -453,8 +456,9 @@ void Match::End(int winner) {
         result.S = fighter->Score();
         const bool hasWon = fighter->team == winner;
         if (round_ > 0) {
-            result.GE = 40 + (hasWon ? 30 : 0) + fighter->Score() / 30;
-            result.GG = result.GE / 2;
+            const int gain = 40 + (hasWon ? 30 : 0) + fighter->Score() / 30;
+            result.GE = bonus.With(Bonus::kExperience, gain);
+            result.GG = bonus.With(Bonus::kGold, gain / 2);
         }
         const int level = realm_.facts.LevelOf(player.Experience());
         realm_.Change(player, [&] {
@@ -488,7 +492,27 @@ void Match::End(int winner) {
             if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
         receiver->player->Tell(Hub::Game, seen);
     }
+    for (const auto& fighter : fighters_)
+        if (fighter->team != kObservers && round_ > 0)
+            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, fighter->team == winner));
     After(0, onOver_);
+}
+
+std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
+    using enum eMissionConditionType;
+    using enum eMissionConditionDetailType;
+    const auto& log = fighter.baseLog;
+    std::vector<Deed> deeds{
+        {eKillCount, eTotalKill, fighter.kills},       {eKillCount, eHeadShot, log[kHeadShots]},
+        {eKillCount, eFirstKill, log[kFirstKills]},    {eKillCount, eDoubleKill, log[kDoubleKills]},
+        {eKillCount, eTrippleKill, log[kTripleKills]}, {ePlayTime, eTotalPlayTime, log[kMinutes]}};
+    if (mode_ == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
+    for (const int kind : {mode_, static_cast<int>(eAllGame)}) {
+        deeds.push_back({eMatchGame, kind});
+        deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
+        if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
+    }
+    return deeds;
 }
 
 // ---- what is passed on ----

@@ -186,6 +186,7 @@ private:
     void CheckSides();
     void TimeIsUp();
     void End(int winner);
+    std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
     void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);

@@ -44,6 +44,7 @@ public:
     bool isReplaced = false;  // he has signed in anew, from elsewhere
     double lastLine = -1;     // when he said something
     double lastTraining = 0;  // when he ended a match against bots
+    bool hasTrained = false;  // and it isn't counted yet
     Room* room = nullptr;
     std::array<Connection*, kHubNames.size()> lines{};
 };

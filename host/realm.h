@@ -1,7 +1,9 @@
 // What all hubs share.
 #pragma once
 
+#include "engine/core/date.h"
 #include "host/clans.h"
+#include "host/missions.h"
 #include "host/players.h"
 
 namespace host {
@@ -16,8 +18,13 @@ struct Realm {
     const std::string hubs;      // their address
     const std::int64_t started;  // seconds since 1970
     Clans clans{accounts.Store()};
+    Missions missions{*this};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
+    engine::Date Local() const {  // as the clock on the wall shows it
+        return engine::Date::Of(1970, 1, 1)->After(static_cast<double>(Now())).ToLocal();
+    }
+    std::int64_t Today() const { return Local().ticks / engine::Date::kDay; }
 
     // Into the account's counters, or among its items. Part of a Change.
     struct Granted {

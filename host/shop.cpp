@@ -46,7 +46,7 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
 const Shop::Row& Shop::OnSale(int id) const {
     const Row* row = realm_.facts.shop.GetItem(id);
     if (!row || !row->Use) throw Refusal{eRtn_ShopItem_Is_Null};
-    const Date now = Date{Ticks(realm_.Now())}.ToLocal();
+    const Date now = realm_.Local();
     if (now < Moment(row->SellStartDay) || now >= Moment(row->SellEndDay))
         throw Refusal{eRtn_ShopItem_Not_Selling_Time};
     return *row;
@@ -62,6 +62,12 @@ int Shop::Pay(Player& player, int priceType, int price) {
                                       : eRtn_ShopItem_Not_Enough_Goods};
     purse -= price;
     return slot;
+}
+
+void Shop::CountPayment(Player& player, int counter, int price) {
+    if (counter != kGold) return;
+    realm_.missions.Count(
+        player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
@@ -87,6 +93,10 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
             answer.PC = granted.count;
         }
     });
+    CountPayment(player, answer.GI, row.Price);
+    if (answer.ii.UID != 0)
+        realm_.missions.Count(
+            player, {{eMissionConditionType::eItemIncrease, eMissionConditionDetailType::eAllItem}});
     return answer;
 }
 
@@ -102,6 +112,7 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
         realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1);
     });
     answer.ii = item->Shown(realm_.Now());
+    CountPayment(player, answer.GI, row.Price);
     return answer;
 }
 
@@ -234,32 +245,30 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
 
 // ---- coming every day ----
 
-std::int64_t Shop::Today() const { return Date{Ticks(realm_.Now())}.ToLocal().ticks / Date::kDay; }
-
 // Begins anew after the last turn.
 Attended& Shop::StateOf(Player& player, int event) const {
     auto& all = player.account.attended;
     auto state = std::ranges::find(all, event, &Attended::event);
-    if (state == all.end()) state = all.insert(state, {event, Today(), 0, {}});
+    if (state == all.end()) state = all.insert(state, {event, realm_.Today(), 0, {}});
     const auto* row = realm_.facts.events.GetItem(event);
     const auto turns =
         static_cast<std::int64_t>(realm_.facts.attendance.GetItemGroupID(row->RewardGroupID).size());
     const bool isOver = row->EventType == kDaily
-                            ? Today() - state->since >= turns
-                            : std::ssize(state->turns) >= turns && state->last != Today();
-    if (isOver) *state = {event, Today(), 0, {}};
+                            ? realm_.Today() - state->since >= turns
+                            : std::ssize(state->turns) >= turns && state->last != realm_.Today();
+    if (isOver) *state = {event, realm_.Today(), 0, {}};
     return *state;
 }
 
 int Shop::TurnOf(const Attended& state) const {
     if (realm_.facts.events.GetItem(state.event)->EventType == kDaily)
-        return static_cast<int>(Today() - state.since);
-    return static_cast<int>(state.turns.size()) - (state.last == Today() ? 1 : 0);
+        return static_cast<int>(realm_.Today() - state.since);
+    return static_cast<int>(state.turns.size()) - (state.last == realm_.Today() ? 1 : 0);
 }
 
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    const Date now = Date{Ticks(realm_.Now())}.ToLocal();
+    const Date now = realm_.Local();
     realm_.Change(player, [&] {
         for (const auto& event : realm_.facts.events.Infos.Info) {
             if (now < Moment(event.StartDate) || now >= Moment(event.EndDate)) continue;
@@ -293,13 +302,14 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
             answer.C = player.account.counts[answer.GI];
         }
         state.turns.push_back(asked.AttendanceTurn);
-        if (isOnTime) state.last = Today();
+        if (isOnTime) state.last = realm_.Today();
         realm_.Mail(player, {.sender = "Local",
                              .title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
                              .text = "#110709",
                              .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
                                       (*reward)->RewardItemHour}});
     });
+    if (asked.ReqType == kOnTime) realm_.missions.Count(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 

@@ -33,11 +33,11 @@ private:
 
     const Row& OnSale(int id) const;
     int Pay(Player& player, int priceType, int price);  // answers the counter
+    void CountPayment(Player& player, int counter, int price);
     void Draw(Player& player, int box, int times);
     void SendContents(Player& player, int package);
     void TakeUp(Player& player, const QivData::PackageInfoTable::Info& package);
 
-    std::int64_t Today() const;
     Attended& StateOf(Player& player, int event) const;
     int TurnOf(const Attended& state) const;
 

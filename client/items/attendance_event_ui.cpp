@@ -53,10 +53,12 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto confirmed = std::exchange(_onClickEvent, {});
     if (enough_) return confirmed();
-    const std::string money =
-        UILabelEx::GetString(valueType_ == static_cast<int>(eFixedItem::Point1) ? 200027 : 200028);
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, Format(UILabelEx::GetString(100550), money),
-                                  Format(UILabelEx::GetString(100551), money), {}, {});
+    const bool isGold = valueType_ == static_cast<int>(eFixedItem::Point1);
+    const std::string money = UILabelEx::GetString(isGold ? 200027 : 200028);
+    const auto shop = isGold ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, Format(UILabelEx::GetString(100550), money),
+                                  Format(UILabelEx::GetString(100551), money),
+                                  {LobbyScene::instance().Get(), shop}, {});
 }
 
 // ---- a day ----
@@ -157,6 +159,6 @@ void AttendanceEventUI::ShowEventTab(eEventType type) {
 }
 
 void AttendanceEventUI::OnCloseEvent() {
-    if (Data().isCollectibleEvent()) LobbyScene::AddNewEventIndicator("attendanceevent");
+    if (Data().isCollectibleEvent()) LobbyScene::AddNewEventIndicator("attendanceeventui");
     LobbyScene::instance()->CloseContentsByContentsKey(contentsKey);
 }

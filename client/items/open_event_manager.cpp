@@ -8,7 +8,11 @@
 #include "client/items/event_package_shop.h"
 #include "client/items/reward_manager.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/login/platform_dependency.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "client/world/map/event_object_manager.h"
+#include "engine/core/json_path.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -74,6 +78,25 @@ class DailyPackageEvent : public ILobbyEvent {
     }
 };
 
+// Who has a SIM card of the partner's sees what the partner shows on maps.
+class KTRewardPlugin : public ILobbyEvent {
+    void OpenEvent() override {
+        REQ_KT_REWARD request;
+        if (const auto* device = PlatformDependency::Elements::nativeProxy()) {
+            const std::string data = device->GetDeviceDataJson();
+            request.modelID = ValueAt(data, {"deviceSpec", "MODEL"}).value_or("");
+            request.simOP = ValueAt(data, {"deviceSpec", "UsimOperator"}).value_or("");
+        }
+        const auto answered = [this](const ANS_KT_REWARD& answer) {
+            const bool isKnown = answer.RS == eRtn_Success || answer.RS == eRtn_KT_Already_Receive;
+            if (isKnown && answer.receiveReward)
+                EventObjectManager::SetShowEvent(EventObjectManager::eEventType::ktUser);
+            CloseEvent();
+        };
+        Manager::Request<ANS_KT_REWARD>(eHubType::lobby, request, {this, answered}, true);
+    }
+};
+
 template <class T>
 Owned<ILobbyEvent> Make() {
     return Owned<ILobbyEvent>(new T);
@@ -88,6 +111,7 @@ OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, Make<AttendanceEvent>()});
     openEventInfoList.push_back({eLobbyEvent::levelup, Make<LevelUpEvent>()});
     openEventInfoList.push_back({eLobbyEvent::dailyPackage, Make<DailyPackageEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::ktReward, Make<KTRewardPlugin>()});
 }
 
 void OpenEventManager::InitOpenEvent() {

@@ -1,12 +1,8 @@
-// What the servers tell of missions, boxes and packages, kept for the pages that show it.
-#include <map>
-
+// What the servers tell of boxes and packages, kept for the pages that show it.
 #include "client/items/event_package_shop.h"
 #include "client/items/gacha.h"
 #include "client/items/item_manager.h"
-#include "client/items/mission_ui.h"
 #include "client/items/shop.h"
-#include "client/lobby/game_room.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/hub.h"
@@ -22,38 +18,12 @@ using QivSignalR::ReadPush;
 namespace {
 
 struct Told {
-    std::map<int, MissionData> missions;  // by number
     std::vector<SelectedItem> box;
 
     static Told& Now() { return ProcessState::Of<Told>(); }
 };
 
 }  // namespace
-
-// ---- missions ----
-
-void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
-    SortDisplayData();
-    SyncMissionUI();
-}
-
-// A new day or week: the missions of the one before have gone.
-void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy& hub, const HubMessage& push) {
-    FUNC_SYNC_MISSION_DATA(hub, push);
-}
-
-void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
-    for (const MissionData& mission : list) Told::Now().missions[mission.ID] = mission;
-}
-
-// The page of missions is closed: there is nothing to sort or to draw yet.
-void MissionUI::SortDisplayData() {}
-void MissionUI::SyncMissionUI() {}
-
-void MissionUI::GameStartSync(eModeIndex mode) {
-    GameRoom::update_training_mode(eStartType::eGameStart, mode);
-}
 
 // ---- random boxes ----
 

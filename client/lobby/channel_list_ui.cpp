@@ -7,12 +7,14 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/alarm.h"
 #include "client/items/item_manager.h"
 #include "client/items/lobby_event_manager.h"
+#include "client/items/mission_ui.h"
 #include "client/items/notification_manager.h"
 #include "client/login/game_option.h"
 #include "client/login/login_checks.h"
@@ -230,6 +232,7 @@ void ChannelListUi::TakeOver(const LobbyEnter& answer) {
     GameOption::UpdateOptionData(answer.OD);
     if (answer.GI.INM == 1) Define::isNewMail() = true;
     LobbyEventManager::SetGameEventInfo(answer.ES);
+    if (!DialogPopup::IsCloseContents(eLoadContents::mission)) MissionUI::Login(answer.MD, answer.CSM);
 
     const auto packages = [&my](const ANS_PACKAGE_INFO& info) {
         my.SetCurrentPackages(info.PC);

@@ -144,8 +144,7 @@ void GameMode::RegisterPacketMessages() {
             if (!mode.IsLocal(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
-    read(
-        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    read("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     on("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     read(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
@@ -157,6 +156,7 @@ void GameMode::RegisterPacketMessages() {
             sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
             mode.OnRecevieSetRoundEnd();
             mode.OnReceiveGameEnd(m.winTeam);
+            MissionUI::GameEndSync(mode.gameModeIndex);
         });
     read(
         "SYNC_DROP_ITEM", +[](Mode& mode, const SYNC_DROP_ITEM& m) {

@@ -163,7 +163,7 @@ void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
         _gamePlayer->SetIsRoundReady(true);
         _gamePlayer->ClearDropWeaponList();
     }
-    if (const auto events = World::now->Find<EventObjectManager>()) events->SetEventObjectActive(true);
+    EventObjectManager::SetEventObjectActive(true);
     DropItemElement::ClearManagedElement();
     if (Cameras::isObserverTeam()) {
         const auto menu = NHUDManager::Find<NHUDObserveMenu>();

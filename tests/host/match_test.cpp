@@ -1,4 +1,5 @@
 // Matches from the loading screen to the result. The host's clock runs fast here.
+#include "engine/core/date.h"
 #include "tests/host/small_host.h"
 
 namespace {
@@ -7,10 +8,12 @@ struct Matches : SmallHost {
     std::unique_ptr<Visitor> anna, bruno;
 
     Matches() {
+        engine::Date::Set(engine::Date::Of(2026, 3, 4, 12));  // a week that brings more gold
         Start({.callsPerSecond = 1e6, .hurry = 20});
         anna = std::make_unique<Visitor>(port, "Anna");
         bruno = std::make_unique<Visitor>(port, "Bruno");
     }
+    ~Matches() override { engine::Date::Set({}); }
     std::vector<Visitor*> Both() const { return {anna.get(), bruno.get()}; }
 
     // Up to the first round, whose pushes are still to be read.
@@ -86,7 +89,7 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     const std::string end = anna->game->Push();
     EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
     EXPECT_NE(
-        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":90,"TG":5045,"GE":90,"GG":45)"),
+        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":90,"TG":5067,"GE":90,"GG":67)"),
         end.npos)
         << end;
     EXPECT_EQ(end.find(bruno->key), end.npos);

@@ -60,12 +60,89 @@ private:
 
 }  // namespace QivData::RewardInfoTable
 
+// What a mission counts.
+enum class eMissionConditionType : int {
+    eMatchGame,
+    eMatchWin,
+    eNoDeathWin,
+    eWinAverage,
+    eLoseCount,
+    eItemIncrease,
+    eAIRaidProceed,
+    eArmorEquip,
+    eKillCount,
+    eUsingMoney,
+    eClan,
+    eBagpack,
+    eBuddy,
+    ePlayTime,
+    eMission,
+    eQuickPlay,
+    eAttend,
+    eChangNickName
+};
+
+// And of which kind: each condition has its own.
+enum class eMissionConditionDetailType : int {
+    // eMatchGame, eMatchWin, eNoDeathWin and eLoseCount
+    eTeamDeath = 0,
+    eTeamMatch = 1,
+    eDeathMatch = 2,
+    eEliminate = 13,
+    eTraining = 11,
+    eAllGame = 20,
+    // eItemIncrease
+    eCharacter = 0,
+    eMainWeapon,
+    eSubWeapon,
+    eMeleeWeapon,
+    eThrowWeapon,
+    eAllItem = 15,
+    // eAIRaidProceed
+    eNormalGame = 0,
+    eHiddenGame,
+    eGainScore,
+    // eArmorEquip
+    eEquipArmorOne = 0,
+    // eKillCount
+    eTotalKill = 0,
+    eHeadShot,
+    eCrazyHeadShot,
+    eFirstKill,
+    eDoubleKill,
+    eTrippleKill,
+    eHighKill,
+    eBigKill,
+    eWonderfulKill,
+    eUnbeiliveKill,
+    eAllKill,
+    eManKill,
+    eWomanKill,
+    eSubWeaponKill,
+    eThrowKill,
+    eKnifeKill,
+    // eUsingMoney, eClan, eBagpack, eBuddy
+    eGoldPoint = 0,
+    eClanCreateOrJoin = 0,
+    eUsingAllBagPack = 0,
+    eFriendCount = 0,
+    // ePlayTime, in minutes
+    eTotalPlayTime = 0,
+    eTotalCombatTime,
+    // eMission, eAttend
+    eCompleteMissionCount = 0,
+    eContinueAttend = 0
+};
+
 namespace QivData::MissionInfoTable {
 
 struct Info {
-    int ID = 0, Class = 0;
-    int Link = 0;  // to another mission
-    int group = 0, Condition = 0, Data1 = 0, Data2 = 0, Value = 0;
+    int ID = 0;
+    int Class = 0;  // daily, weekly, or once
+    int Link = 0;   // the mission that follows it
+    int group = 0;  // groups take turns day by day, or week by week; 0 is always there
+    int Condition = 0, Data1 = 0, Data2 = 0;
+    int Value = 0;  // how much it takes
     int TitleID = 0, SubTitleID = 0;
     std::string tmpTitle, tmpSubTitle;
     int RewardItem = 0, RewardValue = 0;
@@ -75,9 +152,11 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    const Info* GetRinkItem(int id) const { return byLink.Find(*this, id); }  // the one that leads to it
 
 private:
     FirstBy<&Info::ID> byID;
+    FirstBy<&Info::Link> byLink;
 };
 
 }  // namespace QivData::MissionInfoTable

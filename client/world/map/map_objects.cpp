@@ -1,4 +1,7 @@
 // Smaller things of a map: its weapons, what only events show, and what can be told apart by number.
+#include <map>
+#include <set>
+
 #include "client/data/tables/game_data.h"
 #include "client/lobby/game_room.h"
 #include "client/net/protocol/game_protocol.h"
@@ -13,13 +16,22 @@ using namespace engine;
 using QivData::GameData;
 
 REGISTER_COMPONENT(WeaponSpawns)
-REGISTER_COMPONENT(EventObjectManager)
+FIELDS(EventObject, void, _eventType, _root)
+REGISTER_COMPONENT(EventObject)
 REGISTER_COMPONENT(WorldObjectMgr)
 
 namespace {
 
 struct Map {
     Ref<WeaponSpawns> weapons;
+};
+
+struct Events {
+    using Kind = EventObjectManager::eEventType;
+    std::map<Kind, std::vector<Ref<EventObject>>> _eventObjects;
+    std::set<Kind> _showEvents;
+
+    static Events& Now() { return ProcessState::Of<Events>(); }
 };
 
 }  // namespace
@@ -61,14 +73,44 @@ void WeaponSpawns::RoundEnd() {
     DropItemElement::ClearManagedElement();
 }
 
-// ---- others ----
+// ---- what events show ----
+
+void EventObject::ShowEventObject(bool active) {
+    if (_root) _root->SetActive(active);
+}
+
+void EventObjectManager::AddEventObject(eEventType eventType, EventObject& object) {
+    Events::Now()._eventObjects[eventType].push_back(&object);
+}
+
+void EventObjectManager::RemoveEventObject(eEventType eventType, const EventObject& object) {
+    std::erase_if(Events::Now()._eventObjects[eventType],
+                  [&](const Ref<EventObject>& known) { return !known || known.Get() == &object; });
+}
+
+void EventObjectManager::SetShowEvent(eEventType eventType) {
+    if (Events::Now()._showEvents.insert(eventType).second) SetEventObjectActive(eventType, true);
+}
+
+void EventObjectManager::SetHideEvent(eEventType eventType) {
+    if (Events::Now()._showEvents.erase(eventType) > 0) SetEventObjectActive(eventType, false);
+}
+
+bool EventObjectManager::IsActiveEvent(eEventType eventType) {
+    return Events::Now()._showEvents.contains(eventType);
+}
+
+void EventObjectManager::SetEventObjectActive(eEventType eventType, bool active) {
+    for (const auto& object : std::vector(Events::Now()._eventObjects[eventType]))
+        if (object) object->ShowEventObject(active);
+}
 
 void EventObjectManager::SetEventObjectActive(bool active) {
-    Owner().Walk([&](SceneObject& each) {
-        if (each.Parent() == &Owner()) each.SetActive(active);
-        return false;
-    });
+    for (const auto& [eventType, objects] : Events::Now()._eventObjects)
+        SetEventObjectActive(eventType, active && IsActiveEvent(eventType));
 }
+
+// ---- others ----
 
 void WorldObjectMgr::EnterWorld() { _worldObjDictionary.clear(); }
 void WorldObjectMgr::ExitWorld() { _worldObjDictionary.clear(); }

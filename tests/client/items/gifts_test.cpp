@@ -58,7 +58,7 @@ TEST_F(DailyRewards, TodayIsFreeAndAMissedDayHasToBePaidFor) {
     stage.Advance(0.2);
     EXPECT_EQ(Claims(), 0) << "there is no gold to pay with";
     ItemManager::Instance().SetFixedItemCountByIdx(1, 240);
-    Tap("one/okay");
+    Tap("two/cancel");
     Tap("day2/claim");
     Tap("late/yes");
     stage.Advance(0.2);

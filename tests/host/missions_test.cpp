@@ -1,0 +1,48 @@
+// Missions on the local servers: who says how far one is, what is paid, and when they are new.
+#include "engine/core/date.h"
+#include "tests/host/small_host.h"
+
+using engine::Date;
+
+namespace {
+
+struct MissionHost : SmallHost {
+    ~MissionHost() override { Date::Set({}); }
+};
+
+TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
+    Start({.callsPerSecond = 1e6, .hurry = 200});
+    Visitor anna(port, "Anna");
+    EXPECT_NE(anna.entry.find(R"("MD":[{"ID":1,"V":0,"IC":false},{"ID":2,"V":0,"IC":false}],"CSM":[])"),
+              std::string::npos)
+        << anna.entry;
+    const std::string report = anna.Said(R"("MD":[{"ID":1,"V":1000,"IC":true},{"ID":2,"V":9,"IC":true}])");
+    anna.lobby->Tell("UPDATE_MISSION_DATA", report);  // of what?
+    EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
+    EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":3"), "RS"), "2014") << "it comes after 2";
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // as long as a match against bots
+    anna.Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)");
+    for (int i = 0; i < 2; ++i) anna.lobby->Tell("UPDATE_MISSION_DATA", report);
+    EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":1,"V":1,"IC":false}]})");
+    const std::string paid = anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1");
+    EXPECT_NE(paid.find(R"("GI":1,"C":5071,"MI":{"ID":1,"V":1,"IC":true}})"), paid.npos) << paid;
+    EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
+    EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":2,"V":1,"IC":false}]})");
+    EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":2"), "ID"), "3");
+
+    Start();
+    const Guest again(port, "Anna");
+    EXPECT_NE(again.entry.find(R"("MD":[{"ID":1,"V":1,"IC":true},{"ID":3,"V":1,"IC":false}],"CSM":[2])"),
+              std::string::npos)
+        << again.entry;
+}
+
+TEST_F(MissionHost, AtMidnightTheDaysMissionsAreNew) {
+    Date::Set(Date::Of(2026, 3, 1, 23, 59, 50)->ToUtc());
+    Start({.hurry = 50});
+    Guest anna(port, "Anna");
+    EXPECT_EQ(anna.lobby->Push(), R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})");
+}
+
+}  // namespace
