@@ -1,5 +1,6 @@
 // Two players meet in a room and log in to a match: every message, over real connections, to a host that
 // can't see whose client this is.
+#include "host/bonus.h"
 #include "tests/host/small_host.h"
 
 namespace {
@@ -42,14 +43,16 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
         lobby.Ask("ANS_XJ_LOBBY_ENTER", me + ",\"XjToken\":\"" + token + "\",\"HashKey\":\"" + hash + "\"}");
     EXPECT_EQ(
         Plain(entry),
-        R"({"RS":0,"NN":"Anna","GI":{"LBP":0,"K":0,"D":0,"A":0,"CUID":1,"INM":1,"CU":""},"OD":{"GQ":0,"BM":255,"FE":0,"BT":0,"GBGM":0,"GS":0,"BMS":0,"AMS":0},"MD":[],"CSM":[],"BT":"","GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0],"IL":[)"
+        R"({"RS":0,"NN":"Anna","GI":{"LBP":0,"K":0,"D":0,"A":0,"CUID":1,"INM":1,"CU":""},"OD":{"GQ":0,"BM":255,"FE":0,"BT":0,"GBGM":0,"GS":0,"BMS":0,"AMS":0},"MD":[{"ID":1,"V":0,"IC":false},{"ID":2,"V":0,"IC":false}],"CSM":[],"BT":"","GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0],"IL":[)"
         R"({"UID":1,"ID":1131000014,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":2,"ID":1131000015,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
         R"({"UID":3,"ID":1110000005,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":4,"ID":1110000011,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
         R"({"UID":5,"ID":1110000006,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":6,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
         R"({"UID":7,"ID":1110000008,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":8,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
         R"({"UID":9,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":10,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1}],)"
         R"("BPL":[{"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]},{"Idx":1,"UID":[0,0,0,8,0,0,0,0,0]},{"Idx":2,"UID":[0,0,0,9,0,0,0,0,0]},{"Idx":3,"UID":[0,0,0,10,0,0,0,0,0]}],)"
-        R"("SvrDT":"","SPT":0,"ES":[],"VIP":0,"XjCode":0,"XjBalance":0,"XjTokenNew":"","DebugMsg":""})");
+        R"("SvrDT":"","SPT":0,"ES":[)" +
+            engine::ToJson(host::Bonus(engine::Date::Local()).event) +
+            R"(],"VIP":0,"XjCode":0,"XjBalance":0,"XjTokenNew":"","DebugMsg":""})");
     EXPECT_EQ(lobby.Ask("ANS_PACKAGE_INFO", me + "}"),
               R"({"RS":0,"PC":[],"ICP":[],"LPT":621355968000000000})");
     EXPECT_EQ(Field(lobby.Ask("ANS_SERVER_TIME", me + "}"), "dt").size(), 19u);
