@@ -100,6 +100,7 @@ private:
             case SDL_APP_DIDENTERFOREGROUND:
                 return Application::Now().SetPaused(false);
             case SDL_WINDOWEVENT:
+                program_.shown_ = nullptr;  // its picture may be lost
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) watched = true;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) watched = false, LetGo();
                 return;
@@ -208,6 +209,17 @@ private:
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
 
+// Widgets as they were drawn.
+struct Program::Flat {
+    explicit Flat(std::vector<Batch> drawn) : batches(std::move(drawn)) {
+        for (const Batch& batch : batches) changes.push_back(batch.texture->Changes());
+    }
+    bool operator==(const Flat& other) const = default;
+
+    std::vector<Batch> batches;
+    std::vector<unsigned> changes;  // of their textures
+};
+
 Program::Program(Options options)
     : window(options.size, options.kind, options.title),
       world(options.log ? std::move(options.log)
@@ -240,7 +252,6 @@ bool Program::Frame() {
     } else {
         Follow();
         world.Frame(now);
-        window.Show();
     }
     if (!application.Quitting()) return true;
     world.Tell(&Component::OnApplicationQuit);
@@ -263,17 +274,30 @@ void Program::Follow() {
     screen.safe = {{0, 0}, size};
 }
 
+// As long as there are only widgets and none of them changes, the picture stays and the graphics card rests.
 void Program::Draw() {
+    const auto cameras = Camera::Running();
+    const auto isFlat = [](const Camera* camera) { return camera->flat; };
+    if (std::ranges::all_of(cameras, isFlat)) {
+        std::vector<Batch> widgets;
+        for (const Camera* camera : cameras)
+            std::ranges::move(ui.Draw(camera->LayerBits()), std::back_inserter(widgets));
+        auto flat = std::make_unique<Flat>(cameras.empty() ? ui.Draw() : std::move(widgets));
+        if (shown_ && *shown_ == *flat) return;
+        shown_ = std::move(flat);
+        window.Clear({0, 0, 0, 1});
+        window.Draw(shown_->batches);
+        return window.Show();
+    }
+    shown_ = nullptr;
     window.Clear({0, 0, 0, 1});
-    bool anyFlat = false;
-    for (const Camera* camera : Camera::Running()) {
-        anyFlat |= camera->flat;
+    for (const Camera* camera : cameras)
         if (camera->flat)
             window.Draw(ui.Draw(camera->LayerBits()));
         else
             window.Draw(*camera);
-    }
-    if (!anyFlat) window.Draw(ui.Draw());
+    if (std::ranges::none_of(cameras, isFlat)) window.Draw(ui.Draw());
+    window.Show();
 }
 
 void Program::Wait() {

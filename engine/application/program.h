@@ -43,11 +43,13 @@ public:
 
 private:
     class Hands;  // turns events into touches and keys
+    struct Flat;
     void Follow();
     void Draw();
     void Wait();
 
     std::unique_ptr<Hands> hands_;
+    std::unique_ptr<Flat> shown_;  // on the screen now; none if there is more than widgets
     std::chrono::steady_clock::time_point start_, due_;
 };
 

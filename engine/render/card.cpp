@@ -36,10 +36,18 @@ void Upload(const Texture& texture) {
                      texture.Pixels().data());
         return;
     }
-    auto pixels = texture.Pixels();
-    for (std::size_t i = 0; i < pixels.size(); ++i)
-        if (i % 4 != 3) pixels[i] = static_cast<std::uint8_t>(pixels[i] * pixels[i | 3] / 255);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    constexpr int kRows = 16;  // few enough to stay near the processor
+    std::vector<std::uint8_t> pixels;
+    for (int y = 0; y < size.y; y += kRows) {
+        const int rows = std::min(kRows, size.y - y);
+        const auto* const first = texture.Pixels().data() + std::size_t(y) * size.x * 4;
+        pixels.assign(first, first + std::size_t(rows) * size.x * 4);
+        for (std::size_t i = 0; i < pixels.size(); i += 4)
+            for (std::size_t colour = i; colour < i + 3; ++colour)
+                pixels[colour] = static_cast<std::uint8_t>(pixels[colour] * pixels[i + 3] / 255);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, rows, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    }
     glGenerateMipmap(GL_TEXTURE_2D);
 }
 
