@@ -61,7 +61,7 @@ void FetchFromHost(const std::string& bundle, const std::string& hash, int prior
             Now().unreached.erase(bundle);
         else
             Now().unreached.insert(bundle);
-        answer(file.Ok() ? std::optional(file.body) : std::nullopt);
+        answer(file.Ok() ? std::optional<std::string_view>(file.body) : std::nullopt);
     };
     engine::Http::Get({.url = url, .priority = priority}, {&Now(), fetched});
 }

@@ -27,8 +27,8 @@ using QivData::GameData;
 
 namespace {
 
-constexpr int kLongestPause = 30;  // seconds between two tries
-constexpr int kPriority = 256;
+constexpr int kLongestPause = 30;                           // seconds between two tries
+constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
 constexpr float kAfterTables = 1, kAfterAgreements = 2,
                 kAfterBundles = 7;  // of the 10 that the patch scene shows
 
@@ -40,7 +40,7 @@ using Fetched = std::shared_ptr<std::optional<engine::HttpAnswer>>;  // none whi
 
 Fetched Fetch(const engine::Object* owner, const std::string& url) {
     const auto fetched = std::make_shared<std::optional<engine::HttpAnswer>>();
-    engine::Http::Get({.url = url},
+    engine::Http::Get({.url = url, .priority = kFilePriority},
                       {owner, [fetched](const engine::HttpAnswer& answer) { *fetched = answer; }});
     return fetched;
 }
@@ -137,6 +137,18 @@ std::vector<DownloadFileSettingInfo> Agreements() {
     return {text("ToS_", &PopupManager::SetTermsOfService), text("PP_", &PopupManager::SetPrivacyPolicy)};
 }
 
+DownloadFileSettingInfo ManifestFile() {
+    const auto& service = ServiceManager::Instance();
+    const auto take = [](const std::string& bytes) {
+        const auto bundle = engine::Bundle::Open("manifest", bytes);
+        const auto manifest = bundle ? bundle->Find<engine::Manifest>("AssetBundleManifest") : nullptr;
+        if (!manifest) throw std::runtime_error("no manifest in it");
+        AssetBundles::AssetBundleManager::SetManifest(manifest);
+    };
+    return {service.serverURL.AssetURL, AssetBundles::Utility::GetPlatformName(),
+            service.platformConfig.Version, take, false};
+}
+
 }  // namespace
 
 BundlePatcher::Files BundlePatcher::AllFiles() {
@@ -169,24 +181,30 @@ engine::Routine BundlePatcher::WaitForNextTry(int failures, std::string file) {
     waiting(0, file);
 }
 
-engine::Routine BundlePatcher::Download(Files files, float progressUntil) {
-    std::vector<Fetched> fetched;
-    for (const auto& file : files) {
+BundlePatcher::Requests BundlePatcher::Ask(Files files) {
+    Requests requests;
+    for (auto& file : files) {
         const auto copy = file.LoadByResources();
-        fetched.push_back(copy && file.Take(*copy) ? nullptr : Fetch(this, file.Url));
+        const bool isHere = copy && file.Take(*copy);
+        auto answer = isHere ? nullptr : Fetch(this, file.Url);
+        requests.push_back({std::move(file), std::move(answer)});
     }
-    const float from = _progress,
-                step = (progressUntil - from) / static_cast<float>(std::max(files.size(), std::size_t{1}));
+    return requests;
+}
+
+engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) {
+    const float from = _progress, step = (progressUntil - from) / static_cast<float>(requests.size());
     FrameBudget budget;
-    for (std::size_t i = 0; i < files.size(); ++i) {
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+        auto& [file, answer] = requests[i];
         Report(from + step * static_cast<float>(i));
-        for (int failures = 0; fetched[i];) {
-            while (!*fetched[i]) co_await engine::NextFrame();
-            if (Take(files[i], **fetched[i])) break;
-            co_await WaitForNextTry(++failures, files[i].FileName);
-            fetched[i] = Fetch(this, files[i].Url);
+        for (int failures = 0; answer;) {
+            while (!*answer) co_await engine::NextFrame();
+            if (Take(file, **answer)) break;
+            co_await WaitForNextTry(++failures, file.FileName);
+            answer = Fetch(this, file.Url);
         }
-        fetched[i] = nullptr;
+        answer = nullptr;
         if (!budget.Spent()) continue;
         co_await engine::NextFrame();
         budget = {};
@@ -205,9 +223,10 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
 engine::Routine BundlePatcher::DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                               engine::Handler<> moveToPatchScene) {
     const std::string now = engine::Date::Utc().Show("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
-    co_await Download({{_configAssetPath, "config.json", now, std::move(onFinishDownloadConfig), false}}, 0);
+    co_await Download(Ask({{_configAssetPath, "config.json", now, std::move(onFinishDownloadConfig), false}}),
+                      0);
     const int language = static_cast<int>(ServiceManager::Instance().localizingType());
-    co_await Download({LanguageFile(language), ResourcesMapFile()}, 0);
+    co_await Download(Ask({LanguageFile(language), ResourcesMapFile()}), 0);
     moveToPatchScene();
 }
 
@@ -227,56 +246,61 @@ engine::Routine BundlePatcher::RunPreDownload(engine::Handler<> next) {
 }
 
 engine::Routine BundlePatcher::PreDownload() {
-    co_await Download(DataTables(), kAfterTables);
-    const Files agreements = Agreements();
-    if (!agreements.empty()) co_await Download(agreements, kAfterAgreements);
+    Requests tables = Ask(DataTables()), agreements = Ask(Agreements());
+    _manifest = Ask({ManifestFile()});
+    co_await Download(std::move(tables), kAfterTables);
+    if (!agreements.empty()) co_await Download(std::move(agreements), kAfterAgreements);
 }
 
-engine::Routine DownloadedBundlePatcher::PreDownload() {
-    co_await BundlePatcher::PreDownload();
+struct DownloadedBundlePatcher::Bundles {
+    std::vector<const QivData::ResourcesMap::Info*> missing;
+    std::size_t total = 0, asked = 0, done = 0;
+};
 
-    struct Progress {
-        std::size_t total = 0, done = 0;
-        std::vector<const QivData::ResourcesMap::Info*> missing;
-    };
-    const auto progress = std::make_shared<Progress>();
-    std::unordered_set<std::string> seen;  // several assets share a bundle
-    for (const auto& record : GameData::getResourcesTable()->GetDataList())
-        if (seen.insert(record.QivABData).second) progress->missing.push_back(&record);
-    progress->total = progress->missing.size();
-    const float from = _progress;
-
-    for (int failures = 0; !progress->missing.empty();) {
-        const auto files = std::exchange(progress->missing, {});
-        const auto asked = std::make_shared<std::size_t>(files.size());
-        for (const auto* file : files) {
-            const auto answer = [this, progress, asked, file, from](bool isHere) {
-                --*asked;
-                if (!isHere && AssetBundles::AssetBundleManager::IsWorthAnotherTry(file->QivABData))
-                    return progress->missing.push_back(file);
-                const float part = static_cast<float>(progress->done++) / static_cast<float>(progress->total);
-                Report(from + (kAfterBundles - from) * part);
-            };
-            AssetBundles::AssetBundleManager::Fetch(file->QivABData, file->Manifest, kPriority,
-                                                    {this, answer});
-        }
-        while (*asked > 0) co_await engine::NextFrame();
-        if (!progress->missing.empty())
-            co_await WaitForNextTry(++failures, progress->missing.front()->QivABData);
+void DownloadedBundlePatcher::Fetch(const std::shared_ptr<Bundles>& bundles) {
+    const auto files = std::exchange(bundles->missing, {});
+    bundles->asked = files.size();
+    for (const auto* file : files) {
+        const auto answer = [bundles, file](bool isHere) {
+            --bundles->asked;
+            if (isHere || !AssetBundles::AssetBundleManager::IsWorthAnotherTry(file->QivABData))
+                ++bundles->done;
+            else
+                bundles->missing.push_back(file);
+        };
+        AssetBundles::AssetBundleManager::Fetch(file->QivABData, file->Manifest, kBundlePriority,
+                                                {this, answer});
     }
 }
 
-engine::Routine BundlePatcher::DownloadAssetBundleManifest() {
-    const auto& service = ServiceManager::Instance();
-    const auto take = [](const std::string& bytes) {
-        const auto bundle = engine::Bundle::Open("manifest", bytes);
-        const auto manifest = bundle ? bundle->Find<engine::Manifest>("AssetBundleManifest") : nullptr;
-        if (!manifest) throw std::runtime_error("no manifest in it");
-        AssetBundles::AssetBundleManager::SetManifest(manifest);
+// They are on their way while the tables are read.
+engine::Routine DownloadedBundlePatcher::PreDownload() {
+    const auto bundles = std::make_shared<Bundles>();
+    std::unordered_set<std::string> seen;  // several assets share a bundle
+    for (const auto& record : GameData::getResourcesTable()->GetDataList())
+        if (seen.insert(record.QivABData).second) bundles->missing.push_back(&record);
+    bundles->total = bundles->missing.size();
+    Fetch(bundles);
+    co_await BundlePatcher::PreDownload();
+
+    const float from = _progress;
+    const auto show = [&](std::size_t done) {
+        Report(from + (kAfterBundles - from) * static_cast<float>(done) / static_cast<float>(bundles->total));
     };
-    co_await Download({{service.serverURL.AssetURL, AssetBundles::Utility::GetPlatformName(),
-                        service.platformConfig.Version, take, false}},
-                      _progress);
+    for (int failures = 0; bundles->done < bundles->total;) {
+        show(bundles->done);
+        if (bundles->asked == 0) {
+            co_await WaitForNextTry(++failures, bundles->missing.front()->QivABData);
+            Fetch(bundles);
+        }
+        co_await engine::NextFrame();
+    }
+    if (bundles->total > 0) show(bundles->total - 1);
+}
+
+engine::Routine BundlePatcher::DownloadAssetBundleManifest() {
+    Requests manifest = std::exchange(_manifest, {});
+    co_await Download(manifest.empty() ? Ask({ManifestFile()}) : std::move(manifest), _progress);
 }
 
 // ---- a change of language ----

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +15,9 @@
 #include "engine/scene/component.h"
 
 enum class eDataLoaderType : int;
+namespace engine {
+struct HttpAnswer;
+}
 
 class BundlePatcher : public engine::Object {
 public:
@@ -47,8 +52,14 @@ public:
 protected:
     virtual engine::Routine PreDownload();
 
-    // Fetches them side by side and hands them over in order.
-    engine::Routine Download(Files files, float progressUntil);
+    // Files on their way, side by side. Download waits for them and hands them over in order.
+    struct Request {
+        DownloadFileSettingInfo file;
+        std::shared_ptr<std::optional<engine::HttpAnswer>> answer;  // none while it is to come
+    };
+    using Requests = std::vector<Request>;
+    Requests Ask(Files files);
+    engine::Routine Download(Requests requests, float progressUntil);
     void Report(float progress);
 
     float _progress = 0;
@@ -60,10 +71,15 @@ private:
 
     std::string _configAssetPath;
     OnProgress _progressCallback;
+    Requests _manifest;  // asked for early
 };
 
 // Fetches all bundles into the cache before anything opens one.
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
     engine::Routine PreDownload() override;
+
+private:
+    struct Bundles;
+    void Fetch(const std::shared_ptr<Bundles>& bundles);
 };

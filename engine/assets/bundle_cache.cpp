@@ -30,51 +30,56 @@ bool BundleCache::Has(const std::string& bundle, const BundleHash& version) cons
     return IsHash(version) && std::filesystem::exists(FolderOf(bundle) / version, none);
 }
 
+std::shared_ptr<Bundle> BundleCache::OpenKept(const std::string& bundle, const BundleHash& version) const {
+    if (!Has(bundle, version)) return nullptr;
+    auto open = Bundle::OpenFile(bundle, FolderOf(bundle) / version, whole_.contains(version));
+    if (open && Bundle::HashIn(open->Bytes()) == version) return open;
+    Log("bundle " + bundle + ": the copy kept here is damaged, so it is fetched again");
+    return nullptr;
+}
+
 void BundleCache::Open(const std::string& bundle, const BundleHash& version, int priority,
                        Handler<std::shared_ptr<Bundle>> answer) {
-    if (Has(bundle, version)) {
-        auto open = Bundle::OpenFile(bundle, FolderOf(bundle) / version);
-        if (open && Bundle::HashIn(open->Bytes()) == version) return answer(std::move(open));
-        Log("bundle " + bundle + ": the copy kept here is damaged, so it is fetched again");
-    }
-    FetchWhole(bundle, version, priority, answer);
+    if (auto open = OpenKept(bundle, version)) return answer(std::move(open));
+    FetchWhole(bundle, version, priority, [this, bundle, version, answer](const auto& bytes) {
+        if (!bytes) return answer(nullptr);
+        const bool isKept = Store(bundle, version, *bytes);
+        answer(isKept ? OpenKept(bundle, version) : Bundle::Open(bundle, std::string(*bytes)));
+    });
 }
 
 void BundleCache::Keep(const std::string& bundle, const BundleHash& version, int priority,
                        Handler<bool> answer) {
     if (Has(bundle, version)) return answer(true);
-    FetchWhole(bundle, version, priority, [this, bundle, version, answer](const auto& fetched) {
-        answer(fetched && Has(bundle, version));
+    FetchWhole(bundle, version, priority, [this, bundle, version, answer](const auto& bytes) {
+        answer(bytes && Store(bundle, version, *bytes));
     });
 }
 
 void BundleCache::FetchWhole(const std::string& bundle, const BundleHash& version, int priority,
-                             std::function<void(std::shared_ptr<Bundle>)> answer) {
+                             Answer answer) {
     if (!IsHash(version)) {
         Log("bundle " + bundle + ": no such version: " + version);
-        return answer(nullptr);
+        return answer({});
     }
     const auto take = [self = Ref<BundleCache>(this), bundle, version,
-                       answer](std::optional<std::string> bytes) {
+                       answer](std::optional<std::string_view> bytes) {
         if (!self) return;
-        if (!bytes) return answer(nullptr);
-        if (Bundle::HashIn(*bytes) != version) {
-            Log("bundle " + bundle + ": what came is not version " + version);
-            return answer(nullptr);
-        }
-        auto open = Bundle::Open(bundle, std::move(*bytes));
-        if (open) self->Store(bundle, version, open->Bytes());
-        answer(std::move(open));
+        const bool isRight = bytes && Bundle::HashIn(*bytes) == version && Bundle::IsWhole(*bytes);
+        if (bytes && !isRight) Log("bundle " + bundle + ": what came is not version " + version);
+        answer(isRight ? bytes : std::nullopt);
     };
     fetch_(bundle, version, priority, take);
 }
 
-void BundleCache::Store(const std::string& bundle, const BundleHash& version, std::string_view bytes) const {
+bool BundleCache::Store(const std::string& bundle, const BundleHash& version, std::string_view bytes) {
     const auto folder = FolderOf(bundle);
-    if (!WriteFile(folder / version, bytes, false)) return;
+    if (!WriteFile(folder / version, bytes, false)) return false;
+    whole_.insert(version);
     std::error_code ignored;
     for (const auto& file : std::filesystem::directory_iterator(folder, ignored))
         if (file.path().filename() != version) std::filesystem::remove(file.path(), ignored);
+    return true;
 }
 
 }  // namespace engine

@@ -84,7 +84,9 @@ using WebSocket = beast::websocket::stream<Stream>;
 // A connection on which one request follows another.
 class HttpLine {
 public:
-    HttpLine(Url server, Stream stream) : server_(std::move(server)), stream_(std::move(stream)) {}
+    HttpLine(Url server, Stream stream) : server_(std::move(server)), stream_(std::move(stream)) {
+        buffer_.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
+    }
 
     Task<HttpAnswer> Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait);
     bool Leads(const Url& url) const { return keeps_ && server_.SameServer(url); }
