@@ -79,6 +79,7 @@ public:
         for (const auto& [name, deed] : {std::pair("fight", Deed::Fight),
                                          {"plant the bomb", Deed::Plant},
                                          {"defuse the bomb", Deed::Defuse},
+                                         {"open boxes", Deed::Collect},
                                          {"stand still", Deed::Stand}})
             tour.deeds[name] = [deed] { SelfPlay::Begin(deed); };
     }

@@ -4,13 +4,20 @@
 
 #include <SDL.h>
 
+#include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
 
+#include "client/ai/raid/display_attribute.h"
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
+#include "client/ai/raid/pve_mode.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/interact_item_element.h"
 #include "engine/core/maths.h"
 #include "engine/input/keys.h"
 #include "engine/navigation/navigation.h"
@@ -19,7 +26,7 @@
 
 class SelfPlay : public engine::Component {
 public:
-    enum class Deed { Stand, Fight, Plant, Defuse };
+    enum class Deed { Stand, Fight, Plant, Defuse, Collect };
 
     static void Begin(Deed deed) {
         using namespace engine;
@@ -41,6 +48,7 @@ private:
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
         if (me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
             if (deed_ == Deed::Fight) Fight(*mode, *me, wanted);
+            if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
         for (const int key : held_)
@@ -51,25 +59,41 @@ private:
     }
 
     void Fight(GameMode& mode, GamePlayer& me, std::set<int>& keys) {
-        engine::Ref<Game3rdPlayer> target;
         const Vector feet = me.Owner().Global().position;
-        for (const auto& [index, other] : mode.Get3rdPlayerDictionary()) {
-            if (!other || other->IsDead || other->team == Game3rdPlayer::OBSERVER_TEAM ||
-                mode.IsSameTeam(me, *other))
-                continue;
-            if (!target || glm::distance(feet, other->GetPos()) < glm::distance(feet, target->GetPos()))
-                target = other;
-        }
-        if (!target) return;
+        std::optional<Vector> chest;
+        const auto consider = [&](const Vector& one) {
+            if (!chest || glm::distance(feet, one) < glm::distance(feet, *chest)) chest = one;
+        };
+        for (const auto& [index, other] : mode.Get3rdPlayerDictionary())
+            if (other && !other->IsDead && other->team != Game3rdPlayer::OBSERVER_TEAM &&
+                !mode.IsSameTeam(me, *other))
+                consider(other->GetPos() + Vector(0, 2.6f, 0));
+        if (PVE::PVEMode::Now())
+            for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList()) {
+                const auto model = monster && !monster->_isDead ? monster->_modelObj : nullptr;
+                const auto body = model ? model->GetHitBox(eHitBoxType::Body) : nullptr;
+                if (body) consider(body->Owner().Global().position);
+            }
+        if (!chest) return;
         constexpr float kFar = 45;
-        const Vector eye = feet + Vector(0, 3.5f, 0), chest = target->GetPos() + Vector(0, 2.6f, 0);
-        const Vector way = chest - eye;
+        const Vector eye = feet + Vector(0, 3.5f, 0), way = *chest - eye;
         const bool sees =
             glm::length(way) < kFar &&
             !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
-        if (!sees) return Walk(me, target->GetPos(), keys);
+        if (!sees) return Walk(me, {chest->x, feet.y, chest->z}, keys);
         constexpr float kSure = 0.04f;
         if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
+    }
+
+    // To the next box, and takes what it holds.
+    void Collect(GamePlayer& me, std::set<int>& keys) {
+        const Vector feet = me.Owner().Global().position;
+        const auto boxes = InteractItemElement::FullOnes();
+        const auto next = std::ranges::min_element(
+            boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
+        if (next == boxes.end()) return;
+        if (glm::distance(feet, *next) > 3.5f) return Walk(me, *next, keys);
+        if (std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert('f');
     }
 
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {

@@ -436,7 +436,7 @@ void Match::End(int winner) {
     end.winTeam = winner;
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    const auto rewards = mode_ == kRaidMode ? RewardsOfRaid() : std::vector<Gift>();
+    const auto rewards = mode_ == kRaidMode && winner == 0 ? RewardsOfRaid() : std::vector<Gift>();
     for (const Gift& gift : rewards) end.nrl.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
     std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> received;
     const Bonus bonus(realm_.Local());

@@ -134,7 +134,7 @@ private:
 
     struct Monster {
         const QivData::ZombieInfoTable::Info* row = nullptr;
-        int health = 0;
+        int health = 0, damage = 0;
         glm::vec3 place{}, goal{};             // it walks from here to there …
         double left = 0;                       // … since then
         int drop = 0;                          // the box it leaves
@@ -205,6 +205,7 @@ private:
     void Strike(int number, Monster& monster, Fighter& victim);
     void FallInRaid(Fighter& victim);
     void EndIfFallen();
+    void FillAgain(int number, std::function<void()> fill);
     void KillMonster(Fighter& from, int number, Monster& monster);
     bool IsStageDone(int killed) const;
     std::vector<Gift> RewardsOfRaid() const;

@@ -26,6 +26,8 @@ constexpr float kArm = 3;                    // what a monster reaches beyond it
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
 
+constexpr double kHarder[] = {1, 1.4, 1.9};  // monsters, by the room's difficulty
+
 enum Effect : int { kHeals = 1, kRefills = 13 };
 enum Decision : int { kGivesUp, kPaysCoin };
 
@@ -43,6 +45,10 @@ void Match::PrepareRaid() {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
         if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
+    std::vector<int> guns;
+    for (const auto& row : realm_.facts.items.Infos.Info)
+        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot) guns.push_back(row.ID);
+    const double harder = kHarder[std::clamp<int>(room_.info.RO.D, 0, std::size(kHarder) - 1)];
 
     int number = kFirstNumber;
     for (const auto& data : map->_stageDataList) {
@@ -56,24 +62,35 @@ void Match::PrepareRaid() {
             raid_.boxes[number] = {row, where, place >= 0};
             return number++;
         };
+        // The first stage's boxes cost all of a player's points: they hold guns.
+        const auto addGun = [&](int place, const glm::vec3& where) {
+            const int item = guns[random_.Whole(0, static_cast<int>(guns.size()))];
+            stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(place)});
+            dropped_[number] = {item, WeaponRow(item)->AmmoPerMagazine, WeaponRow(item)->MaxAmmo, where};
+            return number++;
+        };
         for (const auto& point : data._spawnPointDataList) {
-            if (point._type == eSpawnType::staticItem && !goods.empty())
+            if (point._type == eSpawnType::staticItem && data._stageNumber == 0 && !guns.empty())
+                stage.info.sbil.push_back(addGun(point._index, PlaceOf(point)));
+            else if (point._type == eSpawnType::staticItem && !goods.empty())
                 stage.info.sbil.push_back(addBox(point._index, PlaceOf(point)));
             const auto* row = point._type != eSpawnType::staticMonster || point._monsters.empty()
                                   ? nullptr
                                   : realm_.facts.monsters.GetItem(point._monsters.front());
             if (!row) continue;
             const int monster = number++;
+            const int health = static_cast<int>(row->HP * harder);
             stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
-                                      static_cast<std::int16_t>(point._index), row->HP});
+                                      static_cast<std::int16_t>(point._index), health});
             stage.info.sml.push_back(monster);
-            stage.monsters[monster] = {row, row->HP, PlaceOf(point), PlaceOf(point)};
+            const int damage = static_cast<int>(row->Damage * harder);
+            stage.monsters[monster] = {row, health, damage, PlaceOf(point), PlaceOf(point)};
             if (stage.monsters.size() % kDropOfEvery == 0 && !goods.empty())
                 stage.monsters[monster].drop = addBox(-1, {});
             for (const auto& goal : data._stageClearCondList)
                 if (goal._scc == eStageClearCondition::tagetMonsterKill && goal._vbscc == row->ID) {
                     stage.info.TGMUID = monster;
-                    stage.info.TGMH = row->HP;
+                    stage.info.TGMH = health;
                 }
         }
     }
@@ -195,7 +212,7 @@ void Match::Strike(int number, Monster& monster, Fighter& victim) {
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
     Tell(blow);
-    const int dealt = std::clamp(monster.row->Damage, 0, victim.health);
+    const int dealt = std::clamp(monster.damage, 0, victim.health);
     victim.health -= dealt;
     SYNC_DAMAGE hurt;
     hurt.victimCharIndex = blow.VI;
@@ -355,10 +372,15 @@ void Match::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     push.FT = box.row->FuncType;
     push.TV = box.row->FuncType == kHeals ? from.health : box.row->FuncValue;
     Tell(push);
+    FillAgain(notice.UID, [&box] { box.isFull = true; });
+}
+
+// A box of the map; what a monster has left is gone.
+void Match::FillAgain(int number, std::function<void()> fill) {
     const StageInfo& stage = raid_.stages[raid_.stage].info;
-    if (std::ranges::find(stage.sbil, notice.UID) == stage.sbil.end()) return;  // a monster's is gone
-    InThisRound(kBoxAgain, [this, &box, number = notice.UID, id = stage.ID] {
-        box.isFull = true;
+    if (std::ranges::find(stage.sbil, number) == stage.sbil.end()) return;
+    InThisRound(kBoxAgain, [this, number, id = stage.ID, fill = std::move(fill)] {
+        fill();
         SYNC_ITEM_RESPAWN again;
         again.UID = number;
         again.stageID = id;

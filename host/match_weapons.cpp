@@ -282,6 +282,8 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
     from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
     Tell(gone);
+    if (mode_ == kRaidMode)  // out of a box
+        FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
     ANS_GET_DROP_ITEM answer;
     answer.GUID = asked.GUID;
     answer.ID = item.item;

@@ -17,6 +17,7 @@ public:
     HAS_FIELDS(NHUDHitEffect)
 
     void ShowHitScreen(int victimCharIndex, int damage);
+    void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
 
     void Show() override;
     void Hide() override;
@@ -30,7 +31,6 @@ private:
         int attacker = -1;  // -1: free
         double hitAt = 0;
     };
-    void ShowDamageArrow(int attackerIndex);
     static bool Aim(const Arrow& arrow);
     engine::Routine FadeOut();
 

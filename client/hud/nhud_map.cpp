@@ -4,12 +4,15 @@
 #include <array>
 #include <glm/geometric.hpp>
 
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/interact_item_element.h"
 #include "engine/assets/texture.h"
 #include "engine/core/maths.h"
 #include "engine/input/controls.h"
@@ -41,7 +44,7 @@ struct PropInfomation {
     float iconSize;  // of what the atlas says
     Colour colour;
 };
-constexpr std::array<PropInfomation, 9> kProps{{{"", 0, 1, hud::kWhite},
+constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
                                                 {"icon_updown", 3, 2, hud::kWhite},
                                                 {"ping_icon", 2, 2, hud::kGreen},
                                                 {"ping_icon", 2, 2, hud::kRed},
@@ -49,7 +52,7 @@ constexpr std::array<PropInfomation, 9> kProps{{{"", 0, 1, hud::kWhite},
                                                 {"blasting_B", 1, 2, hud::kWhite},
                                                 {"icon_c4", 2, 1, hud::kWhite},
                                                 {"icon_c4", 5, 1, hud::kRed},
-                                                {"icon_skull", 4, 2, hud::kWhite}}};
+                                                {"icon_skull", 4, 2, hud::kWhite},{"item_mark", 1, 0.5f, hud::kWhite}}};
 
 float HeadingOf(const Game3rdPlayer& player) { return ToAngles(player.Gv_LookRot()).y; }
 glm::vec2 Turn(const glm::vec2& place, float degrees) {
@@ -99,6 +102,7 @@ void NHUDMap::OnUpdate() {
         if (IsSeen(*player, type)) Put(next++, type, player->GetPos(), turn);
     }
     PutBomb(next);
+    PutRaid(next);
     for (; next < marks_.size(); ++next) Switch(marks_[next], false);
 }
 
@@ -118,6 +122,14 @@ void NHUDMap::PutBomb(std::size_t& next) {
     const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
     if (lying && (attacks || bomb->IsReceiveFindOutC4))
         Put(next++, DropedC4, lying->Global().position, -Turned());
+}
+
+// Monsters, and boxes that hold something.
+void NHUDMap::PutRaid(std::size_t& next) {
+    if (!hud::IsMode(ModeIndex_AIRaid)) return;
+    for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
+        if (monster && !monster->_isDead) Put(next++, Enemy, monster->_pos, -Turned());
+    for (const glm::vec3& box : InteractItemElement::FullOnes()) Put(next++, ItemBox, box, -Turned());
 }
 
 // Whatever is too far away stays at the rim.

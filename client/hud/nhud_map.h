@@ -36,7 +36,18 @@ public:
 
 class NHUDMap : public NHUDBase {
 public:
-    enum MinimapPropType : int { None, Player, Ally, Enemy, BoomSiteA, BoomSiteB, C4Player, DropedC4, Dead };
+    enum MinimapPropType : int {
+        None,
+        Player,
+        Ally,
+        Enemy,
+        BoomSiteA,
+        BoomSiteB,
+        C4Player,
+        DropedC4,
+        Dead,
+        ItemBox
+    };
 
     engine::Ref<engine::SceneObject> RotationObject;  // carries the map and the marks
     engine::Ref<engine::Picture> MapTexture;
@@ -60,6 +71,7 @@ protected:
 private:
     void Put(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn);
     void PutBomb(std::size_t& next);
+    void PutRaid(std::size_t& next);
 
     std::vector<engine::Ref<NHUDMinimapProps>> marks_;
     glm::vec2 perUnit_{1, 1};  // pixels of the picture for a unit of the world

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/etc.h"
 #include "client/core/ui/ui_texture_loader.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/items/item_manager.h"
-#include "client/net/manager.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
@@ -24,8 +24,8 @@
 #include "engine/ui/tween.h"
 
 using namespace engine;
-using namespace QivServerCommon::GameProtocol;
 using hud::Now, hud::Switch, hud::Write;
+using PVE::RaidResapwnType;
 
 FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText, _playerKillCount,
        _teamKillCount)
@@ -66,8 +66,8 @@ void NHUDZombieScoreBoard::ResetGoalValues() {
     for (const auto& text : {_goalValueText, _timeValueText}) Write(text, ""), Switch(text, false);
 }
 
-void NHUDZombieScoreBoard::InitGoalUi(eStageClearCondition clearCondition, int value) {
-    using enum eStageClearCondition;
+void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearCondition, int value) {
+    using enum MapTool::eStageClearCondition;
     if (clearCondition == outTime || clearCondition == limitTime) {
         _gameTime = Now() + value;
         _calcTime = true;
@@ -177,37 +177,31 @@ void NHUDZombieReviveMenu::OnFrame() {
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
-    if (_coinCount <= 0 || !hud::IsMode(ModeIndex_AIRaid)) return;
+    if (_coinCount <= 0) return;
     Switch(_loadingRoot, true);
     _startCountDown = _isPossiableRevive = false;
-    Ask(eCashCoin);
+    Ask(RaidResapwnType::eCashCoin);
 }
 
-void NHUDZombieReviveMenu::OnClickExitBtn() {
-    if (hud::IsMode(ModeIndex_AIRaid)) Ask(eGameOver);
-}
+void NHUDZombieReviveMenu::OnClickExitBtn() { Ask(RaidResapwnType::eGameOver); }
 
 // A refused revival can be tried again while there is time.
 void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
-    REQ_PLAYER_REVIVAL request;
-    request.UT = type;
-    QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(QivSignalR::eHubType::game, request,
-                                                     {this,
-                                                      [this, type](const ANS_PLAYER_REVIVAL& answer) {
-                                                          Switch(_loadingRoot, false);
-                                                          if (answer.RS != 0) {
-                                                              _startCountDown = _isPossiableRevive = true;
-                                                              return;
-                                                          }
-                                                          if (type == eCashCoin) {
-                                                              SetCoins(answer.RaidCoin);
-                                                              ItemManager::Instance().SetFixedItemCountByIdx(
-                                                                  static_cast<int>(eFixedItem::Revival_coin),
-                                                                  answer.RaidCoin);
-                                                          }
-                                                          HidePopups();
-                                                      }},
-                                                     true);
+    auto* const raid = PVE::PVEMode::Now();
+    if (!raid) return;
+    const auto answered = [this, type](eReturnType result, int, int coins) {
+        Switch(_loadingRoot, false);
+        if (result != 0) {
+            _startCountDown = _isPossiableRevive = true;
+            return;
+        }
+        if (type == RaidResapwnType::eCashCoin) {
+            SetCoins(coins);
+            ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), coins);
+        }
+        HidePopups();
+    };
+    raid->RequestPlayerRevival(type, {this, answered});
 }
 
 void NHUDZombieReviveMenu::HidePopups() {

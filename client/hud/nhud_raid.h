@@ -1,6 +1,7 @@
 // What only the raid shows. The raid itself calls these; none listens to the server.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "client/hud/nhud_base.h"
@@ -20,8 +21,12 @@ class UILabelEx;
 class UITextureLoader;
 enum class ItemFuncType : int;
 
-// What ends a stage, as maps say it.
-enum class eStageClearCondition : int { none, outTime, limitTime, monsterKillCount, tagetMonsterKill };
+namespace MapTool {
+enum class eStageClearCondition : int;
+}
+namespace PVE {
+enum class RaidResapwnType : std::uint8_t;
+}
 
 class NHUDZombieScoreBoard : public NHUDBase {
 public:
@@ -31,7 +36,7 @@ public:
 
     void SetScore(int myScore, int teamScore);  // a negative one stays as it is
     void ResetGoalValues();
-    void InitGoalUi(eStageClearCondition clearCondition, int value);
+    void InitGoalUi(MapTool::eStageClearCondition clearCondition, int value);
     void UpdateGoalValueText(int currentValue);
 
     void OnInit() override;
@@ -74,8 +79,6 @@ public:
 
 class NHUDZombieReviveMenu : public NHUDBase {
 public:
-    enum RaidResapwnType : std::uint8_t { eGameOver, eCashCoin };
-
     engine::Ref<engine::SceneObject> _revivePopupRoot, _reviveMessageRoot, _loadingRoot;
     engine::Ref<engine::Button> _reviveBtn, _exitBtn;
     engine::Ref<engine::Label> _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText;
@@ -93,7 +96,7 @@ private:
     void OnFrame() override;
     void OnClickReviveBtn();
     void OnClickExitBtn();
-    void Ask(RaidResapwnType type);
+    void Ask(PVE::RaidResapwnType type);
     void SetCoins(int count);
     void HidePopups();
     void HideMessage();

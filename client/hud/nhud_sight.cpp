@@ -3,7 +3,10 @@
 #include <cmath>
 
 #include <glm/vec3.hpp>
+#include <optional>
 
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/data/json_loader.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -279,8 +282,22 @@ Routine NHUDHitEffect::FadeOut() {
     }
 }
 
+namespace {
+
+// None if he has left.
+std::optional<glm::vec3> PlaceOfAttacker(int index) {
+    if (hud::IsMode(ModeIndex_AIRaid)) {
+        const auto monster = PVE::Manager::Instance().GetLiveNpc(index);
+        return monster ? std::optional(monster->_pos) : std::nullopt;
+    }
+    const auto player = hud::Player(index);
+    return player ? std::optional(player->GetPos()) : std::nullopt;
+}
+
+}  // namespace
+
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || !hud::Player(attackerIndex)) return;
+    if (!OriginHitOriMark || !PlaceOfAttacker(attackerIndex)) return;
     auto arrow = std::ranges::find(arrows_, attackerIndex, &Arrow::attacker);
     if (arrow == arrows_.end()) arrow = std::ranges::find(arrows_, -1, &Arrow::attacker);
     if (arrow == arrows_.end()) {
@@ -296,12 +313,12 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
 
 // False if the attacker has left.
 bool NHUDHitEffect::Aim(const Arrow& arrow) {
-    const auto attacker = hud::Player(arrow.attacker);
+    const auto attacker = PlaceOfAttacker(arrow.attacker);
     if (!attacker) return false;
     using Cameras = GameCameraManager;
     auto& cameras = Cameras::Instance();
     const glm::vec3 way =
-        attacker->GetPos() - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
+        *attacker - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
     const glm::vec3 ahead =
         cameras.GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
     const float angle = QivHudUtility::GetRidianAngle(way, ahead);

@@ -1,5 +1,8 @@
 #include "client/hud/nhud_util.h"
 
+#include "client/ai/raid/display_attribute.h"
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -64,6 +67,7 @@ bool NHUDUtil::CheckIsAiming() {
     const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
     const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
     const auto mine = me.GetMy3rdPlayer();
+    if (hud::IsMode(ModeIndex_AIRaid)) return part && !target;  // monsters are no players
     if (!target || !mine) return false;
     TargetPlayer = target;
     if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
@@ -98,22 +102,29 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const auto ball = hit.Object().GetAbove<AssistCollider>();
     if (!ball) return false;
 
+    const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
+    const bool isAside = AngleBetween(flat(Ahead()), flat(way)) >
+                         Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
+    if (!me.CanAssist()) return true;
+    if (hud::IsMode(ModeIndex_AIRaid)) {
+        const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
+        if (!monster) return true;
+        npc = monster;
+        if (monster->_modelObj && !isAside) me.SetTargetTm(*monster->_modelObj, *ball);
+        return true;
+    }
     const auto target = hud::Player(ball->ParentCharacterIndex);
     const auto mine = me.GetMy3rdPlayer();
-    if (!me.CanAssist() || !target || !mine) return true;
+    if (!target || !mine) return true;
     TargetPlayer = target;
-    const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
-    if (hud::Mode()->IsSameTeam(*target, *mine) ||
-        AngleBetween(flat(Ahead()), flat(way)) > Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera))
-        return true;
-    me.SetTargetTm(target, *ball);
+    if (!isAside && !hud::Mode()->IsSameTeam(*target, *mine)) me.SetTargetTm(target, *ball);
     return true;
 }
 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
-    if (!_helps || !me || !TargetPlayer || !IsThumbOnFire()) return;
-    const bool isLeft = hud::OnScreen(TargetPlayer->GetPos()).x < 0;
+    if (!_helps || !me || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
+    const bool isLeft = hud::OnScreen(npc ? npc->_pos : TargetPlayer->GetPos()).x < 0;
     if (isLeft ? delta.x > 0 : delta.x < 0)
         me->ClearAssistAim();
     else

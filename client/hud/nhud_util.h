@@ -7,13 +7,17 @@
 
 class Game3rdPlayer;
 class GamePlayer;
+namespace PVE {
+class NPC;
+}
 
 class NHUDUtil : public engine::Component {
 public:
     static engine::Ref<NHUDUtil> instance();
 
     bool IsAiming = false;                    // at an enemy, in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found,
+    engine::Ref<PVE::NPC> npc;                // and in the raid the last monster
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 

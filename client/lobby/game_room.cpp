@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
@@ -35,7 +36,6 @@ struct GameRoom::State {
     Utils::Database<std::string, User> users;
     RoomInfo asked;  // what the master wants the room to be; the server's answer decides
     SYNC_GAME_START gameStart;
-    SYNC_STAGE_LIST_INFO stages;
     std::unique_ptr<IntrusionStart> intrusionStart;
     std::vector<std::string> aiPlayers;
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
@@ -58,7 +58,6 @@ bool& GameRoom::sPlaying() { return State::Now().playing; }
 eRoomLeaveType GameRoom::RLT() { return State::Now().roomLeaveType; }
 std::vector<std::string>& GameRoom::_aiPlayers() { return State::Now().aiPlayers; }
 SYNC_GAME_START& GameRoom::_sync_game_start() { return State::Now().gameStart; }
-const SYNC_STAGE_LIST_INFO& GameRoom::stageList() { return State::Now().stages; }
 std::unique_ptr<GameRoom::IntrusionStart>& GameRoom::ans_intrusion_start() {
     return State::Now().intrusionStart;
 }
@@ -485,5 +484,5 @@ void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
 }
 
 void GameRoom::FUNC_SYNC_STAGE_LIST_INFO(Hub&, const Push& push) {
-    State::Now().stages = ReadPush<SYNC_STAGE_LIST_INFO>(push);
+    PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO() = ReadPush<SYNC_STAGE_LIST_INFO>(push);
 }

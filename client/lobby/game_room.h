@@ -54,7 +54,6 @@ public:
     static std::vector<User> GetTeamToList(int teamIndex);          // by slot
     static std::vector<Equipment> GetUEDList();                     // of the match that loads
     static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();     // the last one
-    static const QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& stageList();  // of the raid
     static void Forget();  // the player is in none any more, and nobody has to be told
     static std::vector<std::string>& _aiPlayers();  // in the training room
 

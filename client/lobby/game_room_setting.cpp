@@ -233,9 +233,15 @@ void AIRaidGameSetting::OnCreated() {
     if (DifficultDropDown) DifficultDropDown->OnValueChange.Add({this, chosen});
 }
 
+std::vector<std::string> AIRaidGameSetting::Difficulties() {
+    constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
+    return {UILabelEx::GetString(kEasy), UILabelEx::GetString(kNormal), UILabelEx::GetString(kHard)};
+}
+
 void AIRaidGameSetting::SetValue() {
     if (!DifficultDropDown) return;
-    DifficultDropDown->SetLine({{.text = "Easy"}, {.text = "Normal"}, {.text = "Hard"}});
+    const auto names = Difficulties();
+    DifficultDropDown->SetLine({{.text = names[0]}, {.text = names[1]}, {.text = names[2]}});
     DifficultDropDown->ChangeIndex(Room().RO.D);
 }
 

@@ -105,6 +105,7 @@ public:
     DropDown DifficultDropDown;
     HAS_FIELDS(AIRaidGameSetting)
 
+    static std::vector<std::string> Difficulties();  // their names
     void SetValue() override;
 
 private:

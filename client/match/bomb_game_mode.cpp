@@ -128,23 +128,19 @@ void BombGameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, 
 
 void BombGameMode::RegisterPacketMessages() {
     GameMode::RegisterPacketMessages();
-    const auto read = [this]<class Message>(const char* name, void (*act)(BombGameMode&, const Message&)) {
-        Listen(name,
-               [this, act](Hub&, const Push& push) { act(*this, QivSignalR::ReadPush<Message>(push)); });
-    };
     using Mode = BombGameMode;
 
-    read(
+    Listen(
         "SYNC_FINISH_SETUP_C4",
         +[](Mode& mode, const SYNC_FINISH_SETUP_C4& m) { mode.OnSetC4(m.Pos, m.bombTime, m.SI); });
-    read("SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
-    read(
+    Listen("SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
+    Listen(
         "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
             const glm::vec3 velocity = m.Pos.vVel;
             if (velocity != glm::vec3(0)) mode.c4HavePlayerIndex = NOBODY;
             mode.LetGoOfC4(m.Pos.vP, velocity);
         });
-    read(
+    Listen(
         "SYNC_ROUND_END", +[](Mode& mode, const SYNC_ROUND_END& m) {
             constexpr int kExploded = 1;
             mode.OnRecevieSetRoundEnd();
@@ -152,17 +148,17 @@ void BombGameMode::RegisterPacketMessages() {
             mode.BlueTeamScore = m.teamBScore;
             mode.OnRoundEnd(m.winTeam, m.EndType == kExploded, m.ATS);
         });
-    read("SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    read("SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
-    read(
+    Listen("SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
+    Listen("SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
+    Listen(
         "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
             if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();
         });
-    read(
+    Listen(
         "SYNC_CANCEL_DEFUSE_C4", +[](Mode& mode, const SYNC_CANCEL_DEFUSE_C4&) {
             if (mode.dropedC4) mode.dropedC4->StopDiffuseSound();
         });
-    read(
+    Listen(
         "SYNC_BLASTING_MODE_STATE_INFO", +[](Mode& mode, const SYNC_BLASTING_MODE_STATE_INFO& m) {
             const glm::vec3 place(m.PX, m.PY, m.PZ);
             if (m.BS >= BOBMSITE_A && m.BS <= BOBMSITE_C)

@@ -12,6 +12,7 @@
 
 #include "client/match/attack_ray_result.h"
 #include "client/match/mode_index.h"
+#include "client/net/hub.h"
 #include "client/player/weapons/weapon_types.h"
 #include "engine/net/hub_client.h"
 
@@ -246,6 +247,14 @@ public:
 protected:
     // Pushes are taken only until the match is left: some still come while the next scene loads.
     void Listen(const std::string& push, std::function<void(Hub& hub, const Push& push)> take);
+    void Listen(const std::string& push, void (GameMode::*take)(Hub& hub, const Push& push));
+    template <class Mode, class Message>
+    void Listen(const std::string& push, void (*act)(Mode& mode, const Message& message)) {
+        Listen(push, [this, act](Hub&, const Push& text) {
+            act(static_cast<Mode&>(*this), QivSignalR::ReadPush<Message>(text));
+        });
+    }
+    void ListenToPlayers();  // all that matches with rounds and those without have in common
 
     // What the HUD shows of a round while the local player lives in it, and when he only watches.
     static void ShowHudOfTheLiving();

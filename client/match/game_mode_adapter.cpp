@@ -1,5 +1,6 @@
 #include "client/match/game_mode_adapter.h"
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/team_modes.h"
@@ -30,6 +31,9 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
             break;
         case ModeIndex_Eliminate:
             _gameMode.reset(new GameMode_Eliminate);
+            break;
+        case ModeIndex_AIRaid:
+            _gameMode.reset(new PVE::PVEMode);
             break;
         default:
             _gameMode.reset(new ::GameMode);

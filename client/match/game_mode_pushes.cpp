@@ -57,125 +57,125 @@ void GameMode::Listen(const std::string& push, std::function<void(Hub&, const Pu
     Manager::OnSyncAdd(eHubType::game, push, {_listener.get(), std::move(take)});
 }
 
-void GameMode::RegisterPacketMessages() {
-    Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
-    const auto on = [this](const char* name, auto method) {
-        Listen(name, [this, method](Hub& hub, const Push& push) { (this->*method)(hub, push); });
-    };
-    // Reads it first: `act` gets the message.
-    const auto read = [this]<class Message>(const char* name, void (*act)(GameMode&, const Message&)) {
-        Listen(name,
-               [this, act](Hub&, const Push& push) { act(*this, QivSignalR::ReadPush<Message>(push)); });
-    };
-    using Mode = GameMode;
+void GameMode::Listen(const std::string& push, void (GameMode::*take)(Hub&, const Push&)) {
+    Listen(push, [this, take](Hub& hub, const Push& message) { (this->*take)(hub, message); });
+}
 
-    read(
-        "SYNC_ENTER_WORLD",
-        +[](Mode& mode, const SYNC_ENTER_WORLD& m) { mode.OnRecevieSetEnterWorld(m.RUI); });
-    read(
-        "SYNC_ENTER_MY_INFO", +[](Mode& mode, const SYNC_ENTER_MY_INFO& m) {
-            mode.OnRecevieSetEnterMyInfo(m.charIndex, m.team, m.nickName);
-        });
-    on("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
-    read(
-        "SYNC_GAME_REPLICATION_INFO_ALL", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& m) {
-            mode.OnRecevieSetGameReplicationInfoAll(m.blScore, m.grScore);
-        });
-    on("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
-    read(
+void GameMode::ListenToPlayers() {
+    using Mode = GameMode;
+    Listen(
         "SYNC_WEAPON_INFO", +[](Mode& mode, const SYNC_WEAPON_INFO& m) {
             Cameras::Instance().OnChangeWeapon(m.charIndex, m.weaponIndex);
             mode.OnRecevieSetWeaponInfo(m.charIndex, m.weaponIndex, m.WS, true);
         });
-    read(
+    Listen(
         "SYNC_PLAYER_OUT",
         +[](Mode& mode, const SYNC_PLAYER_OUT& m) { mode.OnRecevieSetPlayerOut(m.charIndex); });
-    read(
+    Listen(
         "SYNC_VELOCITY_ROTATION", +[](Mode& mode, const SYNC_VELOCITY_ROTATION& m) {
             mode.OnRecevieSetSyncPack(m.charIndex, m.vPos, m.vVel, m.rot);
         });
-    read(
+    Listen(
         "SYNC_RESPAWN", +[](Mode& mode, const SYNC_RESPAWN& m) {
             mode.OnRecevieSetRespawn(m.charIndex, m.vPos, m.superModeTime);
         });
-    read(
+    Listen(
         "SYNC_FIRE", +[](Mode& mode, const SYNC_FIRE& m) {
             const auto directions = Directions(m.shotDirList);
             Cameras::Instance().OnFire(m.charIndex, directions);
             mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
         });
-    read(
-        "SYNC_KNIFE_ATTACK", +[](Mode& mode, const SYNC_KNIFE_ATTACK& m) {
-            mode.OnRecevieSetKnifeAttack(m.charIndex, m.attackType, m.weaponIndex);
-        });
-    read(
+    Listen(
         "SYNC_THROW_GRENADE", +[](Mode& mode, const SYNC_THROW_GRENADE& m) {
             mode.OnRecevieSetThrowGrenade(m.charIndex, m.weaponIndex, m.shotPos, m.shotVel);
         });
-    read(
+    Listen(
         "SYNC_GAME_REPLICATION_INFO", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO& m) {
             mode.OnRecevieSetGameReplicationInfo(m.type, m.value1, m.value2);
         });
-    on("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
-    on("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
-    read(
+    Listen("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
+    Listen(
         "SYNC_DAMAGE", +[](Mode& mode, const SYNC_DAMAGE& m) {
             mode.OnRecevieSetDamage(m.victimCharIndex, m.attackerIndex, m.damage, m.hitNodeType, m.health,
                                     m.WID, m.AC);
         });
-    on("SYNC_DIE", &GameMode::OnMsgSCDie);
-    read(
-        "SYNC_RELOAD", +[](Mode& mode, const SYNC_RELOAD& m) {
-            Cameras::Instance().OnReload(m.charIndex);
-            mode.OnRecevieSetReload(m.charIndex);
-        });
-    read(
-        "SYNC_PLAYER_POS_STATE", +[](Mode& mode, const SYNC_PLAYER_POS_STATE& m) {
-            Cameras::Instance().OnPoseStateChange(m.charIndex, m.state);
-            mode.OnRecevieSetPlayerPoseState(m.charIndex, m.state);
-        });
-    read(
+    Listen("SYNC_DIE", &GameMode::OnMsgSCDie);
+    Listen(
         "SYNC_SYNC_GV_ANIM_TYPE", +[](Mode& mode, const SYNC_SYNC_GV_ANIM_TYPE& m) {
             if (Cameras::Instance().IsPVObserve(m.charIndex)) Cameras::Instance().PlayPVAnimation(m.animType);
             mode.OnRecevieSetGVSync(m.charIndex, m.animType);
         });
-    read(
-        "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
-            if (!mode.IsLocal(m.charIndex))
-                mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
-        });
-    read("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
-    on("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
-    read(
-        "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
-            Cameras::Instance().OnChangeZoom(m.charIndex, m.zoomStep);
-            mode.OnRecevieSetUserZoomStep(m.charIndex, m.zoomStep);
-        });
-    read(
+    Listen(
         "SYNC_GAME_END", +[](Mode& mode, const SYNC_GAME_END& m) {
             sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
             mode.OnRecevieSetRoundEnd();
             mode.OnReceiveGameEnd(m.winTeam);
             MissionUI::GameEndSync(mode.gameModeIndex);
         });
-    read(
+    Listen(
         "SYNC_DROP_ITEM", +[](Mode& mode, const SYNC_DROP_ITEM& m) {
             mode.OnRecevieSetDropItem(m.charIndex, m.dropWSI, m.dp);
             Cameras::Instance().OnChangeWeapon(m.charIndex, m.WID);
             mode.OnRecevieSetWeaponInfo(m.charIndex, m.WID, m.NEWSI, true);
             if (const auto weapons = NHUDManager::Find<NHUDPlayerInfomation>()) weapons->InitWeaponSlot();
         });
-    on("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
+    Listen("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);
-    on("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
-    read(
+    Listen("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
+}
+
+void GameMode::RegisterPacketMessages() {
+    Manager::OffAll(eHubType::game);  // the waiting room's too: the lobby takes them up again
+    ListenToPlayers();
+    using Mode = GameMode;
+    Listen(
+        "SYNC_ENTER_WORLD",
+        +[](Mode& mode, const SYNC_ENTER_WORLD& m) { mode.OnRecevieSetEnterWorld(m.RUI); });
+    Listen(
+        "SYNC_ENTER_MY_INFO", +[](Mode& mode, const SYNC_ENTER_MY_INFO& m) {
+            mode.OnRecevieSetEnterMyInfo(m.charIndex, m.team, m.nickName);
+        });
+    Listen("SYNC_PLAYER_IN", &GameMode::OnMsgSCPlayerIn);
+    Listen(
+        "SYNC_GAME_REPLICATION_INFO_ALL", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO_ALL& m) {
+            mode.OnRecevieSetGameReplicationInfoAll(m.blScore, m.grScore);
+        });
+    Listen("SYNC_SACK_INFO_ALL", &GameMode::OnMsgSCAllSackInfo);
+    Listen(
+        "SYNC_KNIFE_ATTACK", +[](Mode& mode, const SYNC_KNIFE_ATTACK& m) {
+            mode.OnRecevieSetKnifeAttack(m.charIndex, m.attackType, m.weaponIndex);
+        });
+    Listen("SYNC_USER_REPLICATIONINFO_ALL", &GameMode::OnMsgSCReplicationInfoAll);  // the server spells it so
+    Listen(
+        "SYNC_RELOAD", +[](Mode& mode, const SYNC_RELOAD& m) {
+            Cameras::Instance().OnReload(m.charIndex);
+            mode.OnRecevieSetReload(m.charIndex);
+        });
+    Listen(
+        "SYNC_PLAYER_POS_STATE", +[](Mode& mode, const SYNC_PLAYER_POS_STATE& m) {
+            Cameras::Instance().OnPoseStateChange(m.charIndex, m.state);
+            mode.OnRecevieSetPlayerPoseState(m.charIndex, m.state);
+        });
+    Listen(
+        "SYNC_PLAYER_VOICE", +[](Mode& mode, const SYNC_PLAYER_VOICE& m) {
+            if (!mode.IsLocal(m.charIndex))
+                mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
+        });
+    Listen("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
+    Listen(
+        "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
+            Cameras::Instance().OnChangeZoom(m.charIndex, m.zoomStep);
+            mode.OnRecevieSetUserZoomStep(m.charIndex, m.zoomStep);
+        });
+    Listen(
         "SYNC_RELOAD_FINISH", +[](Mode& mode, const SYNC_RELOAD_FINISH& m) {
             Cameras::Instance().OnReloadFinish(m.characterIndex);
             if (mode.IsLocal(m.characterIndex)) mode._gamePlayer->OnMessageReloadFinish();
         });
-    read(
+    Listen(
         "SYNC_INTRUSION_START_PLAYER_INFO",
         +[](Mode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& m) { mode.OnIntrusionStartPlayerInfo(m); });
 }

@@ -21,6 +21,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -54,6 +55,8 @@ void GamePlayer::Initialize() {
     _PlayerObj->_Velocity = {0, 0, 0};
     _PlayerObj->OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
     _PlayerObj->OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
+    _PlayerObj->OnInteractInteractItem = {this, &GamePlayer::OnInteractInteractItem};
+    _PlayerObj->OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
     _PlayerObj->OnIsGroundChange = {this, &GamePlayer::OnIsGroundChange};
     InitVars();
     Cameras::Instance().ResetCameraFov();

@@ -22,13 +22,16 @@ namespace QivServerCommon::GameProtocol {
 struct FIREBULLETINFO;
 }
 class AssistCollider;
+class DisplayAttribute;
 class DropItemElement;
 class Game3rdPlayer;
 class GameMode;
 class GamePlayerObject;
 class GameWeaponSlotMgr;
+class InteractItemElement;
 class PlayerWeapon;
 class QivModelObject;
+struct AttackRayResult;
 struct WEAPONINFO;
 enum class KeyType : int;
 
@@ -176,6 +179,8 @@ public:
 
     void UpdateRotation(float yaw, float pitch, float roll);
     void SetTargetTm(const engine::Ref<Game3rdPlayer>& enemy, const AssistCollider& hit);
+    void SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit);
+    void SetTargetTm(const glm::vec3& place);
     void ClearAssistAim();
     void UpdateAssistTime();
     void ClearUnInputTime();
@@ -209,6 +214,7 @@ public:
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);
     void ClearDropWeaponList();
     bool SendGetDropItem(int itemID, int itemUID);
+    bool SendGetInteractItem(int itemID, int itemUID, int cost);  // out of a box
     bool PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool isLeftFire, float speed);
 
     virtual void SendReload();
@@ -263,7 +269,9 @@ protected:
     bool RepeatGate(const WEAPONINFO& weapon, bool first);
     void OnCancelAttackKeyDown(bool keyUp);
     void ProcessClientShooting();
-    virtual void ProcessShooting();
+    void ProcessShooting();
+    virtual void OnPellet(const AttackRayResult&, const glm::vec3& /*from*/,
+                          QivServerCommon::GameProtocol::FIREBULLETINFO&) {}  // before the server hears
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();
@@ -294,6 +302,8 @@ protected:
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);
+    void OnInteractInteractItem(InteractItemElement& item);
+    void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
     int BuffedMagazine() const;
     int Capped(int count) const;  // within what a magazine holds

@@ -1,6 +1,7 @@
 // The local player's eyes: turning by touch, help with aiming, recoil.
 #include <numeric>
 
+#include "client/ai/raid/display_attribute.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
@@ -91,9 +92,18 @@ void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollid
     if (!enemy || (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body)) return;
     const auto body = enemy->GetGvHitBox(hit.type) ? enemy->GetGvHitBox(eHitBoxType::Body) : nullptr;
     const Ref<SceneObject> target = body ? Ref<SceneObject>(&body->Owner()) : enemy->GetTrans();
-    if (!target) return;
+    if (target) SetTargetTm(target->Global().position);
+}
+
+void GamePlayer::SetTargetTm(const DisplayAttribute& monster, const AssistCollider& hit) {
+    if (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body) return;
+    const auto body = monster.GetHitBox(hit.type) ? monster.GetHitBox(eHitBoxType::Body) : nullptr;
+    SetTargetTm((body ? body->Owner() : monster.Owner()).Global().position);
+}
+
+void GamePlayer::SetTargetTm(const glm::vec3& place) {
     const glm::vec3 pixels = GameCameraManager::Instance().GetWorldToScreenPoint(
-        GameCameraManager::CameraType::GameCamera, target->Global().position);
+        GameCameraManager::CameraType::GameCamera, place);
     IsAsissted = true;
     moveAssistPos = glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f);
 }

@@ -1,6 +1,7 @@
 #include "client/player/game_player_object.h"
 
 #include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -104,8 +105,10 @@ glm::vec3 QivMoveObject::UpdateMoment(float dt) {
 
 void GamePlayerObject::_OnTriggerEnter(TriggerVolume& trigger) {
     if (const auto item = trigger.Owner().Get<DropItemElement>()) OnInteractDropItem(*item);
+    if (const auto box = trigger.Owner().Get<InteractItemElement>()) OnInteractInteractItem(*box);
 }
 
 void GamePlayerObject::_OnTriggerExit(TriggerVolume& trigger) {
     if (const auto item = trigger.Owner().Get<DropItemElement>()) OnExitDropItem(*item);
+    if (const auto box = trigger.Owner().Get<InteractItemElement>()) OnExitInteractItme(*box);
 }

@@ -6,6 +6,7 @@
 #include "engine/physics/character_controller.h"
 
 class DropItemElement;
+class InteractItemElement;
 
 class QivMoveObject : public QivModelObject {
 public:
@@ -38,6 +39,7 @@ public:
     HAS_FIELDS(GamePlayerObject)
 
     engine::Handler<DropItemElement&> OnInteractDropItem, OnExitDropItem;
+    engine::Handler<InteractItemElement&> OnInteractInteractItem, OnExitInteractItme;
 
     bool CheckTriggerCondition(TriggerVolume&) override { return true; }
     void _OnTriggerEnter(TriggerVolume& trigger) override;

@@ -400,6 +400,7 @@ void GamePlayer::ProcessShooting() {
         bullet.shotDir = way;
         bullet.hitCharIndex = hit.hitCharIndex;
         bullet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);
+        OnPellet(hit, eye, bullet);
         viewer.PlayTracerEffect(weapon, hit, way, isLeft);
     }
     SendFire(_curWeapon->weaponItemID, bullets);

@@ -2,6 +2,8 @@
 // dropping and taking weapons.
 #include <algorithm>
 
+#include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/pve_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
@@ -18,6 +20,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -39,6 +42,10 @@ eEquipSlot OtherMain(eEquipSlot slot) {
 glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
 glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
 constexpr glm::vec3 kAhead{0, 0, 1};
+
+bool IsConsumable(int itemID) {
+    return QivData::Table::GetCode(itemID) == QivData::Table::eItemCode::InGameConsumable;
+}
 
 }  // namespace
 
@@ -480,6 +487,10 @@ void GamePlayer::ClearDropWeaponList() {
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     const auto slots = _bDead || !_PlayerObj ? nullptr : weaponSlotMgr();
     if (!slots) return false;
+    if (IsConsumable(itemID)) {
+        auto* const raid = PVE::PVEMode::Now();
+        return raid && raid->SendGetGameConsumable(itemUID);
+    }
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) {
         QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
@@ -500,4 +511,39 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
         if (!DropItem(slot)) return false;
     }
     return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change);
+}
+
+// ---- boxes: they stand in raids, where points open them ----
+
+void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
+    const auto* record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
+    if (_bDead || !record) return;
+    const Ref<GamePlayer> self = this;
+    item.OnInteraction(
+        [self](int itemID, int itemUID, int cost) {
+            return self && self->SendGetInteractItem(itemID, itemUID, cost);
+        },
+        record->_pvePoint);
+}
+
+void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
+
+bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
+    auto* const raid = PVE::PVEMode::Now();
+    auto* const record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
+    if (_bDead || !raid || !record || record->IsWaitPvePointByServerComfim() || record->_pvePoint < cost)
+        return false;
+    const WEAPONINFO* weapon = IsConsumable(itemID) ? nullptr : WeaponButeManager::GetWeaponInfo(itemID);
+    bool asked = false;
+    if (weapon) {
+        const auto& slots = *record->weaponSlotMgr;
+        const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
+        const bool change = !fillsGap || (weapon->equipSlot < slots.curSlot &&
+                                          slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
+        asked = raid->SendGetDropItem(*record, itemUID, weapon->equipSlot, change);
+    } else if (IsConsumable(itemID)) {
+        asked = raid->SendGetGameConsumable(itemUID);
+    }
+    if (asked) record->WaitPvePointByServerComfim(record->_pvePoint - cost);
+    return asked;
 }

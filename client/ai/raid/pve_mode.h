@@ -3,29 +3,31 @@
 // The server decides all that counts. One client, the host, thinks for the monsters and tells the server.
 #pragma once
 
-#include <functional>
-#include <memory>
+#include <cstdint>
+#include <string>
+#include <vector>
 
 #include "client/match/game_mode.h"
 #include "client/net/protocol/return_type.h"
 
 enum class ItemFuncType : int;
-class QivAnimationObject;
 namespace MapTool::DataV2 {
 struct StageData;
 }
 namespace QivServerCommon::GameProtocol {
+struct ANS_PLAYER_REVIVAL;
+struct SYNC_MONSTER_DIE;
+struct SYNC_STAGE_GET_ITEM;
 struct SYNC_STAGE_LIST_INFO;
-}
+}  // namespace QivServerCommon::GameProtocol
 
 namespace PVE {
 
-class NPC;
+enum class RaidResapwnType : std::uint8_t { eGameOver, eCashCoin };
 
 class PVEMode : public GameMode {
 public:
     static constexpr int cStartPvePoint = 1000;
-    enum class RaidResapwnType : std::uint8_t { eGameOver, eCashCoin };
     using OnRevival = engine::Handler<eReturnType, int, int>;  // and: what was asked, the coins left
 
     static PVEMode* Now();  // none outside a raid
@@ -56,13 +58,68 @@ public:
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos);
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
+
+    // ---- pushes ----
+
+    void OnMsgSCReplicationInfo(Hub& hub, const Push& push) override;
     void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push) override;
+    void OnMsgSCDie(Hub& hub, const Push& push) override;
+    void OnRecevieSetPlayerOut(int charIndex) override;
+    void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health, int weaponID,
+                            int armour) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
-    void OnRecevieSetRoundStartReady(float waitingTime) override;
+    void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
                                  int currAmmo, int magazine, bool change) override;
+    void OnReceiveGameEnd(int winTeam) override;
 
-    // Its private half is the raid's own: pushes, stages, the HUD.
+    int StageReady(float waitTime, int startStageID);  // answers as the manager does
+    void StageStart();
+    int StageEnd(int NextStageID);  // and what comes next; after 0 the match ends
+    void DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
+                      int monsterHp);  // -1: it is not known
+
+    // What a stage is about: texts and a mark. False if it can't be said.
+    static bool GetStageInfoMessage(const MapTool::DataV2::StageData& stage, int& titleID, int& messageID,
+                                    std::string& iconName);
+
+private:
+    using StageData = MapTool::DataV2::StageData;
+
+    void CreateModels();
+    int MapSetup(int startStageID);
+    void SpawnPlayers();
+    void OnCutSceneEnd();
+    void SendGameFrame(float dt);
+    void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
+    void OnPlayerRevival(int charIndex);
+
+    // ---- monsters, and what lies about ----
+
+    void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
+    void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void Forget(int uid);
+    void ConfirmPoints();
+    void HealEffect(int playerIndex, int changeValue);
+    void AmmoPackEffect(int playerIndex);
+
+    // ---- the HUD ----
+
+    void StageChangeUI(int stageID);  // 0: none
+    void ShowStageStartUi(const StageData& stage);
+    void ResetScoreBoard();
+    void InitScoreBoardUi(const StageData& stage);
+    void UpdateScoreBoardGoalKil(int killCount);
+    void UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount);  // below 0: as it was
+    void UpdateRanks();
+    void CheckBossStage(const StageData& stage);
+    void ShowBossHPUi(int curHP, int maxHP);
+    void HideBossHPUi();
+    void ShowHitUi(int characterIndex, int attackerIndex, int damage);
+    void ShowReviveMenuUi(float dieWaitTime);
+
+    float _updateSendingTime = 0, _lastSendingTime = 0;  // of the stage's clock, to the server
+    OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
 };
 
 }  // namespace PVE

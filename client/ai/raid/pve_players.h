@@ -9,10 +9,14 @@
 
 class PVEGamePlayer : public GamePlayer {  // what he hits are monsters
 public:
-    bool DropItem(eEquipSlot targetSlot) override;
-    void ProcessShooting() override;
-    void SendFire(int weaponIndex, const std::vector<std::int16_t>& uidList, const Bullets& bulletList);
-    using GamePlayer::SendFire;
+    bool DropItem(eEquipSlot) override { return false; }  // he finds no other ones
+    void SendFire(int weaponIndex, const Bullets& bulletList) override;
+
+private:
+    void OnPellet(const AttackRayResult& hit, const glm::vec3& from,
+                  QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
+
+    std::vector<std::int16_t> uidList;  // of this shot: what each pellet has met
 };
 
 namespace PVE {

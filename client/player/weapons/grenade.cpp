@@ -1,5 +1,6 @@
 #include "client/player/weapons/grenade.h"
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -103,6 +104,10 @@ Routine Grenade::Boom(float fuse) {
 }
 
 void Grenade::CheckBoom(const glm::vec3& place) {
+    if (auto* const raid = PVE::PVEMode::Now()) {
+        raid->CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
+        return;
+    }
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
         if (!player) continue;

@@ -122,6 +122,13 @@ void InteractItemElement::DeactivateStageItem(int stageID) {
         if (element && element->_stageID == stageID) element->DeactivateInteraction();
 }
 
+std::vector<glm::vec3> InteractItemElement::FullOnes() {
+    std::vector<glm::vec3> places;
+    for (const auto& element : All())
+        if (element && element->_dropItem) places.push_back(element->Owner().Global().position);
+    return places;
+}
+
 void InteractItemElement::DeactivateInteraction() {
     SetArmed(false);
     if (!std::exchange(_dropItem, nullptr)) return;

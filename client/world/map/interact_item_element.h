@@ -40,6 +40,7 @@ public:
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
     static void DeactivateStageItem(int stageID);
+    static std::vector<glm::vec3> FullOnes();  // where they stand
 
 private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);

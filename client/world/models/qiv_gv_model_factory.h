@@ -25,6 +25,7 @@ public:
     void DownloadModelAsset(const std::string& key, int id, engine::Handler<> finishedFunc);
     void DownloadWeaponAssets(int weaponID, engine::Handler<> finishedFunc);  // called for each piece
     bool IsCompleteLoadingWeaponAssets(int weaponID) const;
+    void DownloadZombie(const std::string& bundleName);
     void FinishDownZombies(const std::string& bundleName);
 
     // ---- taking; none if it was not fetched ----

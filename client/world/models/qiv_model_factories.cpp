@@ -190,6 +190,11 @@ bool QivGVModelFactory::IsCompleteLoadingWeaponAssets(int weaponID) const {
            (!weapon->bPairWeapon || pvWeaponPool.contains(weapon->_GVDualWeaponModel));
 }
 
+void QivGVModelFactory::DownloadZombie(const std::string& bundleName) {
+    if (!ZombiePool.contains(bundleName))
+        AddAssetDownLoadQueue(bundleName, {this, [this, bundleName] { FinishDownZombies(bundleName); }});
+}
+
 void QivGVModelFactory::FinishDownZombies(const std::string& bundleName) {
     const Thing asset = GetTemplate(bundleName);
     if (!asset || ZombiePool.contains(bundleName)) return;

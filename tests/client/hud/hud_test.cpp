@@ -1,6 +1,7 @@
 // The HUD as it ships, in matches without servers.
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
@@ -242,8 +243,8 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
     Begin(ModeIndex_AIRaid);
     EXPECT_FALSE(At("scores/top")->Active()) << "the raid has its own";
-    Hud<NHUDZombieScoreBoard>()->InitGoalUi(eStageClearCondition::monsterKillCount, 30);
-    Hud<NHUDZombieScoreBoard>()->InitGoalUi(eStageClearCondition::limitTime, 90);
+    Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::monsterKillCount, 30);
+    Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::limitTime, 90);
     EXPECT_EQ(TextOf("raid scores/goal/value") + ", " + TextOf("raid scores/time"), "0/30, 1 : 30");
 
     const auto menu = Hud<NHUDZombieReviveMenu>();

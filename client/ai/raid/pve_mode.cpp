@@ -1,0 +1,382 @@
+// The raid's beginning, its stages and their end, and what the host's client tells of monsters.
+#include "client/ai/raid/pve_mode.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/ai/raid/cut_scene_sequencer.h"
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
+#include "client/ai/raid/pve_players.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "client/data/data_util.h"
+#include "client/data/tables/game_data.h"
+#include "client/data/texture_manager.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_raid.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/match/ingame_loader.h"
+#include "client/net/manager.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
+#include "client/world/map/qiv_world.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/process_state.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using MapTool::eSpawnType;
+using QivData::GameData;
+using QivSignalR::eHubType;
+
+namespace PVE {
+
+namespace {
+
+constexpr int kTeam = 0;        // everybody's
+constexpr float kAhead = 0.3f;  // seconds until what the host has told happens, with every client at once
+constexpr float kProtected = 3;
+
+template <class Message>
+void Tell(const Message& message) {
+    QivSignalR::Manager::Notify(eHubType::game, message);
+}
+
+Manager& Stages() { return Manager::Instance(); }
+
+}  // namespace
+
+PVEMode* PVEMode::Now() {
+    const auto client = Define::QivClient();
+    return client ? dynamic_cast<PVEMode*>(client->GetGameMode()) : nullptr;
+}
+
+SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
+
+void PVEMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<PVEGamePlayer>(); }
+Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new PVE3rdPlayer(*this)); }
+
+// ---- what it needs beside what players bring along ----
+
+void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
+    GameMode::DownloadResource(map);
+    const auto* items = GameData::getItemInfoTable();
+    const auto* goods = GameData::getConsumabelinfoTable();
+    const auto* monsters = GameData::getZombieInfoTable();
+    const auto* sounds = GameData::getSoundTableInfo();
+    if (!items || !goods || !monsters || !sounds) return;
+
+    constexpr int kBox = 1210000003;
+    std::vector<int> itemIDs, monsterIDs;
+    const auto addOnce = [](std::vector<int>& list, int id) {
+        if (std::ranges::find(list, id) == list.end()) list.push_back(id);
+    };
+    for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
+        for (const auto& monster : stage.mil) addOnce(monsterIDs, monster.ID);
+        for (const auto& box : stage.bil) addOnce(itemIDs, box.ID);
+    }
+    addOnce(itemIDs, kBox);
+
+    using enum QivData::Table::eItemCode;
+    for (const int id : itemIDs) {
+        const auto kind = QivData::Table::GetCode(id);
+        if (kind == weapon) IngameLoader::Instance().DownLoadWeaponDatas(id);
+        const auto* item = kind == InGameConsumable ? items->GetItem(id) : nullptr;
+        if (const auto* row = item ? goods->GetItem(item->LinkID) : nullptr)
+            Define::QivGVModelFactory().DownloadModelAsset(row->Model, id, {});
+    }
+    for (const int id : monsterIDs) {
+        const auto* row = monsters->GetItem(id);
+        if (!row) continue;
+        Define::TextureMgr().Download(row->ThumbNail, {});
+        Define::QivGVModelFactory().DownloadZombie(row->BundleName);
+        for (const std::string& name : DataUtil::StringToList(row->Sounds))
+            if (const auto* sound = sounds->GetItem(name))
+                Define::SoundMgr().Download(sound->SoundName, false);
+    }
+    for (const char* sound : {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp",
+                              "drop_item_magazine", "player_hit", "stage1_door_open", "stage2_door_open"})
+        Define::SoundMgr().Download(sound, false);
+}
+
+// ---- into the world and out ----
+
+void PVEMode::Initialize() {
+    GameMode::Initialize();
+    if (!_gamePlayer) return;
+    for (const AIGameUserData& user : _ansSYNC_STAGE_LIST_INFO().ul) {
+        const Player player = Create3rdPlayer(user.UKey, user.CI);
+        static_cast<PVE3rdPlayer&>(*player).SetPvePoint(cStartPvePoint);
+        const auto* seat = GameRoom::sData().Find(user.UKey);
+        player->Init(user.UKey, user.CI, kTeam, playerDatas()[user.UKey]._characterID, seat ? seat->NN : "",
+                     &user.equipWeaponInfos);
+    }
+}
+
+void PVEMode::EnterWorld() {
+    GameMode::EnterWorld();
+    CreateModels();
+    SendLoadingEnd();
+}
+
+void PVEMode::CreateModels() {
+    for (const auto& [index, player] : _3rdPlayers) {
+        const bool isMine = player->ukey == MyInfo::Instance().UKey;
+        if (isMine) OnRecevieSetEnterMyInfo(index, kTeam, player->strUserName);
+        player->CreateGvViewer();
+        player->CreateModel(false);
+        if (const int weapon = playerDatas()[player->ukey].GetEquipFirstWeapon())
+            player->ChangeWeapon(weapon);
+        if (!isMine || !_gamePlayer) continue;
+        _gamePlayer->SetMy3rdPlayer(player);
+        _gamePlayer->SetDeadState(true);  // until the first stage
+        _isHost = _ansSYNC_STAGE_LIST_INFO().hostIndex == index;
+        player->SetModelTag("Player");
+        OnVisibleGVModel(player, false);
+    }
+}
+
+void PVEMode::ExitWorld() {
+    GameMode::ExitWorld();
+    Stages().Release();
+}
+
+void PVEMode::Update() {
+    GameMode::Update();
+    const auto dt = static_cast<float>(World::now->clock.delta);
+    Stages().Update(dt);
+    SendGameFrame(dt);
+}
+
+// Every client says how far its stage is.
+void PVEMode::SendGameFrame(float dt) {
+    constexpr float kPause = 3;
+    _updateSendingTime += dt;
+    if (_lastSendingTime >= _updateSendingTime) return;
+    _lastSendingTime = _updateSendingTime + kPause;
+    UPDATE_GAME_FRAME frame;
+    frame.frame = static_cast<int>(Stages()._gameFrame);
+    Tell(frame);
+}
+
+// ---- pushes ----
+
+void PVEMode::RegisterPacketMessages() {
+    QivSignalR::Manager::OffAll(eHubType::game);
+    ListenToPlayers();
+    using Mode = PVEMode;
+
+    Listen(
+        "SYNC_ENTER_WORLD", +[](Mode& mode, const SYNC_ENTER_WORLD&) {
+            mode.UpdateRanks();
+            Define::SoundMgr().PlayBgm("bossraid_bgm");
+        });
+    Listen(
+        "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& m) {
+            mode.StageReady(m.waitingTime, m.StartStageID);
+            mode.ResetScoreBoard();
+        });
+    Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
+    Listen("SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
+    Listen(
+        "SYNC_CHANGE_HOST",
+        +[](Mode& mode, const SYNC_CHANGE_HOST& m) { mode._isHost = mode.IsLocal(m.CI); });
+
+    Listen(
+        "SYNC_MONSTER_VELOCITY_ROTATION", +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& m) {
+            Stages().AddSyncInfo(
+                std::make_shared<SyncMove>(m.UID, Stages()._gameFrame + kAhead, m.vFromPos, m.vToPos));
+        });
+    Listen(
+        "SYNC_MONSTER_CHANGE_STATE", +[](Mode&, const SYNC_MONSTER_CHANGE_STATE& m) {
+            Stages().AddSyncInfo(std::make_shared<SyncState>(m.UID, m.State));
+        });
+    Listen(
+        "SYNC_MONSTER_DAMAGE",
+        +[](Mode& mode, const SYNC_MONSTER_DAMAGE& m) { mode.DamageUpdate(m.UID, m.AI, m.MD, m.hbt, m.MH); });
+    Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& m) { mode.OnMonsterDie(m); });
+    Listen(
+        "SYNC_MONSTER_ATTACK_PLAYER", +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& m) {
+            constexpr int kLooksLike = 10;  // damage
+            mode.ShowHitUi(m.VI, m.UID, kLooksLike);
+            if (mode.IsLocal(m.VI)) Define::SoundMgr().PlaySound("player_hit", nullptr, false);
+        });
+
+    Listen(
+        "SYNC_ITEM_RESPAWN",
+        +[](Mode&, const SYNC_ITEM_RESPAWN& m) { Stages().ActiveInteractItem(m.stageID, m.UID, 0); });
+    Listen("SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& m) { mode.OnStageGetItem(m); });
+    Listen(
+        "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& m) {
+            if (static_cast<RaidResapwnType>(m.UT) == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(m.CI);
+        });
+}
+
+// ---- stages ----
+
+int PVEMode::StageReady(float waitTime, int startStageID) {
+    OnRecevieSetRoundStartReady(waitTime);
+    const int result = MapSetup(startStageID);
+    SpawnPlayers();
+    return result;
+}
+
+int PVEMode::MapSetup(int startStageID) {
+    Manager& stages = Stages();
+    stages.Init();
+    stages.onCreateFieldItem = [](int uid, int id, const glm::vec3& position, const std::string& replaceModel,
+                                  const std::string& /*traceMark*/) {
+        constexpr int kSeconds = 15;
+        DropItem drop;
+        drop.GUID = uid;
+        drop.ID = id;
+        drop.RM = kSeconds;
+        drop.pos.vP = position;
+        drop.pos.vVel = glm::vec3(0, -1, 0);
+        drop.pos.rot = glm::quat(1, 0, 0, 0);
+        DropItemElement::Create(drop, replaceModel, true);
+    };
+    stages.onCreateInteractItem = &InteractItemElement::Create;
+    stages.onInteractItemActive = [](int stageID, int spawnIndex, int uid, int id, int getCost) {
+        constexpr int kForGood = 100000000;
+        DropItem inside;
+        inside.GUID = uid;
+        inside.ID = id;
+        inside.RM = kForGood;
+        InteractItemElement::Activate(stageID, spawnIndex, inside, getCost);
+    };
+    std::vector<Player> players;
+    for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
+    return stages.Setup(startStageID, _ansSYNC_STAGE_LIST_INFO().SI, players);
+}
+
+void PVEMode::SpawnPlayers() {
+    for (const auto& [index, player] : std::map(_3rdPlayers)) {
+        glm::vec3 place;
+        if (!Stages().GetSpawnPoint(eSpawnType::player, index, place)) continue;
+        for (int slot = 0; IsLocal(index) && slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+            if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
+                _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);  // it is made once
+        OnRecevieSetRespawn(index, place, kProtected);
+    }
+}
+
+void PVEMode::StageStart() {
+    OnRecevieSetRoundStart();
+    Stages()._gameFrame = 0;
+    Stages().SetPause(false);
+    if (const StageData* stage = Stages().playingStageData())
+        StageChangeUI(stage->_id);
+    else
+        QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
+}
+
+int PVEMode::StageEnd(int NextStageID) {
+    if (NextStageID == 0) return -1;
+    Manager& stages = Stages();
+    if (const StageData* finished = stages.playingStageData())
+        InteractItemElement::DeactivateStageItem(finished->_id);
+    stages.SetPause(true);
+    if (const int result = stages.StageChange(NextStageID); result != Manager::kDone) {
+        QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(NextStageID));
+        stages.SetPause(false);
+        return result;
+    }
+    if (_gameHud) _gameHud->Hide();
+    StageChangeUI(NextStageID);
+    if (_gamePlayer) _gamePlayer->SetIsRoundReady(true);
+
+    if (const auto world = QivWorld::instance())
+        world->PlayMapAnimation(DataUtil::StringToList(stages.playingStageData()->_stageStartAnimation));
+    const auto cutScenes = CutSceneSequencer::Instance();
+    if (cutScenes)
+        cutScenes->Play(NextStageID, {this, &PVEMode::OnCutSceneEnd});
+    else
+        OnCutSceneEnd();
+    return Manager::kDone;
+}
+
+// A boss is met where he is: everybody stands before him, and the way back closes.
+void PVEMode::OnCutSceneEnd() {
+    constexpr int kBoss = 1;
+    const StageData* stage = Stages().playingStageData();
+    glm::vec3 place;
+    if (_gamePlayer && stage && stage->_stageType == kBoss &&
+        Stages().GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), place)) {
+        _gamePlayer->Owner().SetPosition(place);
+        if (const auto world = QivWorld::instance()) world->PlayMapAnimation({"close2"});
+    }
+    if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);
+    Stages().SetPause(false);
+    if (_gameHud) _gameHud->Show();
+}
+
+void PVEMode::OnReceiveGameEnd(int winTeam) {
+    Define::SoundMgr().StopBGM();
+    GameMode::OnReceiveGameEnd(winTeam);
+    for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
+        if (monster)
+            monster->SyncFrameState(eSyncFrameEvent::dead, std::make_shared<SyncDead>(monster->_uid));
+}
+
+// ---- the host thinks for the monsters ----
+
+void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
+    if (!_isHost) return;
+    UPDATE_MONSTER_VELOCITY_ROTATION move;
+    move.UID = uid;
+    move.vFromPos = from;
+    move.vToPos = to;
+    Tell(move);
+}
+
+// Others hear it from the server, which tells him nothing.
+void PVEMode::SendMonsterState(int uid, std::int16_t state) {
+    if (!_isHost) return;
+    UPDATE_MONSTER_CHANGE_STATE change;
+    change.UID = uid;
+    change.State = state;
+    Tell(change);
+    Stages().AddSyncInfo(std::make_shared<SyncState>(uid, state));
+}
+
+void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
+    const Player victim = _isHost ? Get3rdPlayer(ukey) : nullptr;
+    if (!victim) return;
+    UPDATE_MONSTER_ATTACK_PLAYER blow;
+    blow.UID = uid;
+    blow.VI = static_cast<std::int16_t>(victim->playerIndex);
+    Tell(blow);
+}
+
+// ---- a coin for another life ----
+
+void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult) {
+    _onReciveRevivalPlayer = std::move(onResult);
+    REQ_PLAYER_REVIVAL request;
+    request.UT = static_cast<std::uint8_t>(respawnType);
+    QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(eHubType::game, request,
+                                                     {this, &PVEMode::OnRevivalAnswer}, true);
+}
+
+void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
+    std::exchange(_onReciveRevivalPlayer, {})(static_cast<eReturnType>(answer.RS), answer.UT,
+                                              answer.RaidCoin);
+}
+
+void PVEMode::OnPlayerRevival(int charIndex) {
+    if (IsLocal(charIndex)) return;
+    const Player back = Get3rdPlayer(charIndex);
+    if (!back) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
+    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+    if (!menu) return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
+    menu->ShowReviveMessage(back->strUserName);
+}
+
+}  // namespace PVE

@@ -1,0 +1,238 @@
+// What players and monsters do to each other, and what players find.
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
+#include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/pve_players.h"
+#include "client/core/define.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_raid.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/pv_player_viewer.h"
+#include "client/world/effects/effect_manager.h"
+#include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/navigation/nav_agent.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivSignalR::eHubType;
+
+namespace PVE {
+
+namespace {
+
+using Cameras = GameCameraManager;
+
+NormalZombieSyncObject* Zombie(const Manager::Npc& npc) {
+    return dynamic_cast<NormalZombieSyncObject*>(npc.Get());
+}
+
+glm::vec3 PlaceOf(const NPC& npc) {
+    return npc._navMeshAgent ? npc._navMeshAgent->Owner().Global().position : npc._pos;
+}
+
+void TellOfHits(int weaponIndex, std::vector<std::int16_t> monsters) {
+    UPDATE_PLAYER_ATTACK_MONSTER hits;
+    hits.weaponIndex = weaponIndex;
+    hits.shotCount = 1;
+    hits.ml = std::move(monsters);
+    QivSignalR::Manager::Notify(eHubType::game, hits);
+}
+
+}  // namespace
+
+// ---- monsters suffer ----
+
+void PVEMode::DamageUpdate(int uid, int charIndex, int damage, const std::vector<std::uint8_t>& hitList,
+                           int monsterHp) {
+    const auto monster = Manager::Instance().GetLiveNpc(uid);
+    if (!monster) return;
+    if (auto* zombie = Zombie(monster)) zombie->Hit(charIndex, damage, hitList);
+    monster->_hp = monsterHp != -1 ? monsterHp : monster->_hp - damage;
+    const auto* stage = Manager::Instance().playingStageInfo();
+    if (monster->_monsterData && monster->_monsterData->isBoss && stage)
+        ShowBossHPUi(monster->_hp, stage->TGMH);
+}
+
+void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
+    Manager& stages = Manager::Instance();
+    const auto monster = stages.GetLiveNpc(push.UID);
+    if (!monster) return;
+    const glm::vec3 place = PlaceOf(*monster);
+    if (auto* zombie = Zombie(monster)) zombie->UpdateDead();
+    stages.MonsterDropItem(push.DropItemUID, place);
+    UpdateScoreBoardGoalKil(push.MDC);
+}
+
+// ---- players suffer ----
+
+void PVEMode::OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
+                                 int weaponID, int armour) {
+    GameMode::OnRecevieSetDamage(victim, attacker, damage, hitNodeType, health, weaponID, armour);
+    ShowHitUi(victim, attacker, damage);
+}
+
+void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
+    const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
+    OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
+    if (IsLocal(die.charIndex)) ShowReviveMenuUi(die.RDW);
+}
+
+// He falls where he stands: what has killed him is no player.
+void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
+    const Player victim = Get3rdPlayer(charIndex);
+    if (!victim) return;
+    if (IsLocal(charIndex)) {
+        Cameras::Instance().SetCameraMode(Cameras::CameraState::DeadCam);
+        OnVisibleGVModel(victim, true);
+        _gamePlayer->OnDie();
+        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
+        victim->replicationData._hp = 0;
+    }
+    victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
+    victim->SetAnimLayerWeight(1, 0);
+    victim->Set_Gv_EnableLookIK(false);
+}
+
+void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
+    GameMode::OnRecevieSetPlayerOut(charIndex);
+    if (auto* record = Manager::Instance().GetPlayer(charIndex)) record->_g3p = nullptr;
+}
+
+// ---- who does how well ----
+
+std::vector<GameMode::Player> PVEMode::GetUserRank() const {
+    std::vector<Player> rank;
+    for (const auto& [index, player] : _3rdPlayers) rank.push_back(player);
+    std::ranges::sort(rank, std::greater(),
+                             [](const Player& player) { return player->replicationData._score; });
+    return rank;
+}
+
+void PVEMode::OnMsgSCReplicationInfo(Hub& hub, const Push& push) {
+    GameMode::OnMsgSCReplicationInfo(hub, push);
+    const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
+    if (info.type == Score) UpdateRanks();
+    if (info.type == Kill && IsLocal(info.charIndex)) UpdateScoreBoardTeamKillCount(info.value, -1);
+}
+
+void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
+    constexpr int kTeamKills = 0;
+    GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
+    if (type == kTeamKills) UpdateScoreBoardTeamKillCount(-1, value1);
+}
+
+// ---- finds ----
+
+bool PVEMode::SendGetGameConsumable(int uid) {
+    if (_waitForGetDropAnsUID != 0) return false;
+    _waitForGetDropAnsUID = uid;
+    UPDATE_STAGE_GET_ITEM take;
+    take.UID = uid;
+    QivSignalR::Manager::Notify(eHubType::game, take);
+    return true;
+}
+
+void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
+    const auto effect = static_cast<ItemFuncType>(push.FT);
+    const auto toast = NHUDManager::Find<NHUDToastMessage>();
+    if (toast && Cameras::Instance().currentPlayer == push.CI) toast->ShowMessage(effect);
+    if (effect == ItemFuncType::AllAmmoRefill) {
+        AmmoPackEffect(push.CI);
+        Define::SoundMgr().PlaySound("drop_item_magazine", nullptr, false);
+    }
+    if (effect == ItemFuncType::HealPlayer_Absolute) {
+        HealEffect(push.CI, push.TV);
+        Define::SoundMgr().PlaySound("drop_item_hp", nullptr, false);
+    }
+    Forget(push.UID);
+}
+
+void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
+    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+}
+
+// Somebody has it, or nobody gets it any more.
+void PVEMode::Forget(int uid) {
+    if (_waitForGetDropAnsUID == uid) {
+        _waitForGetDropAnsUID = 0;
+        ConfirmPoints();
+    }
+    if (!InteractItemElement::Deactivate(uid)) DropItemElement::Remove(uid);
+}
+
+void PVEMode::OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
+                                      int currAmmo, int magazine, bool change) {
+    GameMode::OnRecevieSetGetDropItem(resultCode, guid, weaponItemID, slot, maxAmmo, currAmmo, magazine,
+                                      change);
+    ConfirmPoints();
+}
+
+void PVEMode::ConfirmPoints() {
+    const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    if (auto* record = dynamic_cast<PVE3rdPlayer*>(mine.Get())) record->UpdatePvePointServerComfim();
+}
+
+void PVEMode::HealEffect(int playerIndex, int changeValue) {
+    const Player player = Get3rdPlayer(playerIndex);
+    if (!player) return;
+    player->replicationData._hp = changeValue;
+    if (IsLocal(playerIndex))
+        _pvPlayerViewer->PlayHealEffect();
+    else if (const auto figure = player->GetTrans())
+        Define::EffectManager().Spawn(eEventName::GVHeal_Target, figure, 3);
+}
+
+void PVEMode::AmmoPackEffect(int playerIndex) {
+    using enum eEquipSlot;
+    const Player player = Get3rdPlayer(playerIndex);
+    if (!player) return;
+    for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL})
+        if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot); weapon && weapon->weaponInfo)
+            PlayerWeapon::SetAmmoByLocalData(
+                *weapon->weaponInfo,
+                [&](int maxAmmo, int curAmmo, int magazine) { weapon->SetAmmo(maxAmmo, curAmmo, magazine); });
+    if (IsLocal(playerIndex)) _pvPlayerViewer->PlayHealEffect();
+}
+
+// ---- knives and explosions ----
+
+void PVEMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharIndex, int, const glm::vec3&) {
+    TellOfHits(weaponIndex, {static_cast<std::int16_t>(hitCharIndex)});
+}
+
+// The server takes hits without a weapon for an explosion's.
+std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
+    constexpr glm::vec3 kUp{0, 1, 0};
+    std::vector<std::int16_t> hurt;
+    if (!IsLocal(attacker)) return hurt;
+    const auto& layers = World::now->layers;
+    const LayerMask inTheWay =
+        layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
+    for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
+        if (!monster || monster->_isDead) continue;
+        const glm::vec3 place = PlaceOf(*monster), way = place - Expos;
+        const float square = glm::dot(way, way);
+        if (square > wi.fRange + 5) continue;
+        const Hit hit = CastRay(Expos + kUp, way + 1.5f * kUp, square, inTheWay);
+        const std::string tag = hit ? hit.Object().tag : "";
+        if (tag == "Metal" || tag == "Stone" || tag == "Wood") continue;
+        const float part = std::max(0.0f, 1 - wi.fDamageFactorByDistance * std::sqrt(square) * 0.01f);
+        if (wi.fAmmoDamage * part >= 1) hurt.push_back(static_cast<std::int16_t>(monster->_uid));
+    }
+    if (!hurt.empty()) TellOfHits(0, hurt);
+    return hurt;
+}
+
+}  // namespace PVE

@@ -1,0 +1,58 @@
+#include "client/ai/raid/pve_players.h"
+
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/npc.h"
+#include "client/ai/raid/pve_mode.h"
+#include "client/core/define.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/match/attack_ray_result.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/scene/world.h"
+
+using namespace QivServerCommon::GameProtocol;
+
+// ---- the local player ----
+
+// The server looks for the monster, not for a player.
+void PVEGamePlayer::OnPellet(const AttackRayResult& hit, const glm::vec3& from, FIREBULLETINFO& bullet) {
+    constexpr std::int16_t kNoPlayer = 99;
+    bullet.hitCharIndex = kNoPlayer;
+    uidList.push_back(hit.hitCharIndex);
+    const auto& layers = engine::World::now->layers;
+    if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
+    Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
+    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);
+    if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
+        zombie->SpawnBloodEffect(from, hit.point);
+}
+
+void PVEGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
+    GamePlayer::SendFire(weaponIndex, bulletList);
+    UPDATE_PLAYER_ATTACK_MONSTER hits;
+    hits.weaponIndex = weaponIndex;
+    hits.shotCount = static_cast<int>(bulletList.size());
+    hits.bulletList = bulletList;
+    hits.ml = std::exchange(uidList, {});
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::game, hits);
+}
+
+namespace PVE {
+
+// ---- as the match shows him ----
+
+void PVE3rdPlayer::UpdatePvePointServerComfim() {
+    if (IsWaitPvePointByServerComfim()) _pvePoint = std::exchange(_serverComfimPvePoint, -1);
+}
+
+// ---- as monsters see him ----
+
+void Player::Update(const PlayerList&, float) {
+    const auto* mode = PVEMode::Now();
+    if (const auto player = mode ? mode->Get3rdPlayer(_ukey) : nullptr) _pos = player->GetPos();
+}
+
+}  // namespace PVE
