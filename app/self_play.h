@@ -89,8 +89,8 @@ private:
     void Collect(GamePlayer& me, std::set<int>& keys) {
         const Vector feet = me.Owner().Global().position;
         const auto boxes = InteractItemElement::FullOnes();
-        const auto next = std::ranges::min_element(
-            boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
+        const auto next =
+            std::ranges::min_element(boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
         if (next == boxes.end()) return;
         if (glm::distance(feet, *next) > 3.5f) return Walk(me, *next, keys);
         if (std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert('f');

@@ -45,14 +45,15 @@ struct PropInfomation {
     Colour colour;
 };
 constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
-                                                {"icon_updown", 3, 2, hud::kWhite},
-                                                {"ping_icon", 2, 2, hud::kGreen},
-                                                {"ping_icon", 2, 2, hud::kRed},
-                                                {"blasting_A", 1, 2, hud::kWhite},
-                                                {"blasting_B", 1, 2, hud::kWhite},
-                                                {"icon_c4", 2, 1, hud::kWhite},
-                                                {"icon_c4", 5, 1, hud::kRed},
-                                                {"icon_skull", 4, 2, hud::kWhite},{"item_mark", 1, 0.5f, hud::kWhite}}};
+                                                 {"icon_updown", 3, 2, hud::kWhite},
+                                                 {"ping_icon", 2, 2, hud::kGreen},
+                                                 {"ping_icon", 2, 2, hud::kRed},
+                                                 {"blasting_A", 1, 2, hud::kWhite},
+                                                 {"blasting_B", 1, 2, hud::kWhite},
+                                                 {"icon_c4", 2, 1, hud::kWhite},
+                                                 {"icon_c4", 5, 1, hud::kRed},
+                                                 {"icon_skull", 4, 2, hud::kWhite},
+                                                 {"item_mark", 1, 0.5f, hud::kWhite}}};
 
 float HeadingOf(const Game3rdPlayer& player) { return ToAngles(player.Gv_LookRot()).y; }
 glm::vec2 Turn(const glm::vec2& place, float degrees) {

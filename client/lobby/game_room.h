@@ -53,7 +53,7 @@ public:
     static std::unique_ptr<IntrusionStart>& ans_intrusion_start();  // while joining a match that runs
     static std::vector<User> GetTeamToList(int teamIndex);          // by slot
     static std::vector<Equipment> GetUEDList();                     // of the match that loads
-    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();     // the last one
+    static QivServerCommon::LobbyProtocol::SYNC_GAME_START& _sync_game_start();  // the last one
     static void Forget();  // the player is in none any more, and nobody has to be told
     static std::vector<std::string>& _aiPlayers();  // in the training room
 

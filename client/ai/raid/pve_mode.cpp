@@ -16,6 +16,7 @@
 #include "client/data/texture_manager.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_raid.h"
+#include "client/hud/nhud_round_start.h"
 #include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/ingame_loader.h"
@@ -271,6 +272,7 @@ void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Stages()._gameFrame = 0;
     Stages().SetPause(false);
+    if (const auto count = NHUDManager::Find<NHUDRoundStart>()) count->Hide();
     if (const StageData* stage = Stages().playingStageData())
         StageChangeUI(stage->_id);
     else

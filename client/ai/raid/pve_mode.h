@@ -65,8 +65,6 @@ public:
     void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push) override;
     void OnMsgSCDie(Hub& hub, const Push& push) override;
     void OnRecevieSetPlayerOut(int charIndex) override;
-    void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health, int weaponID,
-                            int armour) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,

@@ -77,12 +77,6 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
 
 // ---- players suffer ----
 
-void PVEMode::OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
-                                 int weaponID, int armour) {
-    GameMode::OnRecevieSetDamage(victim, attacker, damage, hitNodeType, health, weaponID, armour);
-    ShowHitUi(victim, attacker, damage);
-}
-
 void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
     const auto die = QivSignalR::ReadPush<SYNC_DIE>(push);
     OnRecevieSetDie(die.charIndex, die.killerIndex, die.killWeaponIndex, die.hitNode);
@@ -116,7 +110,7 @@ std::vector<GameMode::Player> PVEMode::GetUserRank() const {
     std::vector<Player> rank;
     for (const auto& [index, player] : _3rdPlayers) rank.push_back(player);
     std::ranges::sort(rank, std::greater(),
-                             [](const Player& player) { return player->replicationData._score; });
+                      [](const Player& player) { return player->replicationData._score; });
     return rank;
 }
 

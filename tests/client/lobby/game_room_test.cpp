@@ -258,6 +258,8 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
         {"ModeType":8,"UseMode":true,"OptionGoal":"3,4,5,6","OptionTime":"90,120"},
         {"ModeType":13,"UseMode":true,"OptionGoal":"3,4,5,6","OptionTime":"45,120"},
         {"ModeType":14,"UseMode":true,"OptionGoal":"1","OptionTime":"600"}])");
+    GameData::SetStringInfoTable(
+        R"([{"Index":110667,"Value":"Easy"},{"Index":110668,"Value":"Normal"},{"Index":110669,"Value":"Hard"}])");
     GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
     const auto rules = page->Owner().Find("rules");
     const auto choices = [](const engine::Ref<engine::SceneObject>& panel) {
