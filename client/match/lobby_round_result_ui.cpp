@@ -12,6 +12,7 @@
 #include "client/items/notification_manager.h"
 #include "client/items/reward_manager.h"
 #include "client/lobby/game_room.h"
+#include "client/lobby/game_room_setting.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
@@ -180,12 +181,12 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
 }
 
 void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
-    static constexpr const char* kDifficulties[] = {"Easy", "Normal", "Hard"};
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
     _rewardRoot->SetActive(!reward.empty());
-    const int difficulty = std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, 2);
+    const auto difficulty = static_cast<std::size_t>(std::clamp<int>(GameRoom::currentRoomInfo().RO.D, 0, 2));
     if (_difficultText)
-        _difficultText->SetText(Format(UILabelEx::GetString(101033), kDifficulties[difficulty]));
+        _difficultText->SetText(
+            Format(UILabelEx::GetString(101033), AIRaidGameSetting::Difficulties()[difficulty]));
     while (_rewardGrid->ChildCount() < reward.size()) Copy(_rewardGrid->Child(0), _rewardGrid);
     const auto slots = _rewardGrid->GetAllBelow<LevelUpUIItem>();
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->Show(i < reward.size() ? &reward[i] : nullptr);
