@@ -75,7 +75,8 @@ private:
                 if (body) consider(body->Owner().Global().position);
             }
         if (!chest) return;
-        constexpr float kFar = 45;
+        const auto* weapon = me.GetMy3rdPlayer()->curWeaponInfo;
+        const float kFar = weapon && weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? 5 : 45;
         const Vector eye = feet + Vector(0, 3.5f, 0), way = *chest - eye;
         const bool sees =
             glm::length(way) < kFar &&
