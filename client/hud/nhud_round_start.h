@@ -28,6 +28,7 @@ public:
 
 private:
     void OnMsgSCWaitOtherPlayer();
+    void OnRoundStart();
     void ShowGoal();
     engine::Routine RoundStart(float waitTime);
 

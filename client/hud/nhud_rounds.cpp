@@ -55,8 +55,8 @@ void NHUDRoundStart::OnInit() {
 }
 
 void NHUDRoundStart::AddPacketListner() {
-    AddListner("SYNC_ROUND_START", hud::Reads<SYNC_ROUND_START>(
-                                       this, [this](const SYNC_ROUND_START&) { Switch(Filter, false); }));
+    AddListner("SYNC_ROUND_START",
+               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { OnRoundStart(); }));
     AddListner("SYNC_WAIT_OTHER_PLAYER",
                hud::Reads<SYNC_WAIT_OTHER_PLAYER>(
                    this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
@@ -89,25 +89,34 @@ void NHUDRoundStart::ShowGoal() {
     Switch(ModeGoalPanel, true);
 }
 
-// The last number gives way to the round.
+// The server doesn't wait for slow machines: the numbers go by the real time.
 Routine NHUDRoundStart::RoundStart(float waitTime) {
     constexpr int kNumbers = 3;
+    const double begins = Now() + waitTime;
+    const auto left = [begins](double seconds) {
+        return Until([begins, seconds] { return begins - Now() <= seconds; });
+    };
     const float fades = ModeGoalInfoTweenAlpha ? ModeGoalInfoTweenAlpha->duration : 0;
     Switch(CountDownText, false);
     ShowGoal();
-    co_await Seconds(waitTime - kNumbers - fades);
+    co_await left(kNumbers + fades);
     if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Restart();
-    co_await Seconds(fades);
+    co_await left(kNumbers);
     Switch(ModeGoalPanel, false);
     Switch(CountDownText, true);
     for (int n = kNumbers; n > 0; --n) {
         hud::PlaySound(Format("sound_count_{0:00}", n));
         Write(CountDownText, std::to_string(n));
         if (CountDownScaleTween) CountDownScaleTween->Restart();
-        co_await Seconds(1);
+        co_await left(n - 1);
     }
-    Switch(CountDownText, false);
-    Switch(Filter, false);
+    OnRoundStart();
+}
+
+// The last number gives way to the round.
+void NHUDRoundStart::OnRoundStart() {
+    _coRoundStart.Stop();
+    for (const Ref<Widget>& part : {Filter, Ref<Widget>(CountDownText), ModeGoalPanel}) Switch(part, false);
 }
 
 // ---- after a round ----

@@ -63,7 +63,14 @@ void GameOption::ActiveCharLight(bool active) {
     if (const auto world = RunningWorld()) world->ActiveCharacterLight(active);
 }
 
-void GameOption::PostProcessingEnable(bool isPostEnabled) { Now().PostProcessing = isPostEnabled; }
+// Smoother edges, whatever the quality says otherwise.
+void GameOption::PostProcessingEnable(bool isPostEnabled) {
+    Now().PostProcessing = isPostEnabled;
+    if (isPostEnabled)
+        SetQualityLevel(2);
+    else
+        SetGraphicQuality(Now().GraphicQuality);
+}
 
 void GameOption::ChangeEffectLevel(eEffectLevel level) {
     Now().EffectLevel = level;
