@@ -168,7 +168,7 @@ void InventoryEquipPopup::SetButtonState(const ItemBase& item) {
     show(btnMainWeaponEquip, offers && IsMain(slot));
     show(btnEquip, offers && !IsMain(slot));
     show(btnUnEquip, takesOff);
-    show(btnOk, !offers && !takesOff);
+    show(btnOk, !offers && !takesOff && !(by == eItemLocate::inven && item.kind == Kind::Item_Piece));
 }
 
 // ---- what the player does with it ----

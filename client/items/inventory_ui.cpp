@@ -51,7 +51,9 @@ Items Characters(const Options&) {
     return Owned<CharacterItem>([](const CharacterItem&) { return true; });
 }
 Items Outfits(const Options&) {
-    return Owned<CostumeItem>([](const CostumeItem&) { return true; });
+    return Owned<ItemBase>([](const ItemBase& item) {
+        return item.kind == ItemBase::Kind::costumeItem || item.kind == ItemBase::Kind::Package;
+    });
 }
 
 // Pieces, and those counters that are things.
