@@ -18,14 +18,13 @@ namespace {
 Clan_Interwork& Store() { return Clan_Interwork::Now(); }
 MyClanInfo& Mine() { return MyClanInfo::Instance(); }
 
-// Asks, and hands on what comes of it. Nothing can be pressed meanwhile.
+// Asks, and hands on what comes of it. Nothing can be pressed meanwhile. One refusal may be an answer, too.
 template <class Answer, class Message, class Take>
 void Ask(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
-         const ClanHub::OnErrorResult& errorCallback = {}) {
-    const auto answered = [take, callback, errorCallback](const Answer& answer) {
-        if (answer.RS != eRtn_Success)
-            return errorCallback.Alive() ? errorCallback(answer.RS)
-                                         : Clan::Instance().OnErrorMessage(answer.RS);
+         int alsoAnswers = eRtn_Success) {
+    const auto answered = [take, callback, alsoAnswers](const Answer& answer) {
+        if (answer.RS != eRtn_Success && answer.RS != alsoAnswers)
+            return Clan::Instance().OnErrorMessage(answer.RS);
         take(answer);
         callback();
     };
@@ -35,9 +34,9 @@ void Ask(ClanHub& hub, const Message& request, Take take, const ClanHub::OnReque
 // The same, for what takes long enough to say so on the clan page.
 template <class Answer, class Message, class Take>
 void AskAndWait(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
-                const ClanHub::OnErrorResult& errorCallback = {}) {
+                int alsoAnswers = eRtn_Success) {
     Clan::Instance().SetWaitPage(true);
-    Ask<Answer>(hub, request, take, callback, errorCallback);
+    Ask<Answer>(hub, request, take, callback, alsoAnswers);
 }
 
 constexpr auto kNothing = [](const auto&) {};
@@ -48,10 +47,8 @@ enum MemberList : int { kWaiting, kMembers };
 
 // ---- the connection ----
 
-bool ClanHub::isAlive() const { return Manager::IsAlive(eConnectAddressType::clan); }
-
 bool ClanHub::Connect() {
-    if (isAlive()) return false;
+    if (Manager::IsAlive(eConnectAddressType::clan)) return false;
     QivSignalR::ClanHub::Connecting({this, &ClanHub::req_login});
     return true;
 }
@@ -95,24 +92,20 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
         [](const ANS_RECOMMEND_CLAN_LIST& answer) { Store().sRecommandClanData = answer.cl; }, callback);
 }
 
-void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback,
-                              OnErrorResult errorCallback) {
-    Store().sSearchClanInfo.reset();
+void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
     request.ST = static_cast<std::uint8_t>(type);
     request.SS = name;
-    const auto failed = [callback, errorCallback](int code) {
-        if (code == eRtn_DB_Clan_Dont_Exist) return callback();  // an answer, too: there is none
-        errorCallback.Alive() ? errorCallback(code) : Clan::Instance().OnErrorMessage(code);
+    const auto searched = [](const ANS_CLAN_SEARCH& answer) {
+        auto& found = Store().sSearchClanInfo;
+        found = answer.RS == eRtn_Success ? std::optional(answer.ci) : std::nullopt;
     };
-    AskAndWait<ANS_CLAN_SEARCH>(*this, request,
-                                [](const ANS_CLAN_SEARCH& answer) { Store().sSearchClanInfo = answer.ci; },
-                                callback, {this, failed});
+    AskAndWait<ANS_CLAN_SEARCH>(*this, request, searched, callback, eRtn_DB_Clan_Dont_Exist);
 }
 
 // ---- coming and going ----
 
-void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback, OnErrorResult errorCallback) {
+void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
     request.CN = info.CN;
     request.DSC = info.DSC;
@@ -122,10 +115,10 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback, On
         _cu = answer.CU;
         Mine().SetClanUkey(_cu);
     };
-    AskAndWait<ANS_CLAN_CREATE>(*this, request, founded, callback, errorCallback);
+    AskAndWait<ANS_CLAN_CREATE>(*this, request, founded, callback);
 }
 
-void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback, OnErrorResult errorCallback) {
+void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
     request.CU = CU;
     const auto joined = [this, CU, callback](const ANS_CLAN_JOIN& answer) {
@@ -134,7 +127,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback, OnE
         Mine().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    AskAndWait<ANS_CLAN_JOIN>(*this, request, joined, {}, errorCallback);
+    AskAndWait<ANS_CLAN_JOIN>(*this, request, joined, {});
 }
 
 void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
@@ -173,8 +166,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     Ask<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
 }
 
-void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback,
-                                     OnErrorResult errorCallback) {
+void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     Store().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
     request.CU = _cu;
@@ -182,17 +174,16 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
     const auto found = [](const ANS_CLAN_FIND_MEMBER& answer) {
         if (!answer.mu.UKey.empty()) Store().sMemberInfo = answer.mu;
     };
-    AskAndWait<ANS_CLAN_FIND_MEMBER>(*this, request, found, callback, errorCallback);
+    AskAndWait<ANS_CLAN_FIND_MEMBER>(*this, request, found, callback);
 }
 
 // Who is sent away leaves, as far as the server is concerned.
-void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback,
-                                 OnErrorResult errorCallback) {
+void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
     if (cmd == eClanCommandType::ToExile) {
         REQ_CLAN_LEAVE request;
         request.CU = _cu;
         request.MU = uKey;
-        return AskAndWait<ANS_CLAN_LEAVE>(*this, request, kNothing, callback, errorCallback);
+        return AskAndWait<ANS_CLAN_LEAVE>(*this, request, kNothing, callback);
     }
     const auto grade = cmd == eClanCommandType::ToClanMaster      ? eClanMemberGrade::Leader
                        : cmd == eClanCommandType::ToClanSubMaster ? eClanMemberGrade::SubLeader
@@ -201,7 +192,7 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
     request.MU = uKey;
     request.MG = static_cast<std::uint8_t>(grade);
     request.CU = _cu;
-    AskAndWait<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kNothing, callback, errorCallback);
+    AskAndWait<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kNothing, callback);
 }
 
 void ClanHub::req_wait_sign_user(OnRequestResult callback) {

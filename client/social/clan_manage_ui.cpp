@@ -86,6 +86,7 @@ void ClanMemberListUI::SearchMember() {
 }
 
 void ClanMemberListUI::SearchResult() {
+    if (!Owner().Active()) return;
     Clan::Instance().SetWaitPage(false);
     const auto& found = Clan_Interwork::Now().sMemberInfo;
     if (found) return _list.UpdateList<ClanMemeberElement>(std::vector{*found});
