@@ -23,11 +23,15 @@ struct ClanPage : ScreenKit {
 
     ClanPage() {
         GameData::SetStringInfoTable(
-            R"([{"Index":620,"Value":"Notice"},{"Index":100034,"Value":"name's length"},
-            {"Index":100035,"Value":"no mark"},{"Index":100037,"Value":"text's length"},{"Index":111936,"Value":"no name"},
-            {"Index":100078,"Value":"level {0}: {1}"},{"Index":111932,"Value":"full"},{"Index":200024,"Value":"Leader"},
-            {"Index":200026,"Value":"Member"},{"Index":100049,"Value":"Ask {0}?"},{"Index":100064,"Value":"Leave"},
-            {"Index":100063,"Value":"Manage"},{"Index":100079,"Value":"Done"}])");
+            R"([
+            {"Index":620,"Value":"Notice"},{"Index":100034,"Value":"name's length"},
+            {"Index":100035,"Value":"no mark"},{"Index":100037,"Value":"text's length"},
+            {"Index":111936,"Value":"no name"},{"Index":100078,"Value":"level {0}: {1}"},
+            {"Index":111932,"Value":"full"},{"Index":200024,"Value":"Leader"},
+            {"Index":200026,"Value":"Member"},{"Index":100049,"Value":"Ask {0}?"},
+            {"Index":100048,"Value":"Join {0}?"},{"Index":100084,"Value":"Break up {0}?"},
+            {"Index":100064,"Value":"Leave"},{"Index":100063,"Value":"Manage"},
+            {"Index":100079,"Value":"Done"}])");
         std::string marks;
         for (int i = 1; i <= 6; ++i)
             marks +=
@@ -173,6 +177,28 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     Tap("one/join");
     Press("confirm/okay");
     EXPECT_TRUE(At("one/withdraw")->Active());
+}
+
+TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
+    const auto page = Open();
+    servers.answers["FUNC_ANS_RECOMMEND_CLAN_LIST"] = R"({"RS":0,"cl":[{"CU":"c7","CN":"Herons"}]})";
+    Press("choice/find");
+    Tap("list/clan1/join");
+    EXPECT_EQ(Dialog(), "Join Herons?");
+    servers.answers["FUNC_ANS_CLAN_JOIN"] = R"({"RS":0,"JT":0})";
+    Joined(1, 250);
+    Press("confirm/okay");
+    ASSERT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().Active());
+
+    Press("info/manage");
+    Tap("manageWindow/leave");
+    Tap("exit/leave");
+    EXPECT_EQ(Dialog(), "Break up Herons?");
+    servers.answers["FUNC_ANS_BREAK_CLAN"] = R"({"RS":0})";
+    servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
+    Press("confirm/okay");
+    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().Active());
+    EXPECT_EQ(MyClanInfo::Instance().Ukey, "");
 }
 
 TEST_F(ClanPage, MembersComeInPages) {
