@@ -225,27 +225,32 @@ void Manager::Update(float dt) {
     for (const auto& player : _playerList) player->Update(_playerList, dt);
 }
 
-// All go for the same player, and each wants a place of its own.
+// All go for the same player: each wants a place of its own, and none stands in him.
 void Manager::KeepApart(float dt) {
-    constexpr float kRoom = 2.2f, kHaste = 3;
-    const auto step = [](NavAgent& agent, const glm::vec3& way) {
-        if (const auto place = NearestGround(agent.NextPosition() + way, 1))
-            agent.Owner().SetPosition(*place);
+    constexpr float kRoom = 2.2f, kRoomOfPlayers = 3.2f, kHaste = 3;
+    const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
+        glm::vec3 way = agent.NextPosition() - other;
+        way.y = 0;
+        const float distance = glm::length(way);
+        if (distance >= room) return glm::vec3(0);
+        return (distance > 0.01f ? way / distance : glm::vec3(1, 0, 0)) * (room - distance);
     };
-    for (std::size_t i = 0; i < _activeNpcList.size(); ++i)
-        for (std::size_t j = 0; j < i; ++j) {
-            const Agent& one = _activeNpcList[i]->_navMeshAgent;
-            const Agent& other = _activeNpcList[j]->_navMeshAgent;
-            if (!one || !other || !one->Enabled() || !other->Enabled()) continue;
-            glm::vec3 between = one->NextPosition() - other->NextPosition();
-            between.y = 0;
-            const float distance = glm::length(between);
-            if (distance >= kRoom) continue;
-            const glm::vec3 way = distance > 0.01f ? between / distance : glm::vec3(1, 0, 0);
-            const float part = std::min((kRoom - distance) / 2, kHaste * dt);
-            step(*one, way * part);
-            step(*other, -way * part);
-        }
+    for (const Npc& monster : _activeNpcList) {
+        const Agent& agent = monster->_navMeshAgent;
+        if (!agent || !agent->Enabled()) continue;
+        glm::vec3 way(0);
+        for (const Npc& other : _activeNpcList)
+            if (other != monster && other->_navMeshAgent && other->_navMeshAgent->Enabled())
+                way += away(*agent, other->_navMeshAgent->NextPosition(), kRoom) / 2.0f;
+        for (const auto& player : _playerList)
+            if (player->_g3p && !player->_g3p->IsDead)
+                way += away(*agent, player->_g3p->GetPos(), kRoomOfPlayers);
+        const float length = glm::length(way);
+        if (length < 0.001f) continue;
+        way *= std::min(1.0f, kHaste * dt / length);
+        if (const auto place = NearestGround(agent->NextPosition() + way, 1))
+            agent->Owner().SetPosition(*place);
+    }
 }
 
 void Manager::SetPause(bool value) {
