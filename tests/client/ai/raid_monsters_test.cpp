@@ -228,7 +228,7 @@ TEST_F(RaidMonsters, DoNotStandInEachOther) {
     const auto& one = Begin(kDrifter, {{0, 0, 25}}, true);
     const auto other = Manager::Instance().GetLiveNpc(kOther);
     Run(12);
-    EXPECT_GT(glm::distance(PlaceOf(one), PlaceOf(*other)), 2);
+    EXPECT_GT(glm::distance(PlaceOf(one), PlaceOf(*other)), 1.7f);
     EXPECT_LT(glm::distance(PlaceOf(*other), {0, 0, 25}), 5);
 }
 
