@@ -14,6 +14,7 @@ namespace {
 
 constexpr double kTicket = 600;  // seconds to come back from a channel
 constexpr std::size_t kStateBytes = 64;
+constexpr int kAsksForPartners = 1 << 2;  // clients then tell whose SIM card they have
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
 
@@ -88,6 +89,7 @@ ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
     answer.BSB = account.state;
+    answer.BSB.front() |= kAsksForPartners;
     answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1 | hasGifts << 3)};
     if (isNewDay) realm_.Change(player, [&] { account.greeted = today; });
     return answer;

@@ -337,7 +337,12 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
 }
 
 ANS_COUPON_REWARD Shop::TakeCoupon(Player&, const REQ_COUPON_REWARD&) { throw Refusal{eRtn_CouponNum_Error}; }
-ANS_KT_REWARD Shop::RewardPhone(Player&, const REQ_KT_REWARD&) { return {}; }
+// Every company that has SIM cards is a partner here.
+ANS_KT_REWARD Shop::RewardPhone(Player&, const REQ_KT_REWARD& asked) {
+    ANS_KT_REWARD answer;
+    answer.receiveReward = !asked.simOP.empty();
+    return answer;
+}
 ANS_PRE_REGISTER_REWARD Shop::RewardEarly(Player&, const REQ_PRE_REGISTER_REWARD&) { return {}; }
 
 }  // namespace host

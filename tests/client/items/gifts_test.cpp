@@ -1,10 +1,13 @@
-// Rewards for coming every day.
+// Rewards for coming every day, and all else that the lobby opens by itself.
 #include "client/data/tables/game_data.h"
 #include "client/items/attendance_event_ui.h"
 #include "client/items/item_manager.h"
+#include "client/items/open_event_manager.h"
 #include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
+#include "client/world/map/event_object_manager.h"
 #include "tests/client/screen_kit.h"
 
 using namespace engine;
@@ -71,6 +74,53 @@ TEST_F(DailyRewards, TodayIsFreeAndAMissedDayHasToBePaidFor) {
     stage.Advance(0.2);
     EXPECT_TRUE(Shows("day3/claimed"));
     EXPECT_FALSE(Data().isCollectibleEvent());
+    stage.TakeLog();
+}
+
+struct Phone : PlatformDependency::INativeProxy {
+    Routine Init() override { co_return; }
+    std::string GetDeviceUDID() const override { return ""; }
+    std::string GetStoreName() const override { return ""; }
+    std::string GetDeviceDataJson() const override {
+        return R"({"deviceSpec":{"MODEL":"Brick 3","UsimOperator":"Partner"}})";
+    }
+    void LoadNetworkState(std::string&, int&) const override {}
+    bool IsDeviceNetworkAvailable() const override { return true; }
+    void Quit() override {}
+};
+
+// The first visit asks what waits, then goes through it one by one; what a partner's SIM card shows on maps
+// stays.
+TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
+    PlatformDependency::Elements::Set(
+        std::static_pointer_cast<PlatformDependency::INativeProxy>(std::make_shared<Phone>()));
+    const auto sign = Create("map", root)->Add<EventObject>();
+    sign->_eventType = EventObjectManager::eEventType::ktUser;
+    sign->_root = Create("sign", &sign->Owner());
+    EventObjectManager::AddEventObject(sign->_eventType, *sign);
+    EventObjectManager::SetEventObjectActive(true);
+    EXPECT_FALSE(sign->_root->Active()) << "not for everybody";
+
+    servers.answers["FUNC_ANS_USER_BLOB_DATA"] = R"({"RS":0,"BSB":[4],"BPB":[11]})";
+    servers.answers["FUNC_ANS_KT_REWARD"] = R"({"RS":3204,"receiveReward":true})";
+    servers.answers["FUNC_ANS_REFERRAL_REWARD"] = R"({"RS":0,"LUR":[]})";
+    Data().Init();
+    servers.sent.clear();
+    OpenEventManager::Instance().InitOpenEvent();
+    stage.Frames(12);
+    std::string asked;
+    for (const auto& each : servers.sent) asked += each.method.substr(9) + " ";
+    EXPECT_EQ(asked, "USER_BLOB_DATA KT_REWARD REFERRAL_REWARD SERVER_TIME ATTENDANCE_EVENT_LIST ");
+    EXPECT_NE(servers.sent.at(1).text.find(R"("modelID":"Brick 3","simOP":"Partner")"), std::string::npos);
+    EXPECT_TRUE(sign->_root->Active());
+    sign->_root->SetActive(false);
+    EventObjectManager::SetEventObjectActive(true);
+    EXPECT_TRUE(sign->_root->Active()) << "at the start of every round";
+
+    servers.sent.clear();
+    OpenEventManager::Instance().InitOpenEvent();
+    stage.Frames(4);
+    EXPECT_TRUE(servers.sent.empty()) << "no new level";
     stage.TakeLog();
 }
 
