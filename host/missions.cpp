@@ -56,7 +56,7 @@ void Missions::RenewAtMidnight() {
         for (const PlayerPtr& player : realm_.players.All()) {
             SYNC_NEW_MISSION_DATA news;
             realm_.Change(*player, [&] { news.MD = Renew(*player); });
-            player->Tell(Hub::Lobby, news);
+            if (!news.MD.empty()) player->Tell(Hub::Lobby, news);
         }
         RenewAtMidnight();
     });

@@ -1,6 +1,7 @@
 // Missions: what is known of them, what matches against bots add, and the page that pays rewards.
 #include "client/data/tables/game_data.h"
 #include "client/items/item_manager.h"
+#include "client/items/mission_rows.h"
 #include "client/items/mission_ui.h"
 #include "client/login/my_info.h"
 #include "client/net/lobby_hub.h"
@@ -94,6 +95,19 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":200,"MI":{"ID":6,"V":0}})";
     Tap("specialRows/row2/claim");
     EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11+ 12:12+ 14:14+ ");
+    stage.TakeLog();
+}
+
+TEST_F(MissionPage, OnlyTwoQuickTouchesOfTheSameGoodsCount) {
+    const auto one = Create("one", root)->Add<MissionUIGoods>(),
+               two = Create("two", root)->Add<MissionUIGoods>();
+    for (const auto& goods : {one, two}) goods->_doubleClickEvent.Add(Hears(goods->Owner().name));
+    for (const auto& [touched, after] :
+         {std::pair(one, 0.0), {two, 0.1}, {one, 0.1}, {one, 0.5}, {one, 0.1}, {one, 0.1}}) {
+        stage.Advance(after);
+        touched->OnClick();
+    }
+    EXPECT_EQ(Heard(), std::vector<std::string>{"one"});
     stage.TakeLog();
 }
 
