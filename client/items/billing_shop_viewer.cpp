@@ -38,7 +38,9 @@ std::string MarketPrice(int shopItemID) {
 }
 
 void ShowBonus(const Ref<Label>& label, int text, int number) {
-    if (label) label->text = number != 0 ? Format(UILabelEx::GetString(text), number) : "";
+    if (!label) return;
+    label->text = Format(UILabelEx::GetString(text), Format("{0:N0}", number));
+    label->Owner().SetActive(number != 0);
 }
 
 }  // namespace
