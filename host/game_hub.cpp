@@ -1,6 +1,7 @@
 #include "host/game_hub.h"
 
 #include "engine/core/text.h"
+#include "host/bonus.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -474,8 +475,9 @@ game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);
     answer.Death = std::max(asked.Death, 0);
-    answer.GainExp = answer.Kill * 2;
-    answer.GainGold = answer.Kill;
+    const Bonus bonus(realm_.Local());
+    answer.GainExp = bonus.With(Bonus::kExperience, answer.Kill * 2);
+    answer.GainGold = bonus.With(Bonus::kGold, answer.Kill);
     const int level = realm_.facts.LevelOf(player.Experience());
     auto& counts = player.account.counts;
     realm_.Change(player, [&] {

@@ -245,6 +245,11 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
 
 // ---- coming every day ----
 
+bool Shop::IsOn(const QivData::EventDataTable::Info& event) const {
+    const Date now = realm_.Local();
+    return now >= Moment(event.StartDate) && now < Moment(event.EndDate);
+}
+
 // Begins anew after the last turn.
 Attended& Shop::StateOf(Player& player, int event) const {
     auto& all = player.account.attended;
@@ -268,10 +273,9 @@ int Shop::TurnOf(const Attended& state) const {
 
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    const Date now = realm_.Local();
     realm_.Change(player, [&] {
         for (const auto& event : realm_.facts.events.Infos.Info) {
-            if (now < Moment(event.StartDate) || now >= Moment(event.EndDate)) continue;
+            if (!IsOn(event)) continue;
             const Attended& state = StateOf(player, event.EventID);
             answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = TurnOf(state)});
             for (const int turn : state.turns)
@@ -283,7 +287,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVEN
 
 ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDANCE_EVENT& asked) {
     const auto* event = realm_.facts.events.GetItem(asked.EventID);
-    if (!event) throw Refusal{eRtn_User_Attendance_Event_is_End};
+    if (!event || !IsOn(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.Change(player, [&] {
         Attended& state = StateOf(player, asked.EventID);
@@ -316,8 +320,10 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
 // ---- other rewards ----
 
 // The client shows them after a match; they come by mail.
-ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD&) {
+ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD& asked) {
     ANS_REFERRAL_REWARD answer;
+    answer.ReferralType = asked.ReferralType;
+    if (asked.ReferralType != 0) return answer;  // for messages that nobody sends here
     realm_.Change(player, [&] {
         int& rewarded = player.account.rewardedLevel;
         for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {

@@ -38,6 +38,7 @@ private:
     void SendContents(Player& player, int package);
     void TakeUp(Player& player, const QivData::PackageInfoTable::Info& package);
 
+    bool IsOn(const QivData::EventDataTable::Info& event) const;
     Attended& StateOf(Player& player, int event) const;
     int TurnOf(const Attended& state) const;
 
