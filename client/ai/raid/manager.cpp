@@ -227,7 +227,7 @@ void Manager::Update(float dt) {
 
 // All go for the same player: each wants a place of its own, and none stands in him.
 void Manager::KeepApart(float dt) {
-    constexpr float kRoom = 2.2f, kRoomOfPlayers = 3.2f, kHaste = 3;
+    constexpr float kRoomOfPlayers = 2, kHaste = 3;
     const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
         glm::vec3 way = agent.NextPosition() - other;
         way.y = 0;
@@ -238,13 +238,14 @@ void Manager::KeepApart(float dt) {
     for (const Npc& monster : _activeNpcList) {
         const Agent& agent = monster->_navMeshAgent;
         if (!agent || !agent->Enabled()) continue;
+        const float room = monster->Room();
         glm::vec3 way(0);
         for (const Npc& other : _activeNpcList)
             if (other != monster && other->_navMeshAgent && other->_navMeshAgent->Enabled())
-                way += away(*agent, other->_navMeshAgent->NextPosition(), kRoom) / 2.0f;
+                way += away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->_g3p->GetPos(), kRoomOfPlayers);
+                way += away(*agent, player->_g3p->GetPos(), room + kRoomOfPlayers);
         const float length = glm::length(way);
         if (length < 0.001f) continue;
         way *= std::min(1.0f, kHaste * dt / length);

@@ -100,6 +100,12 @@ void NPC::UnLinkModelToAgent() {
     _modelObj->Owner().SetLocal({kFarBelow});
 }
 
+float NPC::Room() const {
+    constexpr float kShoulder = 0.55f;  // of a figure of size 1
+    const auto body = _modelObj ? _modelObj->_Animator : nullptr;
+    return kShoulder * (body ? body->Owner().Local().scale.x : 1);
+}
+
 // ---- what all kinds share ----
 
 template <class Search, class Move, class Attack, class Idle>

@@ -50,6 +50,7 @@ public:
 
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
+    float Room() const;  // from its middle to where others may stand
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _id = 0;                                  // its row

@@ -59,7 +59,7 @@ struct RaidMonsters : testing::Test {
                         StateMachine::Read(
                             ReadFile("content/animation/" + std::string(controller) + ".json").value()));
             const std::string layout = R"({"DisplayAttribute": {"_Animator": "body"}, "children": [
-                {"name": "body", "Animator": {"controller": ")" +
+                {"name": "body", "scale": [2.25, 2.25, 2.25], "Animator": {"controller": ")" +
                                        std::string(controller) + R"("}, "DummyAniEvent": {}, "children": [
                     {"name": "chest", "HitBox": {"type": "Body"}, "BoxCollider": {}}]}]})";
             bundle->Add(model, Template::Read(model, [&](const std::string&) { return layout; }));
@@ -228,8 +228,8 @@ TEST_F(RaidMonsters, DoNotStandInEachOther) {
     const auto& one = Begin(kDrifter, {{0, 0, 25}}, true);
     const auto other = Manager::Instance().GetLiveNpc(kOther);
     Run(12);
-    EXPECT_GT(glm::distance(PlaceOf(one), PlaceOf(*other)), 1.7f);
-    EXPECT_LT(glm::distance(PlaceOf(*other), {0, 0, 25}), 5);
+    EXPECT_GT(glm::distance(PlaceOf(one), PlaceOf(*other)), 2);
+    EXPECT_LT(glm::distance(PlaceOf(*other), {0, 0, 25}), 7);
 }
 
 TEST_F(RaidMonsters, StayInTheirStage) {
