@@ -83,15 +83,22 @@ void DecidingState::Enter(NPC& npc, const Sync& sync) {
 }
 
 void DecidingState::Update(const PlayerList& playerList) {
-    if (!isSyncSend && IsHost()) Decide(playerList);
+    if (!Waits() && IsHost()) Decide(playerList);
+}
+
+bool DecidingState::Waits() const {
+    constexpr double kPatience = 3;  // in seconds
+    return isSyncSend && Now() - sentAt_ < kPatience;
 }
 
 void DecidingState::SendState(std::int16_t state) {
     isSyncSend = true;
+    sentAt_ = Now();
     PVEMode::Now()->SendMonsterState(_subject->_uid, state);
 }
 void DecidingState::SendMove(const glm::vec3& to) {
     isSyncSend = true;
+    sentAt_ = Now();
     PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
 }
 
@@ -158,7 +165,7 @@ void MoveZomebieState::TakeShorterWay(const SyncMove& move, float limit) {
 // It arrives on all clients, or it would walk on the spot where nobody decides.
 void MoveZomebieState::Update(const PlayerList& playerList) {
     if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
-    if (isSyncSend) return;
+    if (Waits()) return;
     if (IsHost() && Now() - delta >= updateInterval) {
         delta = Now();
         Decide(playerList);
@@ -282,7 +289,7 @@ void TitanMoveState::Update(const PlayerList& playerList) {
     startTime = hitTime = 0;
     if (Titan()._bossState != TitanBossAi::eBossState::normal) return;
     MoveAssaultZomebieState::Update(playerList);
-    if (isSyncSend || Now() - followTargetTime <= kPatience) return;
+    if (Waits() || Now() - followTargetTime <= kPatience) return;
     followTargetTime = 0;
     ChangeTo(eAiState::idle);
 }
@@ -299,7 +306,7 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }
-    if (!isSyncSend && glm::distance(Agent().Destination(), target->GetPos()) > kStray)
+    if (!Waits() && glm::distance(Agent().Destination(), target->GetPos()) > kStray)
         SendMove(target->GetPos());
 }
 

@@ -74,8 +74,11 @@ protected:
     void SendMove(const glm::vec3& to);
     void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
     int FirstInSight(const PlayerList& playerList) const;
+    bool Waits() const;  // for what it has decided; not for ever, as a broken connection loses things
 
+private:
     bool isSyncSend = false;
+    double sentAt_ = 0;
 };
 
 class SearchZomebieState : public DecidingState {  // takes the first player it sees

@@ -224,6 +224,14 @@ TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
 }
 
+TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
+    passesOn = false;
+    const auto& monster = Begin(kDrifter, {{0, 0, 25}});
+    Run(1);
+    passesOn = true;
+    EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }, 5));
+}
+
 TEST_F(RaidMonsters, DoNotStandInEachOther) {
     const auto& one = Begin(kDrifter, {{0, 0, 25}}, true);
     const auto other = Manager::Instance().GetLiveNpc(kOther);
