@@ -513,19 +513,16 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
         AddRoom(mix, description.room, std::clamp(description.roomSeconds, 0.05f, 8.0f));
     Finish(description, mix);
 
-    auto sound = std::make_shared<Sound>();
-    sound->name = name;
-    sound->rate = kRate;
-    sound->channels = description.stereo ? 2 : 1;
+    std::vector<std::int16_t> samples;
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         if (description.stereo) {
-            sound->samples.push_back(Sample(mix.left[i]));
-            sound->samples.push_back(Sample(mix.right[i]));
+            samples.push_back(Sample(mix.left[i]));
+            samples.push_back(Sample(mix.right[i]));
         } else {
-            sound->samples.push_back(Sample((mix.left[i] + mix.right[i]) * 0.5f));
+            samples.push_back(Sample((mix.left[i] + mix.right[i]) * 0.5f));
         }
     }
-    return sound;
+    return std::make_shared<Sound>(name, kRate, description.stereo ? 2 : 1, samples);
 }
 
 }  // namespace

@@ -51,8 +51,9 @@ struct AudioOutput::Inside {
         });
         ALuint id = 0;
         alGenBuffers(1, &id);
-        alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, sound->samples.data(),
-                     static_cast<ALsizei>(sound->samples.size() * 2), sound->rate);
+        const auto samples = sound->Samples();
+        alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
+                     static_cast<ALsizei>(samples.size() * 2), sound->rate);
         buffers[sound.get()] = {sound, id};
         return id;
     }

@@ -48,7 +48,7 @@ float AudioSource::Speed() const {
 }
 
 void AudioSource::Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops) {
-    if (!sound || sound->samples.empty() || !Enabled() || !Owner().Active()) return;
+    if (!sound || sound->Empty() || !Enabled() || !Owner().Active()) return;
     voices_.push_back({sound, scale, loops, 0, World::now->clock.real, 0});
     AudioMixer::Now().Add(*this);
 }

@@ -161,11 +161,10 @@ const std::vector<Reader>& Readers() {
              return Samples{R"({"shader": "add", "colour": "#ff0000", "numbers": {"a": 1}, "queue": 3})"};
          }},
         {"font", &ReadAs<Font>, [] { return Samples{Font::Write("letters", "", "")}; }},
-        {"sound", &ReadAs<Sound>,
+        {"sound", [](auto bytes) { Sound::Read(bytes)->Samples(); },
          [] {
-             Sound sound;
-             sound.samples = {1, 2, 3, 4, 5};
-             return Samples{sound.Write()};
+             const std::int16_t loud[] = {1, 2, 30000, -30000, 5, 6};
+             return Samples{Sound("a", 8000, 1, loud).Write(), Sound("b", 8000, 2, loud).Write()};
          }},
         {"clips", &ReadAs<ClipSet>, [] { return Samples{kClips}; }},
         {"controller", &ReadAs<StateMachine>, [] { return Samples{kController}; }},

@@ -11,14 +11,14 @@ namespace {
 // How often it crosses zero upwards in a second.
 double Pitch(const Sound& sound) {
     int crossings = 0;
-    for (std::size_t i = 1; i < sound.samples.size(); ++i)
-        crossings += sound.samples[i - 1] < 0 && sound.samples[i] >= 0;
+    const auto samples = sound.Samples();
+    for (std::size_t i = 1; i < samples.size(); ++i) crossings += samples[i - 1] < 0 && samples[i] >= 0;
     return crossings / sound.Seconds();
 }
 
 int Peak(const Sound& sound) {
     int peak = 0;
-    for (const int sample : sound.samples) peak = std::max(peak, std::abs(sample));
+    for (const int sample : sound.Samples()) peak = std::max(peak, std::abs(sample));
     return peak;
 }
 
@@ -47,8 +47,8 @@ TEST(Synthesiser, AskedForLoudnessNeverClips) {
             R"(, "layers": [{"wave": "Noise", "fade": 0.1, "vary": 0.2}]}]})");
         EXPECT_LT(Peak(*sounds[0]), 32500) << level;
         EXPECT_GT(Peak(*sounds[0]), level < -20 ? 1000 : 8000) << level;
-        EXPECT_NE(sounds[0]->samples, sounds[1]->samples);
-        EXPECT_LT(std::abs(sounds[0]->samples.back()), 100);
+        EXPECT_NE(sounds[0]->Samples(), sounds[1]->Samples());
+        EXPECT_LT(std::abs(sounds[0]->Samples().back()), 100);
     }
 }
 

@@ -30,9 +30,8 @@ struct Sounds : testing::Test {
             R"([{"Name":"beep","QivABData":"sounds"},{"Name":"bang","QivABData":"sounds"}])");
         const auto bundle = std::make_shared<Bundle>("sounds");
         for (const char* name : {"beep", "bang"}) {
-            const auto sound = std::make_shared<Sound>();
-            sound->samples.resize(44100);  // a second
-            bundle->Add(name, sound);
+            const std::vector<std::int16_t> second(44100);
+            bundle->Add(name, std::make_shared<Sound>(name, 44100, 1, second));
         }
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         AssetBundles::AssetBundleManager::AddLoadedAssetBundle("sounds", 1, bundle);

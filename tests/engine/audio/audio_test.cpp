@@ -4,6 +4,7 @@
 #include "engine/audio/audio_listener.h"
 #include "engine/audio/audio_output.h"
 #include "engine/audio/audio_source.h"
+#include "engine/core/bytes.h"
 #include "tests/stage.h"
 
 using namespace engine;
@@ -11,11 +12,11 @@ using namespace engine;
 namespace {
 
 std::shared_ptr<Sound> Tone(double seconds) {
-    auto sound = std::make_shared<Sound>();
-    sound->name = "tone";
-    for (int i = 0; i < seconds * sound->rate; ++i)
-        sound->samples.push_back(static_cast<std::int16_t>(8000 * std::sin(i * 0.1)));
-    return sound;
+    constexpr int kRate = 44100;
+    std::vector<std::int16_t> samples;
+    for (int i = 0; i < seconds * kRate; ++i)
+        samples.push_back(static_cast<std::int16_t>(8000 * std::sin(i * 0.1)));
+    return std::make_shared<Sound>("tone", kRate, 1, samples);
 }
 
 struct Room {
@@ -146,20 +147,29 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
     }
 }
 
-TEST(Sound, IsAWavFileAndRefusesOthers) {
-    auto sound = Tone(0.02);
-    sound->channels = 2;
-    const std::string bytes = sound->Write();
-    const auto read = Sound::Read(bytes);
-    EXPECT_EQ(read->name, "tone");
-    EXPECT_EQ(read->channels, 2);
-    EXPECT_EQ(read->samples, sound->samples);
-    for (std::size_t length = 0; length < bytes.size(); length += 5)
-        EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), JsonError);
-    std::string hostile = bytes;
-    hostile[22] = 0;  // no channels
-    EXPECT_THROW(Sound::Read(hostile), JsonError);
-    hostile = bytes;
-    hostile[19] = '\x7f';  // a chunk longer than the file
-    EXPECT_THROW(Sound::Read(hostile), JsonError);
+// Smooth, silent, noisy, as loud as can be, and all of them in turn.
+TEST(Sound, ComesOutOfItsPackageAsItWas) {
+    std::vector<std::vector<std::int16_t>> cases(5);
+    std::uint32_t chance = 1;
+    for (int i = 0; i < 3000; ++i) {
+        chance = chance * 1664525 + 1013904223;
+        cases[0].push_back(static_cast<std::int16_t>(8000 * std::sin(i * 0.01)));
+        cases[1].push_back(0);
+        cases[2].push_back(static_cast<std::int16_t>(chance >> 16));
+        cases[3].push_back(i % 3 ? 32767 : -32768);
+    }
+    for (int i = 0; i < 4; ++i) cases[4].insert(cases[4].end(), cases[i].begin(), cases[i].end());
+    for (const auto& samples : cases)
+        for (const int channels : {1, 2}) {
+            const std::string bytes = Sound("beep", 22050, channels, samples).Write();
+            const auto read = Sound::Read(bytes);
+            EXPECT_EQ(read->name, "beep");
+            EXPECT_EQ(read->channels, channels);
+            EXPECT_NEAR(read->Seconds(), samples.size() / 22050.0 / channels, 1e-9);
+            EXPECT_EQ(read->Samples(), samples);
+            EXPECT_LT(bytes.size(), samples.size() * 2.2 + 100);
+            for (std::size_t length = 0; length < bytes.size(); length += 97)
+                EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), DamagedBytes);
+        }
+    EXPECT_LT(Sound("smooth", 22050, 1, cases[0]).Write().size(), cases[0].size() / 2) << "a quarter";
 }
