@@ -14,6 +14,8 @@ struct Limits {
     double callsPerSecond = 200;
     std::size_t longestMessage = 64 * 1024;
     std::size_t outbox = 1024 * 1024;
+    double line = 0;   // bytes a second that all files share, as on a player's way to the web; 0: no limit
+    double way = 0;    // how long an answer is on it
     double hurry = 1;  // how fast the host's clock runs: tests don't wait for a match
 };
 

@@ -18,6 +18,7 @@ namespace {
 constexpr std::string_view kHubs = "/hub";
 constexpr Milliseconds kTick{20}, kPatience{30'000};
 constexpr std::uint32_t kLongestHeader = 16 * 1024;
+constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go on a slow line
 
 // Every client holds several connections: as many as the system grants.
 void AllowManyConnections() {
@@ -57,6 +58,16 @@ struct Listener::Work {
             const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
             timers->Advance(passed.count() * hurry);
         }
+    }
+
+    // Until so many bytes have gone to their players.
+    Task<> Travel(std::size_t bytes) {
+        using Clock = std::chrono::steady_clock;
+        if (line <= 0) co_return;
+        const std::chrono::duration<double> time(static_cast<double>(bytes) / line);
+        lineFree = std::max(lineFree, Clock::now()) + std::chrono::duration_cast<Clock::duration>(time);
+        asio::steady_timer timer(io, lineFree);
+        co_await timer.async_wait(asio::use_awaitable);
     }
 
     Task<> Accept() {
@@ -130,9 +141,12 @@ struct Listener::Work {
         response.content_length(body.size());
         if (request.method() != http::verb::head) response.body() = {body.data(), body.size()};
         http::response_serializer<http::span_body<const char>> serializer(response);
+        if (line > 0) serializer.limit(kParcel);
+        asio::steady_timer timer(io, way);
+        if (way > way.zero()) co_await timer.async_wait(asio::use_awaitable);
         while (!serializer.is_done()) {
             stream->Allow(kPatience);
-            co_await http::async_write_some(*stream, serializer, asio::use_awaitable);
+            co_await Travel(co_await http::async_write_some(*stream, serializer, asio::use_awaitable));
         }
     }
 
@@ -141,6 +155,9 @@ struct Listener::Work {
     std::shared_ptr<asio::ssl::context> certificate;
     const Files* files = nullptr;
     std::unique_ptr<HubServer> hubs;
+    double line = 0;
+    std::chrono::steady_clock::time_point lineFree;
+    std::chrono::steady_clock::duration way{};
     Log log;
     std::thread thread;
 };
@@ -160,6 +177,9 @@ unsigned short Listener::Port() const { return work_->acceptor.local_endpoint().
 void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log) {
     work_->files = &files;
     work_->log = log;
+    work_->line = limits.line;
+    work_->way = std::chrono::duration_cast<std::chrono::steady_clock::duration>(
+        std::chrono::duration<double>(limits.way));
     work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
     asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry), asio::detached);
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);
