@@ -273,10 +273,11 @@ void PVEMode::StageStart() {
     Stages()._gameFrame = 0;
     Stages().SetPause(false);
     if (const auto count = NHUDManager::Find<NHUDRoundStart>()) count->Hide();
-    if (const StageData* stage = Stages().playingStageData())
-        StageChangeUI(stage->_id);
-    else
-        QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
+    const StageData* stage = Stages().playingStageData();
+    if (!stage)
+        return QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
+    StageChangeUI(stage->_id);
+    ShowStageStartUi(*stage);
 }
 
 int PVEMode::StageEnd(int NextStageID) {
@@ -317,6 +318,7 @@ void PVEMode::OnCutSceneEnd() {
     if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);
     Stages().SetPause(false);
     if (_gameHud) _gameHud->Show();
+    if (stage) ShowStageStartUi(*stage);
 }
 
 void PVEMode::OnReceiveGameEnd(int winTeam) {

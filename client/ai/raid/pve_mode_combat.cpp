@@ -102,6 +102,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
     if (auto* record = Manager::Instance().GetPlayer(charIndex)) record->_g3p = nullptr;
+    UpdateRanks();
 }
 
 // ---- who does how well ----

@@ -36,9 +36,9 @@ void PVEMode::StageChangeUI(int stageID) {
     }
     InitScoreBoardUi(*stage);
     CheckBossStage(*stage);
-    ShowStageStartUi(*stage);
 }
 
+// Once everybody sees his HUD.
 void PVEMode::ShowStageStartUi(const StageData& stage) {
     int titleID = 0, messageID = 0;
     std::string iconName;
