@@ -116,7 +116,7 @@ void Workshop::WriteBundles() {
                 if (const auto found = bundleOf_.find(ToLower(name)); found != bundleOf_.end())
                     needs.insert(found->second);
         }
-        std::string bytes = Bundle::Write(assets);
+        std::string bytes = Bundle::Write(assets, Bundle::Room::Small);
         if (bundle == kBuiltIn) {
             Keep("builtin.bundle", std::move(bytes));
             continue;
