@@ -53,8 +53,12 @@ const std::vector<TableText>& TableTexts() {
 
 void AllTables(benchmark::State& state) {
     const auto& tables = TableTexts();
-    for (auto _ : state)
+    for (auto _ : state) {
+        state.PauseTiming();
+        engine::ProcessState::ResetGame();  // a start finds no older tables to throw away
+        state.ResumeTiming();
         for (const auto& table : tables) table.file.OnHandleDownloadData(table.text);
+    }
 }
 BENCHMARK(AllTables)->Name("all tables")->Unit(benchmark::kMicrosecond);
 
