@@ -2,8 +2,11 @@
 import json
 import sys
 
+text = sys.stdin.read()
+if not text:
+    sys.exit("no measurement has that in its name")
 times = {}
-for row in json.load(sys.stdin)["benchmarks"]:
+for row in json.loads(text)["benchmarks"]:
     if row.get("aggregate_name") == "median":
         factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
         # What waits for others is measured in real time; of the rest only our own work counts.
