@@ -52,7 +52,8 @@ void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
         const bool hears[] = {
             !other->room, sharesRoom, sharesRoom && player.room->SeatOf(*other)->team == seat->team,
             clan && clanOf(*other) == clan, EqualIgnoringCase(other->account.name, line.UN)};
-        if (hears[line.CT]) other->Tell(Hub::Chat, said);
+        if (hears[line.CT] && !realm_.friends.Blocks(other->account.id, player.account.id))
+            other->Tell(Hub::Chat, said);
     }
 }
 

@@ -15,8 +15,8 @@ namespace host {
 
 namespace {
 
-// Pages of the lobby that are not ready: friends.
-constexpr const char* kClosedContents = "7";
+// Pages of the lobby that are not ready, by number: "8,9". Without this list clients take some for closed.
+constexpr const char* kClosedContents = "";
 
 // The one file that only the host can write: where everything is. A new version of the tables or bundles
 // makes clients fetch them again.

@@ -33,7 +33,8 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       shop_(realm_, methods_),
       chat_(realm_, methods_),
       game_(realm_, methods_),
-      clan_(realm_, methods_) {
+      clan_(realm_, methods_),
+      buddy_(realm_, methods_) {
     realm_.missions.Start(methods_);
 }
 

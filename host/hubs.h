@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "host/auth_hub.h"
+#include "host/buddy_hub.h"
 #include "host/chat_hub.h"
 #include "host/clan_hub.h"
 #include "host/game_hub.h"
@@ -38,6 +39,7 @@ private:
     ChatHub chat_;
     GameHub game_;
     ClanHub clan_;
+    BuddyHub buddy_;
 };
 
 }  // namespace host

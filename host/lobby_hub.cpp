@@ -110,15 +110,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyHub::ChangeState(Player& player, const REQ_CHANGE
 
 ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
-    answer.userlog.UKey = player.account.key;
-    answer.userlog.NN = player.account.name;
-    answer.userlog.userbaselog = player.account.baseLog;
-    answer.userlog.userbaselog[0] = player.Experience();
-    answer.userlog.userweaponlog = player.account.weaponLog;
-    if (const auto clan = realm_.clans.Joined(player.account.id)) {
-        answer.userlog.CN = clan->CN;
-        answer.userlog.CM = clan->MI.M;
-    }
+    answer.userlog = realm_.ProfileOf(player.account);
     return answer;
 }
 
@@ -294,6 +286,7 @@ ANS_SEND_NOTE LobbyHub::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
     if (*receiver == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
+    if (realm_.friends.Blocks(*receiver, player.account.id)) return {};
     realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now());
     if (const PlayerPtr here = realm_.players.WithId(*receiver)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
     return {};

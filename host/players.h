@@ -13,9 +13,9 @@ namespace host {
 
 class Room;
 
-enum class Hub : int { Auth, Lobby, Game, Chat, Clan };
-inline constexpr std::array<std::string_view, 5> kHubNames{"AuthHub", "LobbyHub", "GameHub", "LobbyChatHub",
-                                                           "ClanHub"};
+enum class Hub : int { Auth, Lobby, Game, Chat, Clan, Buddy };
+inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "LobbyHub", "GameHub",
+                                                           "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
 class Player {
 public:

@@ -3,6 +3,7 @@
 
 #include "engine/core/date.h"
 #include "host/clans.h"
+#include "host/friends.h"
 #include "host/missions.h"
 #include "host/players.h"
 
@@ -18,6 +19,7 @@ struct Realm {
     const std::string hubs;      // their address
     const std::int64_t started;  // seconds since 1970
     Clans clans{accounts.Store()};
+    Friends friends{accounts.Store()};
     Missions missions{*this};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }

@@ -20,6 +20,7 @@
 #include "client/login/platform_dependency.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/social/buddy_interwork.h"
 #include "client/social/chatting_manager.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
@@ -125,6 +126,7 @@ void LobbyScene::OnCreated() {
     Static::Now().instance = this;
     NotificationManager::ShowIn(notificationManager);
     ChattingManager::Instance().ConnectChat_Lobby();
+    Buddy_Interwork::ConnectBuddy();
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
     ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
 }

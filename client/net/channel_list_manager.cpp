@@ -26,9 +26,10 @@ void ChannelListManager::SetConnectionAddress(int chNum) {
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", GetGameServerURI(chNum));
     Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server",
                                GetLobbyChatServerURL(chNum));
-    const std::string lobby = GetGameLobbyURI(chNum);  // clans are looked after there, too
+    const std::string lobby = GetGameLobbyURI(chNum);  // clans and friends are looked after there, too
     Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobby);
     Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobby);
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", lobby);
 }
 
 std::string ChannelListManager::GetGameServerURI(int chNum) const {

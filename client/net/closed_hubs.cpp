@@ -4,10 +4,6 @@
 
 namespace QivSignalR {
 
-void BuddyHub::Connecting(engine::Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::buddy, {eHubType::buddy}, std::move(onConnected));
-}
-
 void AIGameHub::Connecting(engine::Handler<> onConnected) {
     Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "");
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected));

@@ -5,12 +5,6 @@
 
 namespace QivSignalR {
 
-class BuddyHub : public Hub {
-public:
-    BuddyHub() : Hub(eHubType::buddy) {}
-    static void Connecting(engine::Handler<> onConnected);
-};
-
 // Stands in for the game hub where no game server is wanted: it clears the game server's address.
 class AIGameHub : public Hub {
 public:

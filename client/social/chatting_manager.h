@@ -33,7 +33,7 @@ public:
 
     engine::Signal<const std::string&, ChattingType> _OnTextcallBackList;  // everybody who shows lobby lines
     engine::Handler<ChattingType> _TypeChangeCall;
-    engine::Handler<const std::string&> _LobbyChattingSetCallBack;  // puts a text into the window's input
+    std::string draft;  // the chat window begins with it in its input
 
     // The chat window. What came while there was none is told at once.
     void SetLobbyWindow(OnGetMessageLobby onLine);

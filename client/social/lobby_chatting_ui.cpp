@@ -27,7 +27,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     TextInput->hint = UILabelEx::GetString(110318);
     auto& chat = ChattingManager::Instance();
-    chat._LobbyChattingSetCallBack = {this, &LobbyChattingUI::SetChatString};
+    if (!chat.draft.empty()) SetChatString(std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
     chat.SetLobbyWindow({this, &LobbyChattingUI::AddMessage});
     OnChattingTypeChange(chat.CurrentChattingType());
@@ -44,7 +44,6 @@ bool LobbyChattingUI::Show() {
 
 void LobbyChattingUI::Exit() {
     auto& chat = ChattingManager::Instance();
-    chat._LobbyChattingSetCallBack = {};
     chat._TypeChangeCall = {};
     chat.SetLobbyWindow({});
     TextInput->Focus(false);

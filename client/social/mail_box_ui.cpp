@@ -20,10 +20,20 @@ void MailBoxUI::OnCreated() {
     _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox});
 }
 
+void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    _writeTo = contentsInfo->argm;
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
 bool MailBoxUI::Show() {
     const bool begins = UiContents::Show();
     _currentType = eMailBoxType::eMax;
-    OnClickMailBoxType(eMailBoxType::eNormalBox);
+    OnClickMailBoxType(_writeTo.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
+    if (!_writeTo.empty()) {
+        MailBox answered;
+        answered.SN = _writeTo;
+        _letterSystem->Show(MailBoxLetterUI::SendLetter, &answered);
+    }
     return begins;
 }
 

@@ -1,4 +1,5 @@
-// The mail screen: items and clan mail, which can hold something to take, and notes between players.
+// The mail screen: items and clan mail, which can hold something to take, and notes between players. With a
+// name as its argument it opens on a new note to that player.
 #pragma once
 
 #include <array>
@@ -39,6 +40,7 @@ public:
     static void FUNC_SYNC_NEW_MAIL(engine::HubProxy& hub, const engine::HubMessage& push);
 
     void OnCreated() override;
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void Exit() override;
 
@@ -73,6 +75,7 @@ private:
     void Receive(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
+    std::string _writeTo;  // none: it opens on the items
     eMailBoxType _currentType = eMailBoxType::eMax;
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
     std::array<int, 3> _pageSave{};  // the page of each box

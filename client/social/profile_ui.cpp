@@ -30,12 +30,23 @@ REGISTER_COMPONENT(MyRankUI)
 
 // ---- the page ----
 
+void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    const std::string& argument = contentsInfo->argm;  // the mark of a popup, then maybe the key
+    const std::size_t comma = argument.find(',');
+    _ukey = comma == std::string::npos ? "" : argument.substr(comma + 1);
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
 bool ProfileUI::Show() {
     const bool begins = UiContents::Show();
+    TabBtn[0]->SetText(120);
+    if (!_ukey.empty()) {
+        ShowRecord(_ukey);
+        return begins;
+    }
     ProfileRecord->Owner().SetActive(false);
     QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
                                                    {this, &ProfileUI::OnProfile}, true);
-    TabBtn[0]->SetText(120);
     return begins;
 }
 
@@ -46,8 +57,12 @@ void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
         return;
     }
     Profile::sData().Set(profile.UKey, profile);
+    ShowRecord(MyInfo::Instance().UKey);
+}
+
+void ProfileUI::ShowRecord(const std::string& ukey) {
     SetTabBtn(0);
-    ProfileRecord->Init(MyInfo::Instance().UKey);
+    ProfileRecord->Init(ukey);
 }
 
 void ProfileUI::SetTabBtn(std::size_t num) {

@@ -1,4 +1,4 @@
-// The page with a player's level and record.
+// The page with a player's level and record: his own, or of whom its argument names by his key.
 #pragma once
 
 #include <string>
@@ -62,12 +62,16 @@ public:
     std::vector<engine::Ref<UIButtonContainer>> TabBtn;
     HAS_FIELDS(ProfileUI)
 
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void OnClickClose();
 
 private:
     void OnProfile(const QivServerCommon::LobbyProtocol::ANS_USER_PROFILE& answer);
+    void ShowRecord(const std::string& ukey);
     void SetTabBtn(std::size_t num);
+
+    std::string _ukey;  // none: the player himself
 };
 
 // The player's own badge.

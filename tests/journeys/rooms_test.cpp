@@ -2,19 +2,14 @@
 // a count, let the next one run out, and log in to the match. And what one of them sees of others' rooms.
 #include <sys/wait.h>
 
-#include <chrono>
 #include <cstdlib>
 
 #include "client/core/ui/message_manager.h"
 #include "client/lobby/game_room_ui.h"
 #include "client/lobby/room_list_ui.h"
-#include "client/login/my_info.h"
 #include "client/net/game_hub.h"
-#include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
-#include "tests/host/small_host.h"
-#include "tests/stage.h"
-#include "tools/sources.h"
+#include "tests/journeys/client.h"
 
 using namespace QivSignalR;
 
@@ -22,35 +17,17 @@ namespace {
 
 constexpr const char* kPort = "ROOMS_TEST_PORT";
 
-// One player's client, from the lobby on.
-struct Client : engine::Object {
-    engine::Stage stage;
-    const Guest account;
+struct Client : JourneyClient {
     int counts = 0, cancels = 0, result = -1;
     const GameHub::OnResult answered{this, [this](int code) { result = code; }};
 
-    Client(int port, const std::string& name) : account(port, name) {
-        MyInfo::Instance().UKey = account.key;
-        MyInfo::Instance().NickName = name;
-        Manager::Init();
-        Manager::AddConnectAddress(eConnectAddressType::game, "game",
-                                   "http://127.0.0.1:" + std::to_string(port) + "/hub");
+    Client(int port, const std::string& name) : JourneyClient(port, name, eConnectAddressType::game) {
         bool connected = false;
         GameHub::Connecting({this, [&] { connected = true; }}, {{"ukey", account.key}, {"nick", name}});
         Until("connected", [&] { return connected; });
         GameHub::SetSyncLobby();
         GameRoom::onGameStartCount() = {this, [this] { ++counts; }};
         GameRoom::onGameStartCancel() = {this, [this] { ++cancels; }};
-    }
-    ~Client() override { Manager::CloseAll(); }
-
-    void Until(const char* what, const std::function<bool()>& reached) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (!reached() && std::chrono::steady_clock::now() < end) {
-            stage.Frames(1);
-            std::this_thread::sleep_for(std::chrono::milliseconds(4));
-        }
-        ASSERT_TRUE(reached()) << account.device << ": " << what;
     }
     int Answer() {
         result = -1;
@@ -110,19 +87,6 @@ TEST_F(RoomsOfAHost, TwoClientsMeetAndStart) {
     EXPECT_EQ(ended, 0) << "what the other client missed stands above";
 }
 
-// A page as the lobby opens it, and the short messages over it.
-template <class Page>
-engine::Ref<Page> Open(Client& client, const std::string& name, ContentsInfo& info) {
-    engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
-    const auto layout = tools::ReadSourceLayout("content", "rooms/" + name);
-    layout->SetActive(false);
-    const auto page = engine::Copy(layout.get())->Get<Page>();
-    page->Enter(&info, {});
-    client.stage.Frames(20);
-    client.stage.TakeLog();  // pictures that only the program has
-    return page;
-}
-
 // Every room is in the list, and something happens before he wants to join.
 TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
     std::vector<std::unique_ptr<Visitor>> others;
@@ -150,7 +114,7 @@ TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
     GameHub::Now()->RequestRoomList(anna.answered);
     ASSERT_EQ(anna.Answer(), eRtn_Success);
     ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
-    const auto page = Open<RoomListUi>(anna, "roomlist_new", info);
+    const auto page = anna.Open<RoomListUi>("rooms/roomlist_new", info);
     const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
 
     const struct {
@@ -198,7 +162,7 @@ TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
     GameHub::Now()->RequestJoinRoom(1, "", bruno.answered);
     ASSERT_EQ(bruno.Answer(), eRtn_Success);
     ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
-    const auto page = Open<GameRoomUi>(bruno, "gameroom_new", info);
+    const auto page = bruno.Open<GameRoomUi>("rooms/gameroom_new", info);
     const auto canStart = [&] { return page->StartButton->Owner().Active(); };
     EXPECT_FALSE(canStart());
 

@@ -30,7 +30,15 @@ void RankUI::Init() {
 
 void RankUI::UpdateUI(int exp) {
     const auto* table = GameData::getExpInfoTable();
-    const auto* row = table ? table->LevelOf(exp) : nullptr;
+    Show(table ? table->LevelOf(exp) : nullptr);
+}
+
+void RankUI::ShowLevel(int level) {
+    const auto* table = GameData::getExpInfoTable();
+    Show(table ? table->Level(level) : nullptr);
+}
+
+void RankUI::Show(const QivData::ExpInfoTable::Info* row) {
     if (!row) return;
     if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
         RankImage->atlas = RankStepImage->atlas = badges;

@@ -3,6 +3,10 @@
 
 #include "engine/ui/sprite.h"
 
+namespace QivData::ExpInfoTable {
+struct Info;
+}
+
 class RankUI : public engine::Component {
 public:
     engine::Ref<engine::Sprite> RankImage, RankStepImage;
@@ -10,4 +14,8 @@ public:
 
     void Init();             // shows nothing
     void UpdateUI(int exp);  // beyond the last rank it stays the last
+    void ShowLevel(int level);
+
+private:
+    void Show(const QivData::ExpInfoTable::Info* row);
 };

@@ -178,6 +178,10 @@ public:
         const Info* level = GetItem(exp);
         return level || Infos.Info.empty() ? level : &Infos.Info.back();
     }
+    const Info* Level(int level) const { return byLevel.Find(*this, level); }
+
+private:
+    FirstBy<&Info::Level> byLevel;
 };
 
 }  // namespace QivData::ExpInfoTable

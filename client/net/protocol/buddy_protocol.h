@@ -7,6 +7,18 @@ namespace QivServerCommon::BuddyProtocol {
 
 using namespace BaseProtocol;
 
+// What one player is to another. Nobody is two of these at a time.
+enum class eBuddyState : std::uint8_t {
+    None,
+    Friend,
+    Temp,       // they played together lately
+    Recommend,  // somebody the server thinks of
+    Request,    // has asked to become a friend
+    BlockList
+};
+
+enum class eUserState : std::uint8_t { LogOut, Lobby, Waiting /*in a room*/, Playing };
+
 struct REQ_LOGIN : REQ_BASE {
     std::string NN;
     HAS_FIELDS(REQ_LOGIN)
@@ -18,8 +30,9 @@ struct ANS_LOGIN : ANS_BASE {
 
 struct QivBuddyInfo {
     std::string UKey, NN;
-    std::uint8_t BS = 0, US = 0;
-    int E = 0;
+    eBuddyState BS = eBuddyState::None;
+    eUserState US = eUserState::LogOut;
+    int E = 0;  // level
     std::string LS;
     HAS_FIELDS(QivBuddyInfo)
 };
@@ -93,7 +106,7 @@ struct ANS_DELETE_BUDDY : ANS_BASE {
 
 struct SYNC_CHANGE_USER_STATE : SYNC_BASE {
     std::string NN;
-    int US = 0;
+    eUserState US = eUserState::LogOut;
     HAS_FIELDS(SYNC_CHANGE_USER_STATE)
 };
 

@@ -1,0 +1,215 @@
+#include "host/buddy_hub.h"
+
+#include <algorithm>
+
+#include "host/match.h"
+
+using namespace engine;
+using namespace QivServerCommon::BuddyProtocol;
+using enum QivServerCommon::BuddyProtocol::eBuddyState;
+
+namespace host {
+
+namespace {
+
+constexpr int kMostFriends = 100, kMostRequests = 50, kRecommended = 10;
+constexpr double kLook = 1;  // seconds until others see that somebody came or went
+
+}  // namespace
+
+BuddyHub::BuddyHub(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Buddy, *this, &BuddyHub::LogIn, &BuddyHub::List, &BuddyHub::Find, &BuddyHub::Profile,
+                &BuddyHub::Recommend, &BuddyHub::Ask, &BuddyHub::AskAll, &BuddyHub::Answer, &BuddyHub::Remove,
+                &BuddyHub::Block);
+    Watch();
+}
+
+ANS_LOGIN BuddyHub::LogIn(Connection& from, const REQ_LOGIN& asked) {
+    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
+    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    realm_.players.Bind(from, Hub::Buddy, player);
+    return {};
+}
+
+ANS_BUDDY_LIST BuddyHub::List(Player& player, const REQ_BUDDY_LIST&) {
+    if (realm_.friends.Count(player.account.id, eBuddyState::Recommend) == 0) Recommend(player, {});
+    ANS_BUDDY_LIST answer;
+    for (const auto& [other, state] : realm_.friends.All(player.account.id))
+        answer.bi.push_back(Shown(other, state));
+    return answer;
+}
+
+// ---- finding somebody ----
+
+std::int64_t BuddyHub::Named(const Player& player, const std::string& name) {
+    const auto account = realm_.accounts.Named(name);
+    if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
+    if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
+    return *account;
+}
+
+QivBuddyInfo BuddyHub::Shown(std::int64_t account, eBuddyState state) {
+    QivBuddyInfo info;
+    const auto known = realm_.accounts.OfId(account);
+    if (!known) return info;
+    info.UKey = "p" + std::to_string(account);
+    info.NN = known->name;
+    info.BS = state;
+    info.US = StateOf(account);
+    info.E = realm_.facts.LevelOf(known->counts[0]);
+    return info;
+}
+
+ANS_FIND_BUDDY BuddyHub::Find(Player& player, const REQ_FIND_BUDDY& asked) {
+    const std::int64_t found = Named(player, asked.NN);
+    ANS_FIND_BUDDY answer;
+    answer.bi = Shown(found, realm_.friends.Of(player.account.id, found));
+    return answer;
+}
+
+ANS_BUDDY_PROFILE_INFO BuddyHub::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
+    const std::int64_t found = Named(player, asked.NN);
+    ANS_BUDDY_PROFILE_INFO answer;
+    answer.userlog = realm_.accounts.OfId(found)->Profile();
+    answer.userlog.UKey = "p" + std::to_string(found);
+    return answer;
+}
+
+// Those who are here come first.
+ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
+    const std::int64_t account = player.account.id;
+    realm_.friends.Forget(account, eBuddyState::Recommend);
+    auto strangers = realm_.friends.Strangers(account, 5 * kRecommended);
+    std::ranges::partition(strangers,
+                           [this](std::int64_t other) { return StateOf(other) != eUserState::LogOut; });
+    ANS_REFRESH_RECOMMEND_FRIEND answer;
+    for (const std::int64_t other : strangers) {
+        if (answer.bi.size() == kRecommended) break;
+        realm_.friends.Set(account, other, eBuddyState::Recommend);
+        answer.bi.push_back(Shown(other, eBuddyState::Recommend));
+    }
+    return answer;
+}
+
+// ---- coming and parting ----
+
+void BuddyHub::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
+    realm_.friends.Set(account, other, state);
+    const PlayerPtr player = realm_.players.WithId(account);
+    if (!player) return;
+    SYNC_NEW_REQUEST_BUDDY news;
+    news.bi = Shown(other, state);
+    player->Tell(Hub::Buddy, news);
+}
+
+void BuddyHub::BecomeFriends(std::int64_t account, std::int64_t other) {
+    realm_.accounts.Whole([&] {
+        Set(account, other, Friend);
+        Set(other, account, Friend);
+    });
+}
+
+// Who asks somebody who has asked him says yes. Nobody learns that he is blocked.
+int BuddyHub::AskOne(std::int64_t account, std::int64_t other) {
+    Friends& friends = realm_.friends;
+    const eBuddyState known = friends.Of(account, other), knows = friends.Of(other, account);
+    if (known == Friend) return eRtn_DB_Already_Exists_Friend;
+    if (friends.Count(account, Friend) >= kMostFriends) return eRtn_My_Buddy_Max;
+    const bool hasRoom = friends.Count(other, Friend) < kMostFriends;
+    if (known == Request && hasRoom) {
+        BecomeFriends(account, other);
+        return eRtn_Success;
+    }
+    friends.Set(account, other, None);
+    if (knows == Request) return eRtn_Success;
+    if (knows == BlockList || !hasRoom || friends.Count(other, Request) >= kMostRequests)
+        return eRtn_DB_Max_Request_Buddy;
+    Set(other, account, Request);
+    return eRtn_Success;
+}
+
+ANS_REQUEST_BUDDY BuddyHub::Ask(Player& player, const REQ_REQUEST_BUDDY& asked) {
+    ANS_REQUEST_BUDDY answer;
+    answer.RS = AskOne(player.account.id, Named(player, asked.NN));
+    return answer;
+}
+
+ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyHub::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
+    ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
+    for (const auto& [other, state] : realm_.friends.All(player.account.id)) {
+        if (state != eBuddyState::Recommend) continue;
+        const int code = AskOne(player.account.id, other);
+        if (code == eRtn_My_Buddy_Max) throw Refusal{code};
+        answer.isn.push_back(Shown(other, state).NN);
+    }
+    return answer;
+}
+
+ANS_PROCESS_BUDDY_REQUEST BuddyHub::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& asked) {
+    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
+    if (realm_.friends.Of(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    if (asked.R == 0) {
+        realm_.friends.Set(account, other, None);
+        return {};
+    }
+    for (const std::int64_t one : {account, other})
+        if (realm_.friends.Count(one, Friend) >= kMostFriends) throw Refusal{eRtn_My_Buddy_Max};
+    BecomeFriends(account, other);
+    return {};
+}
+
+// Friends part on both sides.
+ANS_DELETE_BUDDY BuddyHub::Remove(Player& player, const REQ_DELETE_BUDDY& asked) {
+    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
+    const eBuddyState known = realm_.friends.Of(account, other);
+    if (known == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    realm_.friends.Set(account, other, None);
+    if (known == Friend) Set(other, account, None);
+    return {};
+}
+
+ANS_REGISTER_BLOCKLIST BuddyHub::Block(Player& player, const REQ_REGISTER_BLOCKLIST& asked) {
+    const std::int64_t account = player.account.id, other = Named(player, asked.NN);
+    const eBuddyState knows = realm_.friends.Of(other, account);
+    realm_.friends.Set(account, other, BlockList);
+    if (knows != None && knows != BlockList) Set(other, account, None);
+    return {};
+}
+
+// ---- who is here ----
+
+eUserState BuddyHub::StateOf(std::int64_t account) const {
+    const PlayerPtr player = realm_.players.WithId(account);
+    if (!player || !player->isInLobby) return eUserState::LogOut;
+    const Room* room = player->room;
+    if (!room) return eUserState::Lobby;
+    return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;
+}
+
+void BuddyHub::Watch() {
+    realm_.timers.After(kLook, [this] { Watch(); });
+    for (const PlayerPtr& player : realm_.players.All()) {
+        const std::int64_t account = player->account.id;
+        SYNC_CHANGE_USER_STATE news;
+        news.NN = player->account.name;
+        news.US = StateOf(account);
+        if (std::exchange(told_[account], news.US) == news.US) continue;
+        for (const std::int64_t other : realm_.friends.WhoWatch(account))
+            if (const PlayerPtr here = realm_.players.WithId(other)) here->Tell(Hub::Buddy, news);
+        if (news.US == eUserState::Playing) RememberMates(*player);
+    }
+}
+
+// Who plays with him can be found again after the match, until the next one.
+void BuddyHub::RememberMates(Player& player) {
+    const std::int64_t account = player.account.id;
+    realm_.friends.Forget(account, Temp);
+    player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
+    for (const Seat& seat : player.room->seats) {
+        const std::int64_t mate = seat.player->account.id;
+        const eBuddyState known = realm_.friends.Of(account, mate);
+        if (mate != account && (known == None || known == eBuddyState::Recommend)) Set(account, mate, Temp);
+    }
+}
+
+}  // namespace host

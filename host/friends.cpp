@@ -1,0 +1,74 @@
+#include "host/friends.h"
+
+namespace host {
+
+namespace {
+
+constexpr std::string_view kTables[] = {
+    "CREATE TABLE IF NOT EXISTS friend (account INTEGER REFERENCES account, other INTEGER REFERENCES account,"
+    " state INTEGER, PRIMARY KEY (account, other))",
+    "CREATE INDEX IF NOT EXISTS friend_of ON friend (other)",
+};
+
+}  // namespace
+
+Friends::Friends(Database& database) : database_(database) {
+    for (const auto table : kTables) database_.Run(table);
+}
+
+Friends::State Friends::Of(std::int64_t account, std::int64_t other) {
+    State state = State::None;
+    database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {account, other},
+                  [&](const Database::Row& row) { state = State(row.Number(0)); });
+    return state;
+}
+
+std::vector<Friends::Known> Friends::All(std::int64_t account) {
+    std::vector<Known> all;
+    database_.Run("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", {account},
+                  [&](const Database::Row& row) { all.push_back({row.Number(0), State(row.Number(1))}); });
+    return all;
+}
+
+int Friends::Count(std::int64_t account, State state) {
+    int count = 0;
+    database_.Run("SELECT COUNT(*) FROM friend WHERE account = ? AND state = ?",
+                  {account, std::int64_t(state)},
+                  [&](const Database::Row& row) { count = static_cast<int>(row.Number(0)); });
+    return count;
+}
+
+std::vector<std::int64_t> Friends::WhoWatch(std::int64_t account) {
+    std::vector<std::int64_t> all;
+    database_.Run("SELECT account FROM friend WHERE other = ? AND state IN (?, ?)",
+                  {account, std::int64_t(State::Friend), std::int64_t(State::Temp)},
+                  [&](const Database::Row& row) { all.push_back(row.Number(0)); });
+    return all;
+}
+
+std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
+    std::vector<std::int64_t> all;
+    database_.Run(
+        "SELECT id FROM account WHERE name IS NOT NULL AND id != ?"
+        " AND id NOT IN (SELECT other FROM friend WHERE account = ?)"
+        " AND id NOT IN (SELECT account FROM friend WHERE other = ? AND state IN (?, ?))"
+        " ORDER BY RANDOM() LIMIT ?",
+        {account, account, account, std::int64_t(State::Request), std::int64_t(State::BlockList),
+         std::int64_t{most}},
+        [&](const Database::Row& row) { all.push_back(row.Number(0)); });
+    return all;
+}
+
+void Friends::Set(std::int64_t account, std::int64_t other, State state) {
+    if (state == State::None)
+        database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {account, other});
+    else
+        database_.Run("INSERT OR REPLACE INTO friend (account, other, state) VALUES (?, ?, ?)",
+                      {account, other, std::int64_t(state)});
+}
+
+void Friends::Forget(std::int64_t account, State state) {
+    database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {account, std::int64_t(state)});
+}
+
+}  // namespace host

@@ -1,0 +1,89 @@
+// Friends on the host: they find, ask and answer each other, see who is here, and part.
+#include "tests/host/small_host.h"
+
+namespace {
+
+using Buddies = SmallHost;
+
+struct Friendly : Visitor {
+    Friendly(int port, const std::string& name) : Visitor(port, name), buddy(port, "BuddyHub") {
+        EXPECT_EQ(Code("ANS_LOGIN", name), "0");
+    }
+    std::string Code(const std::string& method, const std::string& name, const std::string& more = "") {
+        return SmallHost::Field(buddy.Ask(method, Said("\"NN\":\"" + name + "\"" + more)), "RS");
+    }
+    // How the host's records name that player: his state, whether he is here, his level.
+    std::string Record(const std::string& name) {
+        const std::string list = buddy.Ask("ANS_BUDDY_LIST", Said());
+        const std::size_t from = list.find("\"NN\":\"" + name + "\""), to = list.find(",\"LS\"", from);
+        return from == list.npos ? "" : list.substr(from, to - from);
+    }
+    // The next news of that kind.
+    std::string Hears(const std::string& push) {
+        for (;;)
+            if (const std::string news = buddy.Push(); news.starts_with(push)) return news;
+    }
+    RawClient buddy;
+};
+
+TEST_F(Buddies, AskAnswerSeeEachOtherAndPart) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    EXPECT_EQ(anna.Record("Bruno"), R"("NN":"Bruno","BS":3,"US":1,"E":1)") << "somebody new is recommended";
+    EXPECT_EQ(anna.Code("ANS_FIND_BUDDY", "bruno"), "0");
+    EXPECT_EQ(anna.Code("ANS_FIND_BUDDY", "Nobody"), "2600");
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Anna"), "2602");
+    EXPECT_EQ(bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1"), "201") << "she hasn't asked";
+
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Bruno"), "0");
+    EXPECT_EQ(anna.Record("Bruno"), "") << "he has to say yes";
+    EXPECT_NE(bruno.Hears("SYNC_NEW").find(R"("UKey":"p1","NN":"Anna","BS":4,"US":1)"), std::string::npos);
+    EXPECT_EQ(bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1"), "0");
+    EXPECT_NE(anna.Hears("SYNC_NEW").find(R"("UKey":"p2","NN":"Bruno","BS":1,"US":1)"), std::string::npos);
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Bruno"), "202");
+
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    EXPECT_EQ(anna.Hears("SYNC_CHANGE"), R"(SYNC_CHANGE_USER_STATE {"NN":"Bruno","US":2})");
+    bruno.Lobby("ANS_CHANNEL_LEAVE");
+    EXPECT_EQ(anna.Hears("SYNC_CHANGE"), R"(SYNC_CHANGE_USER_STATE {"NN":"Bruno","US":0})");
+
+    EXPECT_EQ(anna.Code("ANS_DELETE_BUDDY", "Bruno"), "0");
+    bruno.Hears(R"(SYNC_NEW_REQUEST_BUDDY {"bi":{"UKey":"p1","NN":"Anna","BS":0)");
+    Start();
+    EXPECT_EQ(Friendly(port, "Bruno").Record("Anna").find("\"BS\":1"), std::string::npos);
+}
+
+TEST_F(Buddies, WhoPlayedTogetherIsRememberedUntilTheNextMatch) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
+    const auto play = [&](Friendly& other, const std::string& room) {
+        const std::string it = "\"RN\":" + room;
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        other.Game("ANS_JOIN_ROOM", it + R"(,"PW":"")");
+        anna.Tell("UPDATE_GAME_START_COUNT", it);
+        while (!other.game->Push().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
+        for (Friendly* each : {&anna, &other}) each->Tell("UPDATE_GAME_START", it);
+        anna.Hears("SYNC_DELETE_ALL_TEMP_BUDDY");
+        return anna.Hears("SYNC_NEW_REQUEST_BUDDY");
+    };
+    EXPECT_NE(play(bruno, "1").find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
+    anna.Tell("UPDATE_LEAVE_WAITING_ROOM", R"("RN":1)");
+    EXPECT_NE(play(clara, "2").find(R"("NN":"Clara","BS":2,"US":3)"), std::string::npos);
+    EXPECT_EQ(anna.Record("Bruno").find("\"BS\":2"), std::string::npos);
+}
+
+// Neither hears of it from the other again, and nobody is told.
+TEST_F(Buddies, WhoIsBlockedReachesNobody) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    EXPECT_EQ(anna.Code("ANS_REGISTER_BLOCKLIST", "Bruno"), "0");
+    EXPECT_EQ(bruno.Code("ANS_REQUEST_BUDDY", "Anna"), "204");
+    EXPECT_EQ(bruno.Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Hello?")"), R"({"RS":0})");
+    bruno.chat->Tell("UPDATE_USER_CHAT", bruno.Said(R"("CT":4,"_msg":"Hello?","UN":"Anna")"));
+    EXPECT_TRUE(anna.chat->HearsNothing());
+    EXPECT_EQ(anna.Lobby("ANS_NOTEBOX_LIST").find("Hello"), std::string::npos);
+
+    EXPECT_EQ(anna.Code("ANS_DELETE_BUDDY", "Bruno"), "0");
+    EXPECT_EQ(bruno.Code("ANS_REQUEST_BUDDY", "Anna"), "0");
+    EXPECT_EQ(anna.Code("ANS_REQUEST_BUDDY", "Bruno"), "0") << "who asks back says yes";
+    EXPECT_NE(anna.Record("Bruno").find("\"BS\":1"), std::string::npos);
+}
+
+}  // namespace

@@ -1,0 +1,100 @@
+// Two players become friends on a real host; one of them through the friends' page.
+#include "client/data/tables/game_data.h"
+#include "client/social/buddy_menu_ui.h"
+#include "engine/core/text.h"
+#include "tests/journeys/client.h"
+
+using namespace engine;
+using QivSignalR::eConnectAddressType;
+
+namespace {
+
+struct FriendsOfAHost : SmallHost {};
+
+struct PageClient : JourneyClient {
+    ContentsInfo info{eLoadContents::Friend, "friend", "", ""};
+    Ref<SceneObject> page;
+
+    PageClient(int port, const std::string& name) : JourneyClient(port, name, eConnectAddressType::buddy) {
+        QivData::GameData::SetStringInfoTable(R"([{"Index":110360,"Value":"away"},
+            {"Index":110361,"Value":"in the lobby"},{"Index":110362,"Value":"in a room"},{"Index":100357,"Value":"delete"}])");
+        page = &Open<BuddyMenuUi>("ui_lobby/friend", info)->Owner();
+    }
+    Ref<SceneObject> At(const std::string& path) const {
+        Ref<SceneObject> object = page;
+        for (std::size_t from = 0, slash = 0; object && slash != path.npos; from = slash + 1) {
+            slash = path.find('/', from);
+            object = object->Find(path.substr(from, slash - from));
+        }
+        return object;
+    }
+    bool Shows(const std::string& path) const {
+        const auto object = At(path);
+        return object && object->Active();
+    }
+    std::string Text(const std::string& path) const {
+        return Shows(path) ? At(path)->Get<Label>()->text : "";
+    }
+    void Tap(const std::string& path) {
+        Until(path.c_str(), [&] { return Shows(path) && !Ui::now->blocked; });
+        const auto area = stage.ui.At(Stage::PixelsOf(*At(path)));
+        ASSERT_TRUE(area) << path << " can't be touched";
+        stage.Tap(area);
+        stage.Frames(2);
+    }
+};
+
+TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
+    Visitor bruno(port, "Bruno");
+    RawClient brunos(port, "BuddyHub");
+    const auto ask = [&](const std::string& method, const std::string& fields) {
+        return Field(brunos.Ask(method, bruno.Said(fields)), "RS");
+    };
+    EXPECT_EQ(ask("ANS_LOGIN", R"("NN":"Bruno")"), "0");
+
+    PageClient anna(port, "Anna");
+    anna.Until("the lists", [&] { return !anna.Shows("waiting"); });
+
+    // He is found by his name and asked.
+    anna.Tap("tabs/search");
+    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.Tap("pages/search/find");
+    anna.Until("Bruno", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
+    anna.Tap("pages/search/friend/ask");
+    anna.Until("an answer", [&] { return !anna.Shows("pages/search/friend"); });
+    EXPECT_EQ(ask("ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)"), "0");
+
+    anna.Tap("tabs/friends");
+    anna.Until("a friend", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
+    EXPECT_EQ(anna.Text("mine/head/count"), "1 / 1");
+    EXPECT_EQ(anna.Text("mine/players/friend/state"), "in the lobby");
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    anna.Until("in a room", [&] { return anna.Text("mine/players/friend/state") == "in a room"; });
+    bruno.Lobby("ANS_CHANNEL_LEAVE");
+    anna.Until("offline", [&] { return anna.Text("mine/players/friend/state") == "away"; });
+    EXPECT_EQ(anna.Text("mine/head/count"), "0 / 1");
+
+    // He goes for good, and comes back by asking himself.
+    EXPECT_EQ(ask("ANS_DELETE_BUDDY", R"("NN":"Anna")"), "0");
+    anna.Until("nobody", [&] { return anna.Shows("mine/empty"); });
+    EXPECT_EQ(ask("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), "0");
+    anna.Until("news", [&] { return anna.Shows("tabs/requests/news"); });
+    anna.Tap("tabs/requests");
+    anna.Tap("pages/requests/friend/yes");
+    anna.Until("no more requests", [&] { return anna.Shows("pages/requests/empty"); });
+    EXPECT_FALSE(anna.Shows("tabs/requests/news"));
+    anna.Tap("tabs/friends");
+    anna.Until("a friend again", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
+
+    // The word protects him from a slip of the finger.
+    anna.Tap("mine/players/friend");
+    anna.Tap("ofFriend/part");
+    anna.Tap("remove/yes");
+    EXPECT_TRUE(anna.Shows("remove/question"));
+    anna.At("remove/field")->Get<Input>()->text = "delete";
+    anna.Tap("remove/yes");
+    anna.Until("nobody again", [&] { return anna.Shows("mine/empty"); });
+    anna.stage.TakeLog();
+}
+
+}  // namespace
