@@ -86,16 +86,6 @@ OptionData Account::DefaultOptions() {
     return options;
 }
 
-USER_PROFILE Account::Profile() const {
-    USER_PROFILE profile;
-    profile.UKey = key;
-    profile.NN = name;
-    profile.userbaselog = baseLog;
-    profile.userbaselog[0] = counts[0];
-    profile.userweaponlog = weaponLog;
-    return profile;
-}
-
 InventoryItem Item::Shown(std::int64_t now) const {
     InventoryItem shown;
     shown.UID = uid;

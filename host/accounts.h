@@ -43,8 +43,6 @@ struct Account {
     std::int64_t greeted = 0;  // the day on which the daily rewards were last shown by themselves
     HAS_FIELDS(Account)
 
-    QivServerCommon::BaseProtocol::USER_PROFILE Profile() const;  // as the player himself may see it
-
 private:
     static QivServerCommon::BaseProtocol::OptionData DefaultOptions();
 };

@@ -70,7 +70,7 @@ ANS_FIND_BUDDY BuddyHub::Find(Player& player, const REQ_FIND_BUDDY& asked) {
 ANS_BUDDY_PROFILE_INFO BuddyHub::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = realm_.accounts.OfId(found)->Profile();
+    answer.userlog = realm_.ProfileOf(*realm_.accounts.OfId(found));
     answer.userlog.UKey = "p" + std::to_string(found);
     return answer;
 }

@@ -28,6 +28,20 @@ struct Realm {
     }
     std::int64_t Today() const { return Local().ticks / engine::Date::kDay; }
 
+    QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account) {
+        QivServerCommon::BaseProtocol::USER_PROFILE profile;
+        profile.UKey = account.key;
+        profile.NN = account.name;
+        profile.userbaselog = account.baseLog;
+        profile.userbaselog[0] = account.counts[0];
+        profile.userweaponlog = account.weaponLog;
+        if (const auto clan = clans.Joined(account.id)) {
+            profile.CN = clan->CN;
+            profile.CM = clan->MI.M;
+        }
+        return profile;
+    }
+
     // Into the account's counters, or among its items. Part of a Change.
     struct Granted {
         int slot = -1, count = 0;  // the counter and its new value

@@ -54,9 +54,8 @@ TEST_F(Buddies, AskAnswerSeeEachOtherAndPart) {
 
 TEST_F(Buddies, WhoPlayedTogetherIsRememberedUntilTheNextMatch) {
     Friendly anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
-    const auto play = [&](Friendly& other, const std::string& room) {
-        const std::string it = "\"RN\":" + room;
-        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    const auto play = [&](Friendly& other) {
+        const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");
         other.Game("ANS_JOIN_ROOM", it + R"(,"PW":"")");
         anna.Tell("UPDATE_GAME_START_COUNT", it);
         while (!other.game->Push().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
@@ -64,9 +63,8 @@ TEST_F(Buddies, WhoPlayedTogetherIsRememberedUntilTheNextMatch) {
         anna.Hears("SYNC_DELETE_ALL_TEMP_BUDDY");
         return anna.Hears("SYNC_NEW_REQUEST_BUDDY");
     };
-    EXPECT_NE(play(bruno, "1").find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
-    anna.Tell("UPDATE_LEAVE_WAITING_ROOM", R"("RN":1)");
-    EXPECT_NE(play(clara, "2").find(R"("NN":"Clara","BS":2,"US":3)"), std::string::npos);
+    EXPECT_NE(play(bruno).find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
+    EXPECT_NE(play(clara).find(R"("NN":"Clara","BS":2,"US":3)"), std::string::npos);
     EXPECT_EQ(anna.Record("Bruno").find("\"BS\":2"), std::string::npos);
 }
 

@@ -1,4 +1,4 @@
-#include "client/net/closed_hubs.h"
+#include "client/net/ai_game_hub.h"
 
 #include "client/net/manager.h"
 
