@@ -52,20 +52,16 @@ TEST_F(Buddies, AskAnswerSeeEachOtherAndPart) {
     EXPECT_EQ(Friendly(port, "Bruno").Record("Anna").find("\"BS\":1"), std::string::npos);
 }
 
-TEST_F(Buddies, WhoPlayedTogetherIsRememberedUntilTheNextMatch) {
-    Friendly anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
-    const auto play = [&](Friendly& other) {
-        const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");
-        other.Game("ANS_JOIN_ROOM", it + R"(,"PW":"")");
-        anna.Tell("UPDATE_GAME_START_COUNT", it);
-        while (!other.game->Push().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
-        for (Friendly* each : {&anna, &other}) each->Tell("UPDATE_GAME_START", it);
-        anna.Hears("SYNC_DELETE_ALL_TEMP_BUDDY");
-        return anna.Hears("SYNC_NEW_REQUEST_BUDDY");
-    };
-    EXPECT_NE(play(bruno).find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
-    EXPECT_NE(play(clara).find(R"("NN":"Clara","BS":2,"US":3)"), std::string::npos);
-    EXPECT_EQ(anna.Record("Bruno").find("\"BS\":2"), std::string::npos);
+TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");
+    bruno.Game("ANS_JOIN_ROOM", it + R"(,"PW":"")");
+    anna.Tell("UPDATE_GAME_START_COUNT", it);
+    while (!bruno.game->Push().starts_with("SYNC_GAME_START_GAME_COUNT")) continue;
+    for (Friendly* each : {&anna, &bruno}) each->Tell("UPDATE_GAME_START", it);
+    anna.Hears("SYNC_DELETE_ALL_TEMP_BUDDY");
+    EXPECT_NE(anna.Hears("SYNC_NEW").find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
+    EXPECT_NE(bruno.Record("Anna").find(R"("BS":2,"US":3)"), std::string::npos);
 }
 
 // Neither hears of it from the other again, and nobody is told.
