@@ -142,7 +142,8 @@ void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID)
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
     Write(_weaponNameText, hud::ItemName(itemID));
-    hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
+    hud::ShowPicture(_weaponTexture,
+                     weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
     Show();
     if (_weaponChangeTweener) _weaponChangeTweener->Restart();
 }

@@ -1,7 +1,6 @@
 // What lies over the view: cross-hair, scope, flashes and hits.
 #include <algorithm>
 #include <cmath>
-
 #include <glm/vec3.hpp>
 #include <optional>
 
@@ -32,8 +31,8 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Switch;
 
-FIELDS(CrossHair_TypeA, void, m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown, HitCrossHair, m_LineLeftTop,
-       m_LineRightTop, m_LineLeftDown, m_LineRightDown)
+FIELDS(CrossHair_TypeA, void, m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown, HitCrossHair,
+       m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown)
 FIELDS(CrossHair_TypeB, void, _aimRPG7, _aimGML_Revolver)
 FIELDS(NHUDCrossHair, NHUDBase, _TypeA, _TypeB)
 FIELDS(NHUDFlashBang, NHUDBase, ScreenEffectTexture, WhiteImage, StartAlpha)
@@ -77,7 +76,8 @@ void CrossHair_TypeA::SetColour(const Colour& colour) {
 }
 
 void CrossHair_TypeA::ShowLines(bool isShow) {
-    for (const auto& line : {m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) Switch(line, isShow);
+    for (const auto& line : {m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
+        Switch(line, isShow);
 }
 
 void CrossHair_TypeA::ShowHit(bool isShow, const Colour& colour) {
@@ -112,7 +112,8 @@ void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
 }
 
 void NHUDCrossHair::CombateState(bool targetIsDead) {
-    if (_TypeA && (targetIsDead || !m_isCombate)) _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
+    if (_TypeA && (targetIsDead || !m_isCombate))
+        _TypeA->ShowHit(true, targetIsDead ? hud::kRed : hud::kWhite);
     m_isCombate = true;
     Coroutine_ReleaseCombate.Stop();
     Coroutine_ReleaseCombate = CallLater(0.2, {this, &NHUDCrossHair::ReleaseCombate});
@@ -127,7 +128,8 @@ void NHUDCrossHair::OnUpdate() {
     const GamePlayer* me = hud::Me();
     const WEAPONINFO* weapon = me ? me->CurWeaponInfo() : nullptr;
     if (!weapon || !_TypeA) return;
-    if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID) _TypeA->SetCrossHairValue(0);
+    if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID)
+        _TypeA->SetCrossHairValue(0);
     const auto aim = NHUDUtil::instance();
     const bool isRed = m_isCombate || (aim && aim->IsAiming);
     _TypeA->SetColour(isRed ? hud::kRed : hud::kGreen);
@@ -212,7 +214,8 @@ void NHUDZoomScope::Hide() {
     if (!weapon) return;
     const bool isFull = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
     if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(!isFull, weapon->weaponItemID);
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>(); thumbs && isFull) thumbs->SwitchZoomMode(false);
+    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>(); thumbs && isFull)
+        thumbs->SwitchZoomMode(false);
 }
 
 // ---- the flash ----
@@ -317,8 +320,7 @@ bool NHUDHitEffect::Aim(const Arrow& arrow) {
     if (!attacker) return false;
     using Cameras = GameCameraManager;
     auto& cameras = Cameras::Instance();
-    const glm::vec3 way =
-        *attacker - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
+    const glm::vec3 way = *attacker - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
     const glm::vec3 ahead =
         cameras.GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
     const float angle = QivHudUtility::GetRidianAngle(way, ahead);

@@ -21,7 +21,7 @@ public:
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
-    void Init();                                  // for who plays, not for who watches
+    void Init();                                   // for who plays, not for who watches
     void CheckDragAssist(const glm::vec2& delta);  // a drag away from the enemy lets go of him
 
 private:

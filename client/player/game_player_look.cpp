@@ -49,7 +49,8 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     if (!weapon) return;
     const float factor = weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep));
     const float scale = m_uCurZoomStep != 0 && factor > 0 ? Define::_DEFAULT_FOV / factor * 0.5f : 1;
-    if (std::isnan(yaw) || std::isnan(pitch) || std::isnan(roll)) {  // one bad touch must not blind him for good
+    if (std::isnan(yaw) || std::isnan(pitch) ||
+        std::isnan(roll)) {  // one bad touch must not blind him for good
         QivLog::LogError("isNan");
         yaw = pitch = roll = 0;
     }
@@ -62,9 +63,9 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const bool steadier = m_uCurZoomStep != 0 && weapon->nWeaponClass != WEAPON_CLASS_SNIPER;
     const CAMERAYAWPITCH& kick = weapon->CameraYawPitch[CameraKickRow()];
     const float part = steadier ? kSteadierWhenZoomed : 1;
-    cameraLookRotation = FromAngles(glm::degrees(glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part,
-                                                           m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part,
-                                                           m_fAddRoll)));
+    cameraLookRotation =
+        FromAngles(glm::degrees(glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part,
+                                          m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part, m_fAddRoll)));
 }
 
 std::size_t GamePlayer::CameraKickRow() const {
@@ -102,8 +103,8 @@ void GamePlayer::SetTargetTm(const DisplayAttribute& monster, const AssistCollid
 }
 
 void GamePlayer::SetTargetTm(const glm::vec3& place) {
-    const glm::vec3 pixels = GameCameraManager::Instance().GetWorldToScreenPoint(
-        GameCameraManager::CameraType::GameCamera, place);
+    const glm::vec3 pixels =
+        GameCameraManager::Instance().GetWorldToScreenPoint(GameCameraManager::CameraType::GameCamera, place);
     IsAsissted = true;
     moveAssistPos = glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f);
 }

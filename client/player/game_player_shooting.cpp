@@ -85,8 +85,10 @@ bool CountsShots(PV_ANIM_STATE state) {
         case PV_ANIM_STATE::IdleToDash:
         case PV_ANIM_STATE::ZoomToIdle:
         case PV_ANIM_STATE::IdleToZoom:
-        case PV_ANIM_STATE::Zoom_Fire: return true;
-        default: return false;
+        case PV_ANIM_STATE::Zoom_Fire:
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -117,10 +119,17 @@ void GamePlayer::UpdateCheckInputMobile() {
             case kEscape:
                 if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
                 break;
-            case ' ': OnCommandOn_Jump(); break;
-            case 'r': OnCommandOn_WeaponReaload(); break;
-            case 'z': OnCommandOn_WeaponSpecial(); break;
-            default: break;
+            case ' ':
+                OnCommandOn_Jump();
+                break;
+            case 'r':
+                OnCommandOn_WeaponReaload();
+                break;
+            case 'z':
+                OnCommandOn_WeaponSpecial();
+                break;
+            default:
+                break;
         }
         thumbs->Clear();
     }
@@ -196,8 +205,10 @@ bool GamePlayer::OnAttackKeyDown(bool special) {
             m_bKnifeKeyDown = true;
             OnAttackKeyDownKnife(special);
             return true;
-        case eEquipSlot::MODEITEMSLOT1: return ActionByModeItem();
-        default: return OnAttackKeyDownShot(true);
+        case eEquipSlot::MODEITEMSLOT1:
+            return ActionByModeItem();
+        default:
+            return OnAttackKeyDownShot(true);
     }
 }
 
@@ -275,7 +286,9 @@ void GamePlayer::ProcessClientShooting() {
 }
 
 int GamePlayer::BuffedMagazine() const {
-    return _my3rdPlayer ? static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute)) : 0;
+    return _my3rdPlayer
+               ? static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute))
+               : 0;
 }
 
 int GamePlayer::Capped(int count) const {
@@ -313,7 +326,8 @@ int GamePlayer::TappedCount(int count) {
     if (!released || since >= weapon.dwDelayOneShootTimeMax)
         m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = 0;
     else
-        count = since <= weapon.dwDelayOneShootTimeMin ? ++m_nOneShotRepeatCount : ++m_nLongOneShotRepeatCount;
+        count =
+            since <= weapon.dwDelayOneShootTimeMin ? ++m_nOneShotRepeatCount : ++m_nLongOneShotRepeatCount;
     m_dwPreviousShotTime = now;
     m_dwPreviousOneShotTime = m_dwOneShootTime;
     return Capped(count);
@@ -325,7 +339,8 @@ void GamePlayer::OnWeaponShotReact() {
     const auto cross = NHUDManager::Find<NHUDCrossHair>();
     const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
     const auto column = static_cast<std::size_t>(move);
-    float yaw = weapon->fDetailReactYawShotRatio[0][column], pitch = weapon->fDetailReactPitchShotRatio[0][column];
+    float yaw = weapon->fDetailReactYawShotRatio[0][column],
+          pitch = weapon->fDetailReactPitchShotRatio[0][column];
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
         const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;
         const float share = weapon->_zoomReactRate[zooms ? static_cast<std::size_t>(m_uCurZoomStep) : 0];
@@ -364,7 +379,9 @@ float GamePlayer::SideOf(float yaw) {
     m_byGunRotLeftCenterRight = m_iProbability < left             ? GUN_ROTATION_LEFT
                                 : m_iProbability <= left + row[2] ? GUN_ROTATION_CENTER
                                                                   : GUN_ROTATION_RIGHT;
-    return m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? yaw : m_byGunRotLeftCenterRight == GUN_ROTATION_CENTER ? 0 : -yaw;
+    return m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT     ? yaw
+           : m_byGunRotLeftCenterRight == GUN_ROTATION_CENTER ? 0
+                                                              : -yaw;
 }
 
 void GamePlayer::SetFireState(bool on) {
@@ -421,7 +438,8 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
         up *= 0.5f;
     } else if (!inAir) {
-        const bool wide = weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
+        const bool wide =
+            weapon.nWeaponClass == WEAPON_CLASS_PISTOL || weapon.nWeaponClass == WEAPON_CLASS_SHOTGUN;
         right *= wide ? 0.5f : 0.3f;
         up *= wide ? 0.5f : 0;
     }

@@ -1,5 +1,5 @@
-// All that the local player does with his hands beside firing guns: knife, grenades, zoom, reloading, changing,
-// dropping and taking weapons.
+// All that the local player does with his hands beside firing guns: knife, grenades, zoom, reloading,
+// changing, dropping and taking weapons.
 #include <algorithm>
 
 #include "client/ai/raid/pve_mode.h"
@@ -33,10 +33,15 @@ using CameraType = Cameras::CameraType;
 
 namespace {
 
-bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) { return weapon.CheckGunAttribute(type, bits); }
-bool IsMain(eEquipSlot slot) { return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2; }
+bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) {
+    return weapon.CheckGunAttribute(type, bits);
+}
+bool IsMain(eEquipSlot slot) {
+    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
+}
 eEquipSlot OtherMain(eEquipSlot slot) {
-    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2 : eEquipSlot::WEAPONSLOT_MAIN_1;
+    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
+                                                 : eEquipSlot::WEAPONSLOT_MAIN_1;
 }
 
 glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
@@ -56,7 +61,8 @@ glm::quat GamePlayer::AimRotation() const {
 
 // ---- the arms ----
 
-bool GamePlayer::PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool /*isLeftFire*/, float speed) {
+bool GamePlayer::PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool /*isLeftFire*/,
+                                 float speed) {
     ChangeAnimationEvent(aniIdx, weaponInfo);
     _curAnimIndex = aniIdx;
     Mode().GetPvPlayerViewer().PlayPVAnimation(aniIdx, speed);
@@ -65,11 +71,14 @@ bool GamePlayer::PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInf
 
 // The others see when he begins and ends to dash.
 void GamePlayer::ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo) {
-    const auto dashes = [](PV_ANIM_IDX index) { return index == PV_ANIM_IDX_IDLE_TO_DASH || index == PV_ANIM_IDX_DASH; };
+    const auto dashes = [](PV_ANIM_IDX index) {
+        return index == PV_ANIM_IDX_IDLE_TO_DASH || index == PV_ANIM_IDX_DASH;
+    };
     const auto cross = NHUDManager::Find<NHUDCrossHair>();
     if (dashes(_curAnimIndex) && !dashes(next)) {
         SendSyncGVAnimType(GVSync_DashEnd);
-        if (cross && weaponInfo) cross->OnShow(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
+        if (cross && weaponInfo)
+            cross->OnShow(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
     } else if (next == PV_ANIM_IDX_IDLE_TO_DASH) {
         SendSyncGVAnimType(GVSync_DashStart);
         if (cross) cross->OnShow(false, 0);
@@ -89,15 +98,21 @@ void GamePlayer::PlayPVGunFireSound() {
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
     const bool isWatched = Cameras::Instance().currentPlayer == m_nPlayerIndex;
     switch (type) {
-        case KeyType::KnifeOn: ProcessClientShootingKnife(); break;
-        case KeyType::KnifeOff: _knifeSwing.Stop(); break;
+        case KeyType::KnifeOn:
+            ProcessClientShootingKnife();
+            break;
+        case KeyType::KnifeOff:
+            _knifeSwing.Stop();
+            break;
         case KeyType::ThrowGrenade:
             if (isWatched) ThrowGrenade();
             break;
         case KeyType::ThrowGrenadeEnd:
             if (isWatched) CheckGrenadeAmmo();
             break;
-        case KeyType::Reload: MoveBullets(); break;
+        case KeyType::Reload:
+            MoveBullets();
+            break;
         case KeyType::GunFireSound:
             PlayPVGunFireSound();
             if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
@@ -111,7 +126,8 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
                 ChangePreWeapon();
             break;
         }
-        default: break;
+        default:
+            break;
     }
 }
 
@@ -119,11 +135,12 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || _bDead || !_isPVAnimationEnable ||
-        weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
+    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || _bDead ||
+        !_isPVAnimationEnable || weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
         return;
     SetZoom(*weapon, 0, true);
-    Mode().GetPvPlayerViewer().StartReload(_my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+    Mode().GetPvPlayerViewer().StartReload(
+        _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
     SendReload();
 }
 
@@ -158,7 +175,8 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
     constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
                              KNIFE_RIGHTCLICK::eKnifeLinkAttack | KNIFE_RIGHTCLICK::eKnifeChargeAttack |
                              KNIFE_RIGHTCLICK::eKnifeThrowAttack;
-    if (weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE && (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSpecial))
+    if (weapon->equipSlot == eEquipSlot::WEAPONSLOT_MELEE &&
+        (weapon->GetKnifeAttribute(eKnifeTypeRightClick) & kSpecial))
         OnAttackKeyDown(true);
 }
 
@@ -187,7 +205,8 @@ bool GamePlayer::OnZoomKeyDown() {
     }
     SetZoom(weapon, step, !weapon.isZoomAnimationAction);
     if (isSniper)
-        Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr, false);
+        Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
+                                     false);
     return true;
 }
 
@@ -205,7 +224,8 @@ void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
 void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
     const int zoom = weapon.GetGunAttribute(eGunTypeZoom);
     const bool stays = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
-    if ((zoom & GUN_ZOOM::eFullZoom) && !stays && m_uCurZoomStep != 0) SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
+    if ((zoom & GUN_ZOOM::eFullZoom) && !stays && m_uCurZoomStep != 0)
+        SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {
@@ -315,7 +335,8 @@ void GamePlayer::ThrowGrenade() {
     const auto* item = items ? items->GetItem(Mode().GetPvPlayerViewer().currentCharacterID) : nullptr;
     const auto* character = item && characters ? characters->GetItem(item->LinkID) : nullptr;
     const bool isMan = character && character->Gender == "man";
-    Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01", nullptr, false);
+    Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
+                                 nullptr, false);
 
     SendThrowGrenade(_curWeapon->weaponItemID, start, force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
@@ -343,7 +364,8 @@ void GamePlayer::ShootLauncher() {
     const glm::vec3 eye = Eye(), aim = AimRotation() * kAhead;
     const Hit hit = CastRay(eye, aim, kFar, World::now->layers.Mask({"WorldModel", "GVModel"}));
     const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
-    const glm::vec3 start = Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
+    const glm::vec3 start =
+        Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
     SendFireRoket(_curWeapon->weaponItemID, start, target);
 }
 
@@ -366,8 +388,10 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
 
 eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
-    if (!slots || _bDead || GetHandAct() == HANDACT_SELECT || !slots->IsEnableTargetSlot(slot)) return eEquipSlot::None;
-    if (slot == eEquipSlot::WEAPONSLOT_THROWN && !slots->GetPlayerWeapon(slot)->IsExistAmmo()) return eEquipSlot::None;
+    if (!slots || _bDead || GetHandAct() == HANDACT_SELECT || !slots->IsEnableTargetSlot(slot))
+        return eEquipSlot::None;
+    if (slot == eEquipSlot::WEAPONSLOT_THROWN && !slots->GetPlayerWeapon(slot)->IsExistAmmo())
+        return eEquipSlot::None;
     SendChangeWeaponSlot(slot);
     return slot;
 }
@@ -428,7 +452,8 @@ void GamePlayer::OnSlotEvent(eEquipSlot) {
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == eEquipSlot::MODEITEMSLOT1;
     const auto slots = weaponSlotMgr();
-    if (!slots || (!isBomb && !IsMain(targetSlot) && targetSlot != eEquipSlot::WEAPONSLOT_PISTOL)) return false;
+    if (!slots || (!isBomb && !IsMain(targetSlot) && targetSlot != eEquipSlot::WEAPONSLOT_PISTOL))
+        return false;
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
     const glm::vec3 eye = Eye(), ahead = Look() * kAhead;
@@ -443,7 +468,8 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     if (isBomb)
         Mode().SendDropC4(*_my3rdPlayer, next, place, forward, look);
     else
-        Mode().SendDropItem(*_my3rdPlayer, next, targetSlot, place, forward, look, weapon->CurMaxAmmo, weapon->CurAmmo);
+        Mode().SendDropItem(*_my3rdPlayer, next, targetSlot, place, forward, look, weapon->CurMaxAmmo,
+                            weapon->CurAmmo);
     return true;
 }
 
@@ -452,7 +478,8 @@ void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
     if (!slots) return;
     if (IsMain(dropSlot)) weaponSlotTargetByKey['1'] = OtherMain(dropSlot);
     slots->Remove(dropSlot);
-    if (!slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) && !slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2))
+    if (!slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) &&
+        !slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2))
         weaponSlotTargetByKey['1'] = eEquipSlot::WEAPONSLOT_MAIN_1;
 }
 
@@ -519,11 +546,9 @@ void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
     const auto* record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
     if (_bDead || !record) return;
     const Ref<GamePlayer> self = this;
-    item.OnInteraction(
-        [self](int itemID, int itemUID, int cost) {
-            return self && self->SendGetInteractItem(itemID, itemUID, cost);
-        },
-        record->_pvePoint);
+    item.OnInteraction([self](int itemID, int itemUID,
+                              int cost) { return self && self->SendGetInteractItem(itemID, itemUID, cost); },
+                       record->_pvePoint);
 }
 
 void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }

@@ -68,10 +68,17 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     _flight->Throw(pos, vel);
     Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->Ball());
     switch (_WeaponInfo->grenadeType) {
-        case GRENADE_TYPE_EXPLOSION: StartRoutine(Boom(fuse)); break;
-        case GRENADE_TYPE_SMOKE: StartRoutine(SmokeThrow()); break;
-        case GRENADE_TYPE_FLASH_BANG: StartRoutine(FlashBang()); break;
-        default: break;
+        case GRENADE_TYPE_EXPLOSION:
+            StartRoutine(Boom(fuse));
+            break;
+        case GRENADE_TYPE_SMOKE:
+            StartRoutine(SmokeThrow());
+            break;
+        case GRENADE_TYPE_FLASH_BANG:
+            StartRoutine(FlashBang());
+            break;
+        default:
+            break;
     }
 }
 
@@ -122,7 +129,8 @@ void Grenade::CheckBoom(const glm::vec3& place) {
 
 bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const {
     const auto body = player.GetGvHitBox(eHitBoxType::Body);
-    for (const glm::vec3& target : {player.GetEyePos(), body ? body->Owner().Global().position : player.GetPos()})
+    for (const glm::vec3& target :
+         {player.GetEyePos(), body ? body->Owner().Global().position : player.GetPos()})
         if (!CheckRay(place, target - place, glm::distance(place, target))) return true;
     return false;
 }
@@ -133,7 +141,8 @@ bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player)
 Routine Grenade::UntilItLies() {
     constexpr float kNear = 0.5f;
     co_await RealSeconds(1.8);
-    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, World::now->layers.Mask({"WorldModel"})))
+    while (
+        !CastRay(_ModelObj->Owner().Global().position, kDown, kNear, World::now->layers.Mask({"WorldModel"})))
         co_await NextFrame();
 }
 
