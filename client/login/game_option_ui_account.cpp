@@ -1,4 +1,6 @@
 // The tabs of the options that act on the account, the language and the region.
+#include <algorithm>
+
 #include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -92,7 +94,9 @@ void GameOptionUi::SetUserLoginInfomation() {
         return QivLog::LogError(" *** [ GameOptionUi.socialLogin.CheckSocialLogined ] " +
                                 std::to_string(provider) + " is not contain on Dictonary");
     _platformIcon->name = sprites[provider];
-    _uidText->text = MyInfo::Instance().UKey;
+    // Enough for the support to find the account by; the servers know its owner by the whole key.
+    const std::string& key = MyInfo::Instance().UKey;
+    _uidText->text = key.substr(0, std::min<std::size_t>(8, key.size() / 4));
 }
 
 // ---- another name ----

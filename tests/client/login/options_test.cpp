@@ -1,6 +1,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/login/game_option.h"
 #include "client/login/game_option_ui.h"
+#include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "engine/application/application.h"
@@ -115,6 +116,14 @@ TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     EXPECT_FALSE(GameOption::IsFireButtonFix());
     EXPECT_TRUE(At("controls/follows")->Get<UIButtonContainer>()->isSelected());
     EXPECT_FALSE(At("controls/fixed")->Get<UIButtonContainer>()->isSelected());
+}
+
+TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
+    for (const auto& [key, shown] : {std::pair{std::string(64, 'a'), "aaaaaaaa"}, {"short567", "sh"}}) {
+        MyInfo::Instance().UKey = key;
+        page->Enter(nullptr, {});
+        EXPECT_EQ(page->_uidText->text, shown);
+    }
 }
 
 TEST_F(Options, ACouponHas16Letters) {
