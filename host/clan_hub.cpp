@@ -80,7 +80,9 @@ ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
     const std::size_t text = Utf16Length(asked.DSC);
     if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
-    if (!IsName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted)
+    const bool hasMark = asked.MI.M && asked.MI.BG && asked.MI.F;
+    if (!IsName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted ||
+        !hasMark)
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.Named(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
     ANS_CLAN_CREATE answer;
@@ -131,7 +133,10 @@ ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
 ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
     const ClanPlace own = OwnPlace(player, kLeader);
     if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    const std::string name = realm_.clans.Find(own.clan)->CN;
+    const auto waiting = realm_.clans.In(own.clan, true);
     realm_.clans.Close(own.clan);
+    for (const ClanPlace& player : waiting) Write(player.account, name, kIsRefused, name);
     return {};
 }
 

@@ -5,8 +5,9 @@
 
 namespace QivSignalR {
 
-void ClanHub::Connecting(engine::Handler<> onConnected) {
-    Manager::Connect(eConnectAddressType::clan, {eHubType::clan}, std::move(onConnected));
+void ClanHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose) {
+    Manager::Connect(eConnectAddressType::clan, {eHubType::clan}, std::move(onConnected), {},
+                     std::move(onClose));
 }
 
 void ClanHub::SyncMethodOn() {

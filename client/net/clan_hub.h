@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/net/hub.h"
+#include "client/net/signal_r.h"
 
 namespace QivSignalR {
 
@@ -9,7 +10,7 @@ class ClanHub : public Hub {
 public:
     ClanHub() : Hub(eHubType::clan) {}
 
-    static void Connecting(engine::Handler<> onConnected);
+    static void Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose);
     void SyncMethodOn() override;
 };
 

@@ -49,15 +49,28 @@ enum MemberList : int { kWaiting, kMembers };
 
 bool ClanHub::Connect() {
     if (Manager::IsAlive(eConnectAddressType::clan)) return false;
-    QivSignalR::ClanHub::Connecting({this, &ClanHub::req_login});
+    isLoggedIn_ = false;
+    QivSignalR::ClanHub::Connecting({this, &ClanHub::req_login}, {this, &ClanHub::OnClosed});
     return true;
+}
+
+bool ClanHub::IsLoggingIn() const { return !isLoggedIn_ && Manager::IsAlive(eConnectAddressType::clan); }
+
+// Later requests end by themselves; before the login nobody has asked anything yet.
+void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
+    if (!isLoggedIn_) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
 
 void ClanHub::req_login() {
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    const auto answered = [this](const ANS_LOGIN&) {
-        if (_LobbyClanUiUpdate.Alive()) req_clan_info(_LobbyClanUiUpdate);
+    const auto known = [this] {
+        _LobbyClanUiUpdate();
+        Clan::Instance().OnReceiveClanState();
+    };
+    const auto answered = [this, known](const ANS_LOGIN&) {
+        isLoggedIn_ = true;
+        req_clan_info({this, known});
     };
     Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, answered}, true);
 }

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "client/net/protocol/clan_protocol.h"
+#include "client/net/signal_r.h"
 #include "client/social/clan_types.h"
 #include "engine/core/signal.h"
 
@@ -16,7 +17,8 @@ public:
 
     OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan is known, after each login
 
-    bool Connect();  // and logs in; false while there is a connection
+    bool Connect();            // and logs in; false while there is a connection
+    bool IsLoggingIn() const;  // Clan::OnReceiveClanState comes right after
 
     // ---- clans ----
 
@@ -43,9 +45,11 @@ public:
 
 private:
     void req_login();
+    void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
     void ans_clan_join(const QivServerCommon::ClanProtocol::ANS_CLAN_JOIN& answer, const std::string& CU,
                        const OnRequestResult& callback);
 
     std::string _cu;  // the clan's key, as the server said it last
+    bool isLoggedIn_ = false;
 };

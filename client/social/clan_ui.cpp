@@ -91,7 +91,8 @@ bool ClanUI::Show() {
 
     Clan_Interwork::ConnectClanHub(-1);  // it may have been lost
     Clan_Interwork::Now().ForgetMembers();
-    AskClanState();
+    SetWaitingPage(true);
+    if (!Hub().IsLoggingIn()) AskClanState();
     return true;
 }
 

@@ -1,6 +1,6 @@
 #include "client/social/my_clan_info.h"
 
-#include "client/core/ui/ui_label_ex.h"
+#include "client/social/profile.h"
 #include "engine/core/text.h"
 
 void MyClanInfo::SetInfo(const ClanInfo& info) {
@@ -19,7 +19,6 @@ void MyClanInfo::SetInfo(const ClanInfo& info) {
 }
 
 std::string MyClanInfo::GetRecordString() const {
-    const auto word = [](int id) { return UILabelEx::GetString(id); };
-    return engine::Format("{0} {1} / {2} {3} / {4} {5}", CombatResult.CC, word(153), CombatResult.WC,
-                          word(154), CombatResult.LC, word(155));
+    return engine::Format("{0} / {1} / {2}", Profile::Count(CombatResult.CC, 153),
+                          Profile::Count(CombatResult.WC, 154), Profile::Count(CombatResult.LC, 155));
 }

@@ -13,6 +13,7 @@ using engine::Format;
 namespace {
 
 std::string Text(int id) { return UILabelEx::GetString(id); }
+constexpr auto Count = &Profile::Count;
 
 // A server may send fewer counters than there are now.
 int CountAt(const std::vector<int>& counters, std::size_t index) {
@@ -25,16 +26,16 @@ std::string Rate(int part, int total) {
 
 // How two counters read.
 std::string Result(int won, int lost) {
-    return Format("{0} {1} / {2} {3} / {4} {5} ({6}%)", won + lost, Text(153), won, Text(154), lost,
-                  Text(155), Rate(won, won + lost));
+    return Format("{0} / {1} / {2} ({3}%)", Count(won + lost, 153), Count(won, 154), Count(lost, 155),
+                  Rate(won, won + lost));
 }
-std::string Matches(int won, int lost) { return Format("{0} {1}", won + lost, Text(153)); }
+std::string Matches(int won, int lost) { return Count(won + lost, 153); }
 std::string OutOf(int hits, int all) { return Format("{0} / {1} ({2}%)", hits, all, Rate(hits, all)); }
 std::string Against(int kills, int deaths) {
     return Format("{0} / {1} ({2}%)", kills, deaths, Rate(kills, kills + deaths));
 }
-std::string Among(int times, int all) { return Format("{0} {1} ({2}%)", times, Text(159), Rate(times, all)); }
-std::string Times(int times, int) { return Format("{0} {1}", times, Text(159)); }
+std::string Among(int times, int all) { return Format("{0} ({1}%)", Count(times, 159), Rate(times, all)); }
+std::string Times(int times, int) { return Count(times, 159); }
 std::string Number(int count, int) { return std::to_string(count); }
 std::string Duration(int minutes, int) {
     return minutes < 60 ? Format("{0} {1}", minutes, Text(158)) : Format("{0} {1}", minutes / 60, Text(157));
@@ -86,6 +87,13 @@ const Group kSheet[] = {
 Utils::Database<std::string, Profile::USER_PROFILE>& Profile::sData() {
     struct State : Utils::Database<std::string, USER_PROFILE> {};
     return engine::ProcessState::Of<State>();
+}
+
+std::string Profile::Count(int things, int text) {
+    const std::string names = Text(text);
+    const std::size_t bar = names.find('|');
+    const bool isOne = things == 1 || bar == names.npos;
+    return Format("{0} {1}", things, isOne ? names.substr(0, bar) : names.substr(bar + 1));
 }
 
 float Profile::CalculationRate(float a, float total) {

@@ -12,6 +12,8 @@ struct Profile {
 
     static Utils::Database<std::string, USER_PROFILE>& sData();  // by key, as far as they were asked for
 
+    // "1 match", "2 matches": the text names one and many, "match|matches".
+    static std::string Count(int things, int text);
     static float CalculationRate(float a, float total);  // in percent, with one decimal
     // `currentExp` of the `nextExp` that the level takes; all 0 before the table is there.
     static void GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate);

@@ -31,7 +31,9 @@ struct ClanPage : ScreenKit {
             {"Index":200026,"Value":"Member"},{"Index":100049,"Value":"Ask {0}?"},
             {"Index":100048,"Value":"Join {0}?"},{"Index":100084,"Value":"Break up {0}?"},
             {"Index":100064,"Value":"Leave"},{"Index":100063,"Value":"Manage"},
-            {"Index":100079,"Value":"Done"}])");
+            {"Index":100079,"Value":"Done"},{"Index":100459,"Value":"no connection"},
+            {"Index":153,"Value":"match|matches"},{"Index":154,"Value":"win|wins"},
+            {"Index":155,"Value":"loss|losses"}])");
         std::string marks;
         for (int i = 1; i <= 6; ++i)
             marks +=
@@ -50,8 +52,6 @@ struct ClanPage : ScreenKit {
     ~ClanPage() override { stage.TakeLog(); }  // texts and pictures that aren't here
 
     Ref<ClanUI> Open() {
-        Clan_Interwork::ConnectClanHub(-1);
-        stage.Frames(3);
         const auto layout = tools::ReadSourceLayout("content", "ui_lobby/clan");
         layout->SetActive(false);
         const auto page = Copy(layout.get(), root)->Get<ClanUI>();
@@ -80,7 +80,7 @@ struct ClanPage : ScreenKit {
     // A clan of so many, with the player as its first.
     void Joined(int members, int grade) {
         servers.answers["FUNC_ANS_CLAN_INFO"] = Format(
-            R"({{"RS":0,"S":1,"ci":{{"CU":"c7","CN":"Herons","MC":{0},"MMC":50,"CCR":{{"CC":10,"WC":3,"LC":7}}}},"cm":{{"G":{1}}}}})",
+            R"({{"RS":0,"S":1,"ci":{{"CU":"c7","CN":"Herons","MC":{0},"MMC":50,"CCR":{{"CC":10,"WC":1,"LC":9}}}},"cm":{{"G":{1}}}}})",
             members, grade);
         std::string list;
         for (int i = 1; i <= members; ++i) list += (i > 1 ? "," : "") + Member(i, i == 1 ? grade : 0);
@@ -149,7 +149,8 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     Press("create/okay");
     Press("alert/okay");
     EXPECT_TRUE(At("windows/info")->Active());
-    EXPECT_EQ(TextOf("info/won/value"), "30%");
+    EXPECT_EQ(TextOf("info/won/value"), "10%");
+    EXPECT_EQ(TextOf("info/record/value"), "10 matches / 1 win / 9 losses");
 }
 
 TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
@@ -210,6 +211,12 @@ TEST_F(ClanPage, MembersComeInPages) {
     Tap("info/pages/right");
     EXPECT_EQ(TextOf("info/members/rows/member1/name"), "Player41");
     EXPECT_EQ(TextOf("info/members/rows/member2/name"), "");
+}
+
+TEST_F(ClanPage, WithoutItsServerThePageSaysSo) {
+    servers.reachable = false;
+    Open();
+    EXPECT_EQ(Dialog(), "no connection (10000)");
 }
 
 // What can be done follows from the player's place; what is done, from the server.
