@@ -18,13 +18,20 @@ constexpr double kGap = 0.3;  // seconds between two lines
 }  // namespace
 
 ChatHub::ChatHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Chat, *this, &ChatHub::LogIn, &ChatHub::Say);
+    methods.Add(Hub::Chat, *this, &ChatHub::LogIn, &ChatHub::JoinRoom, &ChatHub::Say);
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
     const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
     if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     realm_.players.Bind(from, Hub::Chat, player);
+    return {};
+}
+
+// Who sits where is known; all that is left to say is whether it is true.
+ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& asked) {
+    constexpr int kNone = -2;
+    if (asked.RN != (player.room ? player.room->info.RN : kNone)) throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "client/items/event_package_shop.h"
 #include "client/items/reward_manager.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
@@ -35,6 +36,11 @@ void ILobbyEvent::OpenPopup(eLoadContents page) {
     lobby->LoadContents_popup(page, "");
 }
 
+void ILobbyEvent::OpenPage(eLoadContents page) {
+    LobbyScene::GetContentStaticInfo(page)->CloseUiEvent = {this, [this] { isOpen = true; }};
+    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
+}
+
 namespace {
 
 // What a new account begins with.
@@ -58,15 +64,22 @@ class AttendanceEvent : public ILobbyEvent {
 class LevelUpEvent : public ILobbyEvent {
     void OpenEvent() override {
         const auto known = [this] {
-            if (RewardManager::Instance().GetLevelUpRewardList().empty()) return CloseEvent();
-            // The page takes the place of the lobby's first one, which goes on with the events when it is
-            // back.
-            LobbyScene::GetContentStaticInfo(eLoadContents::levelUpRewardPopup)->CloseUiEvent = {
-                this, [this] { isOpen = true; }};
-            if (const auto lobby = LobbyScene::instance())
-                lobby->LoadContents(eLoadContents::levelUpRewardPopup, "");
+            if (RewardManager::Instance().GetLevelUpRewardList().empty())
+                CloseEvent();
+            else
+                OpenPage(eLoadContents::levelUpRewardPopup);
         };
         RewardManager::Instance().SendLevelUpReward({this, known});
+    }
+};
+
+// What a growing player may buy, for accounts that are rewarded for being made.
+class LevelUpPackageEvent : public ILobbyEvent {
+    void OpenEvent() override {
+        if (MyInfo::Instance().IsMakeAccountReward)
+            OpenPage(eLoadContents::packageShop);
+        else
+            CloseEvent();
     }
 };
 
@@ -74,6 +87,14 @@ class LevelUpEvent : public ILobbyEvent {
 class DailyPackageEvent : public ILobbyEvent {
     void OpenEvent() override {
         EventPackageShop::Request_MonthlyPackageReward();
+        CloseEvent();
+    }
+};
+
+// The community's forum comes up over the lobby. It doesn't say when it closes.
+class NaverPlugin : public ILobbyEvent {
+    void OpenEvent() override {
+        if (auto* forum = PlatformDependency::Elements::naverCafe()) forum->OnClickGlinkButton();
         CloseEvent();
     }
 };
@@ -110,7 +131,9 @@ OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({eLobbyEvent::accountMake, Make<AccountMakeEvent>(), 1});
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, Make<AttendanceEvent>()});
     openEventInfoList.push_back({eLobbyEvent::levelup, Make<LevelUpEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::levelupPackage, Make<LevelUpPackageEvent>()});
     openEventInfoList.push_back({eLobbyEvent::dailyPackage, Make<DailyPackageEvent>()});
+    openEventInfoList.push_back({eLobbyEvent::naverPlugin, Make<NaverPlugin>()});
     openEventInfoList.push_back({eLobbyEvent::ktReward, Make<KTRewardPlugin>()});
 }
 

@@ -32,6 +32,8 @@ public:
 
 protected:
     void OpenPopup(eLoadContents page);  // closing the page ends the event
+    void OpenPage(
+        eLoadContents page);  // in place of the lobby's first one, which then goes on when it is back
 };
 
 class OpenEventManager : public Singleton<OpenEventManager> {

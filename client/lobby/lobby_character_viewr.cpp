@@ -110,6 +110,19 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), 0);
 }
 
+Routine LobbyCharacterViewr::AnimationStart() {
+    using enum LobbyCharacterAnimation;
+    if (!characterObj || CurrentAnimationState == Max) co_return;
+    const bool goesOn = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
+    const auto animator = characterObj->GetAnimator();
+    if (animator) animator->SetLayerWeight(1, 1);
+    for (double pause = 0; characterObj; pause = Random::Now().Real(10, 20)) {
+        characterObj->PlayAnimState("idle", 1);
+        if (!goesOn) co_return;
+        co_await Seconds(pause + 3);
+    }
+}
+
 // The weapon says how one stands with it; some know several ways.
 std::string LobbyCharacterViewr::GetLobbyIdleName() const {
     constexpr const char* kUsual = "lobby_idle_1";

@@ -17,6 +17,11 @@ public:
     void SetLobbymain(const glm::vec3& position);      // what the player has on, at that place
     void Off();
 
+    // What the arms do beside that, over and over or once.
+    enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
+    LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;  // nothing
+    engine::Routine AnimationStart();
+
 private:
     void OnCreated() override;
     void OnDestroyed() override;

@@ -17,6 +17,7 @@
 #include "client/lobby/lobby_scene_btn.h"
 #include "client/login/game_option.h"
 #include "client/login/my_info.h"
+#include "client/login/native_edge.h"
 #include "client/login/platform_dependency.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
@@ -25,6 +26,8 @@
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/input.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -36,7 +39,8 @@ using QivSignalR::Manager;
 FIELDS(LobbyScene, void, uiCamera, _modelCamera, uiContentsLoader, notificationManager, channelNumLabel,
        gamePoint, cashPoint, title, startContentsKey, lobbyLights, lobbyBackground, lobbyTopBar,
        rightBottomMenu, backBtn, optionBtn, lobbyCharacterViewer, lobbycharacterViewerPivot, CharacterAccept,
-       uiSelectedSprite, contentsBtns, sceneBackgroundLoader, userEventCloseTween, _loadingUiTween, bgm)
+       uiSelectedSprite, contentsBtns, sceneBackgroundLoader, userEventCloseTween, _loadingUiTween, bgm,
+       qualityPanel)
 METHODS(LobbyScene, OnClickUiBtn_Back, OnClickUiBtn_lobbymain, OnClickUiBtn_inven, OnClickUiBtn_store,
         OnClickUiBtn_store_GP, OnClickUiBtn_store_CP, OnClickUiBtn_friend, OnClickUiBtn_mission,
         OnClickUiBtn_clan, OnClickUiBtn_mail, OnClickUiBtn_option, OnClickUiBtn_attendanceEvent)
@@ -142,7 +146,8 @@ void LobbyScene::OnStart() {
     if (auto* push = Elements::pushMessage()) push->SendPushReward();
     const auto client = Define::QivClient();
     const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
-    if (auto* forum = Elements::naverCafe(); forum && isFirstVisit) forum->OnClickGlinkButton();
+    if (const auto forum = World::now->Find<NaverPlug>(Among::Active); forum && isFirstVisit)
+        forum->OnClickGlinkButton();
     if (auto* purchases = Elements::iap(); purchases && purchases->hasConsumeList()) {
         SetUserEventClose(true);
         purchases->ConsumeProcess();
@@ -154,8 +159,15 @@ void LobbyScene::OnFrame() {
     if (bgm) bgm->volume = GameOption::Now().BgmSound / 2;
     ShowPoints();
     if (Ui::now && Ui::now->blocked) return;
+    if (Controls::Now().Pressed(keys::Escape)) OnExitCommand();
+    TakeQualityKeys();
+}
+
+void LobbyScene::TakeQualityKeys() {
+    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
+    if (selected && selected->Get<Input>()) return;  // they are written there
     const Controls& controls = Controls::Now();
-    if (controls.Pressed(keys::Escape)) OnExitCommand();
+    if (controls.Pressed(keys::F2) && qualityPanel) qualityPanel->SetActive(!qualityPanel->SwitchedOn());
     if (!controls.Held(keys::LeftShift)) return;
     constexpr int kQualityLevels = 3;
     for (int key = 1; key <= 5; ++key)

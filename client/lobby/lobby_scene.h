@@ -49,6 +49,7 @@ public:
     Ref<UITextureLoader> sceneBackgroundLoader;
     Ref<engine::AlphaTween> userEventCloseTween, _loadingUiTween;
     Ref<engine::AudioSource> bgm;
+    Thing qualityPanel;  // for developers: F2 shows it
     HAS_FIELDS(LobbyScene)
 
     // ---- pages ----
@@ -109,6 +110,7 @@ private:
     void OnFrame() override;
 
     void OnExitCommand();
+    void TakeQualityKeys();
     void OpenIfOpen(eLoadContents page, const std::string& argm);
     void SelectMenu(const std::string& key);
     void SetContentsIconState();

@@ -18,7 +18,9 @@ REGISTER_COMPONENT(NaverPlug)
 REGISTER_COMPONENT(NativeMessageReceiver)
 
 void NaverPlug::OnCreated() {
-    if (auto* forum = Elements::naverCafe()) forum->Init();
+    auto* forum = Elements::naverCafe();
+    Owner().SetActive(forum != nullptr);
+    if (forum) forum->Init();
 }
 void NaverPlug::OnClickGlinkButton() {
     if (auto* forum = Elements::naverCafe()) forum->OnClickGlinkButton();

@@ -6,7 +6,7 @@
 
 #include "engine/scene/component.h"
 
-// What the lobby offers of the forum. Without one nothing of it does anything.
+// What the lobby offers of the forum. Without one its object hides, and nothing of it does anything.
 class NaverPlug : public engine::Component {
 public:
     HAS_FIELDS(NaverPlug)

@@ -1,4 +1,4 @@
-// For developers: its layout has a button for each quality level of the pictures.
+// For developers: the lobby's layout has a button for each quality level of the pictures, lowest first.
 #include "client/login/game_option.h"
 #include "engine/scene/class_info.h"
 

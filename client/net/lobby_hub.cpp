@@ -5,6 +5,7 @@
 #include "client/items/gacha.h"
 #include "client/items/mission_ui.h"
 #include "client/items/notification.h"
+#include "client/lobby/channel_user_list.h"
 #include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/connection_popups.h"
@@ -32,6 +33,8 @@ void LobbyHub::SyncMethodOn() {
     OnSyncAdd("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE);
     OnSyncAdd("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD);
     OnSyncAdd("SYNC_XJ_REFRESH_TOKEN", &MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN);
+    OnSyncAdd("SYNC_CHANNEL_USERLIST", &ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST);
+    OnSyncAdd("SYNC_CHANNEL_USERINFO", &ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO);
 }
 
 }  // namespace QivSignalR

@@ -3,6 +3,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/ui_label_ex.h"
+#include "client/login/native_edge.h"
 #include "client/login/platform_dependency.h"
 #include "client/net/latency_listener.h"
 #include "client/net/network_status_observer.h"
@@ -10,6 +11,7 @@
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 #include "engine/ui/sprite.h"
 
 namespace {
@@ -36,6 +38,8 @@ void NetworkStatusObserver::Initialize() {
     now = this;
     engine::Keep(&Owner());
     StartRoutine(ObserveNetworkStatus());
+    if (const auto phone = engine::World::now->Find<NativeMessageReceiver>())
+        phone->onNetworkChanged = {this, [this](const std::string&) { ReFreshNetworkStatus(); }};
 }
 
 engine::Routine NetworkStatusObserver::ObserveNetworkStatus() {

@@ -21,8 +21,8 @@ using eState = BuddyMenuUi::eState;
 
 namespace {
 
-// Tells the player why not. Who can't be asked any more is dealt with like one who was.
-bool IsDone(int code) {
+// Tells the player why not.
+void Explain(int code) {
     static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, 110350},
                                                      {eRtn_DB_Already_Exists_Friend, 110351},
                                                      {eRtn_DB_Too_Many_Request, 944},
@@ -30,10 +30,19 @@ bool IsDone(int code) {
                                                      {eRtn_Buddy_Unknown_User_NickName, 100369},
                                                      {eRtn_My_Buddy_Max, 944},
                                                      {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
-    if (code == eRtn_Success) return true;
+    if (code == eRtn_Success) return;
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
     MessageManager::AddMessage(text == std::end(kTexts) ? 100459 : text->second, 1);
-    return code == eRtn_DB_Too_Many_Request || code == eRtn_DB_Max_Request_Buddy;
+}
+
+// Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were
+// asked, and a search that finds nobody has come to its end, too.
+template <class Answer>
+bool IsDone(const Answer& answer) {
+    if (std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>)
+        if (answer.RS == eRtn_DB_Too_Many_Request || answer.RS == eRtn_DB_Max_Request_Buddy) return true;
+    if (std::is_same_v<Answer, ANS_FIND_BUDDY> && answer.RS == eRtn_Buddy_Unknown_User_NickName) return true;
+    return answer.RS == eRtn_Success;
 }
 
 }  // namespace
@@ -94,7 +103,8 @@ void BuddyHub::Ask(Message request, std::function<void(const Answer&)> done) {
     BuddyMenuUi::SetState(eState::request);
     const auto answered = [done = std::move(done)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        if (IsDone(answer.RS)) done(answer);
+        Explain(answer.RS);
+        if (IsDone(answer)) done(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, answered}, true);
 }
@@ -131,7 +141,9 @@ void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResu
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
-    Ask<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) { callback(&answer.bi); });
+    Ask<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
+        callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);
+    });
 }
 
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {

@@ -13,7 +13,7 @@
 
 using namespace engine;
 
-FIELDS(BuddyListUiElement, void, _rank, _level, _playerName, _playerState)
+FIELDS(BuddyListUiElement, void, _rank, _level, _playerName, _playerState, _normalColour)
 METHODS(BuddyListUiElement, OpenPopup, OnClick_RecommendBuddyToInvite, OnClick_Accept, OnClick_Reject)
 REGISTER_COMPONENT(BuddyListUiElement)
 FIELDS(BuddyRows, void, type, _empty)
@@ -53,10 +53,10 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     _playerName->text = info->NN;
     _level->text = Format("Lv. {0}", info->E);
     if (_rank) _rank->ShowLevel(info->E);
-    if (!_playerState || info->US > eUserState::Playing) return;
+    if (!_playerState) return;
     constexpr int kOffline = 110360;  // the others follow
-    _playerState->SetStringID(kOffline + static_cast<int>(info->US));
-    _playerState->colour = *ColourOf(IsHere(*info) ? "57C1F5" : "B4CCCD");
+    _playerState->colour = IsHere(*info) ? _normalColour : *ColourOf("8C8C8C");
+    if (info->US <= eUserState::Playing) _playerState->SetStringID(kOffline + static_cast<int>(info->US));
 }
 
 void BuddyListUiElement::OpenPopup() {

@@ -17,6 +17,7 @@ public:
     engine::Ref<RankUI> _rank;
     engine::Ref<engine::Label> _level, _playerName;
     engine::Ref<UILabelEx> _playerState;
+    engine::Colour _normalColour = *engine::ColourOf("57C1F5");  // of that, where he isn't away
     HAS_FIELDS(BuddyListUiElement)
 
     void UpdateUi(const QivBuddyInfo* info);  // hidden without one

@@ -11,6 +11,7 @@
 #include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/social/lobby_chat_hub.h"
+#include "client/social/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/markup.h"
@@ -84,6 +85,10 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
     priveChatting = line.Message;
     if (line.type == ChattingType::GroupMessage && !IsInRoom())
         return ShowSystemLine("Group Chatting send fail on Lobby");
+    if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
+        return OnGetChattingExeption(ChattingException::NoGuild);
+    if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
+        return OnGetChattingExeption(ChattingException::CantFindID);
 
     const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
@@ -128,6 +133,12 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
     if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
 }
 
+void ChattingManager::OnGetChattingExeption(ChattingException type) {
+    static constexpr int kTexts[] = {1759, 1759, 1760, 1761};
+    const auto index = static_cast<std::size_t>(type);
+    ShowSystemLine(index < std::size(kTexts) ? UILabelEx::GetString(kTexts[index]) : "");
+}
+
 void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingType type,
                                          const std::string& message) {
     if (const auto chat = MatchChat()) chat->AddMessage(MakeString(userName, message, type), type);
@@ -156,4 +167,12 @@ void ChattingManager::OnLogin() {
     _state = eState::eEnable;
     ShowSystemLine(UILabelEx::GetString(100411));
     ChangeChattingType_Command(ChattingType::NormalMessage);
+}
+
+void ChattingManager::OnChangeRoom(bool isInRoom) {
+    _state = eState::eEnable;
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+    if (isInRoom) return ShowSystemLine(UILabelEx::GetString(100413));
+    ShowSystemLine(UILabelEx::GetString(100415));
+    ShowSystemLine(UILabelEx::GetString(100416));
 }

@@ -26,6 +26,7 @@ public:
 
     enum class eState : int { eNone, eEnable, eDisable, eWaiting };  // whether the lobby's chat is connected
     enum eTarget : int { Lobby, Match };
+    enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
     static constexpr std::size_t MAX_HISTORY = 50;  // the chat window holds no more either
 
@@ -55,6 +56,7 @@ public:
     void ShowSystemLine(const std::string& message) {
         OnGetChatting_Lobby("", ChattingType::SystemMessage, message);
     }
+    void OnGetChattingExeption(ChattingException type);            // why a line reaches nobody
     const std::string& NewestLine() const { return _newestLine; }  // of the lobby's
     static const char* ColourOf(ChattingType type);                // "rrggbb"
 
@@ -63,6 +65,7 @@ public:
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
     void OnLogin();
+    void OnChangeRoom(bool isInRoom);
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 

@@ -17,6 +17,8 @@ using QivSignalR::Manager;
 
 namespace {
 
+constexpr int kNoRoom = -2;
+
 bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::string& target) {
     UPDATE_USER_CHAT chat;
     chat.CT = static_cast<std::uint8_t>(type);
@@ -45,6 +47,19 @@ void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
 }  // namespace
 
 void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
+
+void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
+    REQ_JOIN_WATING_ROOM request;
+    request.RN = roomNumber;
+    request.team = static_cast<std::uint8_t>(team);
+    auto& chat = ChattingManager::Instance();
+    const auto answered = [&chat, isInRoom = roomNumber != kNoRoom](const ANS_JOIN_WATING_ROOM& answer) {
+        if (answer.RS == 0) chat.OnChangeRoom(isInRoom);
+    };
+    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered}, true);
+}
+
+void LobbyChatHub::ExitWaitGameRoom() { JoinWaitGameRoom(kNoRoom, 0); }
 
 bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
     return Say(eHubType::chatLobby, type, msg, target);

@@ -8,7 +8,9 @@
 enum class ChattingType : int;
 
 struct LobbyChatHub {
-    static void Connect();  // and logs in
+    static void Connect();                                   // and logs in
+    static void JoinWaitGameRoom(int roomNumber, int team);  // for servers that don't see it by themselves
+    static void ExitWaitGameRoom();
     static bool SendChat(ChattingType type, const std::string& msg,
                          const std::string& target);  // false: there is no connection
 

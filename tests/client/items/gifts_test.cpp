@@ -77,6 +77,31 @@ TEST_F(DailyRewards, TodayIsFreeAndAMissedDayHasToBePaidFor) {
     stage.TakeLog();
 }
 
+// One page sorts what a new account begins with, the other shows all of it, or what early players get.
+TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
+    GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":14,"LinkID":130000014},
+        {"ID":16,"LinkID":160000001},{"ID":1200000002,"LinkID":200000002}])");
+    servers.answers["FUNC_ANS_PLAYER_DEFAULT_ITEM"] =
+        R"({"RS":0,"IL":[{"ID":5},{"ID":14},{"ID":5},{"ID":16}],"GD":[0,5000]})";
+    servers.answers["FUNC_ANS_PRE_REGISTER_REWARD"] = R"({"RS":0,"rewardList":[{"ID":16}]})";
+    const auto open = [this](const std::string& layout, eLoadContents contents) {
+        info.openEvent = contents;
+        Add(layout)->Get<UiContents>()->Enter(&info, {});
+        stage.Advance(0.5);
+    };
+    const auto shown = [this](const std::string& grid) {
+        return std::ranges::count_if(At(grid)->Children(), [](const auto& cell) { return cell->Active(); });
+    };
+    open("look/first_login", eLoadContents::firstLoginPopup);
+    EXPECT_EQ(shown("first_login/weapons"), 2);
+    EXPECT_EQ(shown("first_login/characters"), 1);
+    open("ui_lobby/startgiftpopup_new", eLoadContents::firstLoginrewardPopup);
+    EXPECT_EQ(shown("startgiftpopup_new/gifts"), 5);
+    open("ui_lobby/preregistpopup", eLoadContents::preResisterRewardPopup);
+    EXPECT_EQ(shown("preregistpopup/gifts"), 1);
+    stage.TakeLog();
+}
+
 struct Phone : PlatformDependency::INativeProxy {
     Routine Init() override { co_return; }
     std::string GetDeviceUDID() const override { return ""; }

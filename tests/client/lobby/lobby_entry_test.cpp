@@ -11,10 +11,15 @@
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
+#include "client/login/platform_dependency.h"
 #include "client/net/auth_hub.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "engine/assets/bundle.h"
+#include "engine/input/controls.h"
+#include "engine/render/screen.h"
+#include "engine/ui/button.h"
+#include "engine/ui/input.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
 #include "tools/sources.h"
@@ -52,6 +57,7 @@ struct Road : testing::Test {
             "IL":[{"UID":11,"ID":1110000005,"RemainTime":-1,"IA":true}],"BPL":[{"Idx":2,"UID":[11]}]})");
         Answer("PACKAGE_INFO", R"({"RS":0,"PC":[{"GID":3}]})");
         Answer("SERVER_TIME", R"({"RS":0,"dt":"soon"})");
+        Answer("INVENTORY_NEW_ITEM", R"({"RS":0})");
         Answer("CHANNEL_MOVER_ENTRY", R"({"RS":0,"SKey":"s2","ChList":[{"ChNum":7,"ChName":"Yard"}]})");
     }
     ~Road() override { stage.TakeLog(); }
@@ -219,6 +225,53 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
         EXPECT_EQ(open(), left);
     }
     EXPECT_FALSE(At("back")->Active());
+}
+
+struct Forum : PlatformDependency::NaverCafe {
+    std::string heard;
+
+    void Init() override { heard += "init "; }
+    void OnClickGlinkButton() override { heard += "open "; }
+    void Login() override {}
+    void Logout() override {}
+    void SyncGameUserID(const std::string&) override {}
+    void ArticlePostWithImage(const std::string&) override {}
+};
+
+TEST_F(Road, TheLobbyOffersAForumWhereThereIsOne) {
+    Connect();
+    Show("lobbyscene_new");
+    EXPECT_FALSE(At("forum")->Active());
+
+    DestroyNow(root);
+    const auto forum = std::make_shared<Forum>();
+    PlatformDependency::Elements::Set(std::static_pointer_cast<PlatformDependency::NaverCafe>(forum));
+    Show("lobbyscene_new");
+    stage.Tap(At("forum")->Find("open")->Get<Button>());
+    EXPECT_EQ(forum->heard, "init open ");
+}
+
+// Who writes "Hello!" wants no other picture.
+TEST_F(Road, DevelopersChooseTheQualityByKeys) {
+    Connect();
+    Show("lobbyscene_new");
+    const auto press = [this](int key) {
+        Controls::Now().TakeKey(key, true);
+        stage.Frames(1);
+        Controls::Now().TakeKey(key, false);
+        stage.Frames(1);
+    };
+    press(keys::F2);
+    stage.Tap(At("quality")->Find("low")->Get<Button>());
+    EXPECT_EQ(Screen::Now().samples, 0);
+    const auto text = Create("text", root)->Add<Input>();
+    text->Focus();
+    Controls::Now().TakeKey(keys::LeftShift, true);
+    press('1');
+    EXPECT_EQ(Screen::Now().samples, 0);
+    text->Focus(false);
+    press('1');
+    EXPECT_EQ(Screen::Now().samples, 4);
 }
 
 TEST_F(Road, WhoSignsInElsewhereIsAskedAtTheLogin) {

@@ -5,6 +5,7 @@
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/social/chatting_manager.h"
+#include "client/social/lobby_chat_hub.h"
 #include "client/social/lobby_chatting_ui.h"
 #include "client/social/mail_box_ui.h"
 #include "client/social/profile.h"
@@ -94,6 +95,8 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
         {0, ChattingType::WhisperMessage, "again", R"({"UKey":"me","CT":4,"_msg":"again","UN":"Kim"})"},
         {0, ChattingType::GroupMessage, "go", nullptr},
         {0, ChattingType::NormalMessage, "/w Kim", nullptr},
+        {0, ChattingType::NormalMessage, "/w  hi", nullptr},
+        {0, ChattingType::ClanMessage, "hi", nullptr},
     };
     for (const Case& now : cases) {
         SCOPED_TRACE(now.text);
@@ -104,6 +107,19 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
         EXPECT_EQ(Sent("UPDATE_USER_CHAT"), now.sent ? Lines{now.sent} : Lines{});
         stage.Advance(1);
     }
+}
+
+TEST_F(Chat, RoomsHaveTheirOwn) {
+    servers.answers["FUNC_ANS_JOIN_WATING_ROOM"] = R"({"RS":0})";
+    LobbyChatHub::JoinWaitGameRoom(7, 1);
+    stage.Frames(2);
+    LobbyChatHub::ExitWaitGameRoom();
+    stage.Frames(2);
+    EXPECT_EQ(Sent("ANS_JOIN_WATING_ROOM"),
+              (Lines{R"({"UKey":"me","H":0,"RN":7,"team":1})", R"({"UKey":"me","H":0,"RN":-2,"team":0})"}));
+    std::string said;
+    for (const auto& line : shown) said += line.substr(line.find("1004"), 6) + " ";
+    EXPECT_EQ(said, "100413 100415 100416 ");
 }
 
 TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {

@@ -1,0 +1,38 @@
+#include "client/lobby/channel_user_list.h"
+
+#include <unordered_map>
+
+#include "client/net/hub.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/core/process_state.h"
+
+using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERINFO;
+using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERLIST;
+using QivSignalR::ReadPush;
+
+namespace {
+
+std::unordered_map<std::string, ChannelUserList::QivUserInfo>& Users() {
+    struct State {
+        std::unordered_map<std::string, ChannelUserList::QivUserInfo> users;
+    };
+    return engine::ProcessState::Of<State>().users;
+}
+
+}  // namespace
+
+void ChannelUserList::Add(const QivUserInfo& info) { Users()[info.UKey] = info; }
+void ChannelUserList::Remove(const std::string& uid) { Users().erase(uid); }
+
+const ChannelUserList::QivUserInfo* ChannelUserList::GetUser(const std::string& uid) {
+    const auto found = Users().find(uid);
+    return found == Users().end() ? nullptr : &found->second;
+}
+
+void ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST(engine::HubProxy&, const engine::HubMessage& push) {
+    for (const auto& info : ReadPush<SYNC_CHANNEL_USERLIST>(push).UIL) Add(info);
+}
+
+void ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO(engine::HubProxy&, const engine::HubMessage& push) {
+    Add(ReadPush<SYNC_CHANNEL_USERINFO>(push).UI);
+}
