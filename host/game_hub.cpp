@@ -15,7 +15,7 @@ constexpr int kMostRooms = 32767;  // numbers travel as 16 bits
 constexpr int kRaidPlayers = 4;
 constexpr int kLongestTime = 3600, kHighestGoal = 1000;
 constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
-constexpr double kLongestCount = 15;
+constexpr double kLongestCount = 30;
 
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 

@@ -7,6 +7,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_score_board.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/match/qiv_scene_manager.h"
@@ -29,10 +30,12 @@ FIELDS(NHUDTabPlayerSlot, void, UserName, KDA, Score, isMe, Rank)
 FIELDS(NHUDTabBoard, NHUDBase, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText,
        OriginSlot, Map)
 FIELDS(NHUDDMRank, NHUDBase, Origin, Num, SlotRoot)
+FIELDS(NHUDRemainPlayer, NHUDBase, hearts, MyteamScore, OtherteamScore)
 REGISTER_COMPONENT(NHUDScoreBoard)
 REGISTER_COMPONENT(NHUDTabPlayerSlot)
 REGISTER_COMPONENT(NHUDTabBoard)
 REGISTER_COMPONENT(NHUDDMRank)
+REGISTER_COMPONENT(NHUDRemainPlayer)
 
 namespace {
 
@@ -186,4 +189,28 @@ void NHUDDMRank::OnUpdate() {
         hud::Paint(OnList[i], mine ? hud::kOwn : hud::kWhite);
         if (mine) Write(Num, std::to_string(i + 1));
     }
+}
+
+// ---- who is left ----
+
+void NHUDRemainPlayer::ShowHeart(int team) {
+    for (std::size_t i = 0; i < hearts.size(); ++i) Switch(hearts[i], static_cast<int>(i) == team);
+}
+
+void NHUDRemainPlayer::SetTeam() {
+    if (const auto mine = hud::MyRecord()) ShowHeart(mine->team);
+}
+
+void NHUDRemainPlayer::SetTeamRemain(int red, int blue) {
+    const bool isRed = hud::MyTeam() == 0;
+    Write(MyteamScore, std::to_string(isRed ? red : blue));
+    Write(OtherteamScore, std::to_string(isRed ? blue : red));
+}
+
+void NHUDRemainPlayer::AddPacketListner() {
+    AddListner("SYNC_ENTER_MY_INFO",
+               hud::Reads<SYNC_ENTER_MY_INFO>(this, [this](const SYNC_ENTER_MY_INFO& push) {
+                   if (hud::IsMe(push.charIndex) && push.team != Game3rdPlayer::OBSERVER_TEAM)
+                       ShowHeart(push.team);
+               }));
 }

@@ -14,6 +14,7 @@
 #include "client/hud/nhud_player_hp_bar.h"
 #include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_raid.h"
+#include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_score_board.h"
 #include "client/hud/nhud_tab_board.h"
@@ -75,7 +76,7 @@ void NHUDManager::Switch(bool shown) {
 void NHUDManager::SetBasicHUD() {
     Switch<NHUDPlayerInfomation, NHUDPlayerHpBar, NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver,
            NHUDKillMessage, NHUDScoreBoard, NHUDCrossHair>(true);
-    Switch<NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
+    Switch<NHUDRemainPlayer, NHUDTabBoard, NHUDRespawn, NHUDGameMenu, NHUDChatting>(false);
     if (const auto aim = NHUDUtil::instance()) aim->Init();
     Switch<NHUDMobileChatting, NHUDMobileInputUI, NHUDObjectMarkeManager>(true);
     Switch<NHUDObserveMenu>(false);
@@ -89,7 +90,7 @@ void NHUDManager::SetAiRaidHUD() {
 
 void NHUDManager::SetObserveHUD() {
     Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar,
-           NHUDTabBoard, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
+           NHUDRemainPlayer, NHUDTabBoard, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
     Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard,
            NHUDObserveMenu>(true);
 }

@@ -39,6 +39,7 @@ FIELDS(NHUDZombieStageInfo, NHUDBase, _messageBoxRoot, _titleText, _messageText,
 FIELDS(NHUDZombieHPinfo, NHUDBase, _hpBar, _zombieHPText, _zombieNameText, _thumbnailLoader)
 FIELDS(NHUDToastMessage::ToastItemMessageSet, void, _itemType, _rootGO, _tween)
 FIELDS(NHUDToastMessage, NHUDBase, _itemMessageSetList)
+FIELDS(NHUDZombieMessage, NHUDBase, TextLable)
 REGISTER_COMPONENT(NHUDZombieScoreBoard)
 REGISTER_COMPONENT(NHUDZombieRankSlot)
 REGISTER_COMPONENT(NHUDZombieRank)
@@ -47,6 +48,7 @@ REGISTER_COMPONENT(NHUDZombieReviveMenu)
 REGISTER_COMPONENT(NHUDZombieStageInfo)
 REGISTER_COMPONENT(NHUDZombieHPinfo)
 REGISTER_COMPONENT(NHUDToastMessage)
+REGISTER_COMPONENT(NHUDZombieMessage)
 
 // ---- kills, and what ends the stage ----
 
@@ -272,5 +274,16 @@ void NHUDToastMessage::ShowMessage(ItemFuncType itemType) {
         Switch(set._rootGO, set._itemType == itemType);
         if (set._tween && set._itemType == itemType) set._tween->Restart();
     }
+    Show();
+}
+
+void NHUDZombieMessage::OnInit() {
+    Switch(TextLable, false);
+    Hide();
+}
+
+void NHUDZombieMessage::ShowMessage(const std::string& st) {
+    Write(TextLable, st);
+    Switch(TextLable, true);
     Show();
 }

@@ -152,3 +152,12 @@ public:
     void ShowMessage(ItemFuncType itemType);
     void OnInit() override { Hide(); }
 };
+
+class NHUDZombieMessage : public NHUDBase {
+public:
+    engine::Ref<engine::Label> TextLable;
+    HAS_FIELDS(NHUDZombieMessage)
+
+    void ShowMessage(const std::string& st);
+    void OnInit() override;
+};

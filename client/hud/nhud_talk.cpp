@@ -9,6 +9,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_message_shower.h"
+#include "client/hud/nhud_notice.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -34,11 +35,13 @@ METHODS(NHUDChatting, SendChatting, ShowChatting, HideChatting)
 FIELDS(NHUDMobileChatting, NHUDChatting)
 METHODS(NHUDMobileChatting, SwitchChatType)
 FIELDS(NHUDMessageShower, NHUDBase, MessageLabel)
+FIELDS(NHUDNotice, NHUDBase, _timeCount)
 FIELDS(NHUDMobileRadioMessage, NHUDBase, MessageUILabels, TabButtonList)
 METHODS(NHUDMobileRadioMessage, ShowAttackBtn, ShowDefenceBtn, ShowEngageBtn, InputPlayRadioSoundKey)
 REGISTER_COMPONENT(NHUDChatting)
 REGISTER_COMPONENT(NHUDMobileChatting)
 REGISTER_COMPONENT(NHUDMessageShower)
+REGISTER_COMPONENT(NHUDNotice)
 REGISTER_COMPONENT(NHUDMobileRadioMessage)
 
 // ---- the chat ----
@@ -162,6 +165,15 @@ void NHUDMessageShower::ShowMessage(const std::string& message, float seconds) {
 void NHUDMessageShower::HIdeMessage() {
     MessageCo.Stop();
     Hide();
+}
+
+void NHUDNotice::SetTimeCount(const std::string& time) {
+    if (UiRoot && UiRoot->Active()) Write(_timeCount, time);
+}
+
+void NHUDNotice::Hide() {
+    Write(_timeCount, "05:00");
+    NHUDBase::Hide();
 }
 
 // ---- calls: eVoiceType has their order, five a tab; their texts begin at 500 ----

@@ -312,7 +312,8 @@ void GameRoomUi::SetUiInteract(bool on) {
 }
 
 Routine GameRoomUi::CountDowner() {
-    constexpr int kSeconds = 5;
+    constexpr int kSeconds = 5;  // of real time: all players count alike, however slow their devices are
+    const double end = World::now->clock.real + kSeconds;
     for (int i = kSeconds; i > 0; --i) {
         if (Notification::Now().isServerClose) {  // nobody could end that match
             GameRoom::update_game_start_cancel();
@@ -325,7 +326,7 @@ Routine GameRoomUi::CountDowner() {
                                     .HoldTime = 0.2f,
                                     .fontSize = 100,
                                     .fontColor = {0.96f, 0.525f, 0.011f, 1}});
-        co_await Seconds(1);
+        while (World::now->clock.real < end - i + 1) co_await NextFrame();
     }
     CancleButton->Owner().SetActive(false);
     if (_bgmPlayer) _bgmPlayer->StopBgm();

@@ -103,8 +103,9 @@ void LobbyMain::UpdateUI_Clan() {
 }
 
 void LobbyMain::ShowGuidButton() {
-    trainingHint->SetActive(levelValue < 4);
-    quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
+    const bool hasFought = MyInfo::Instance().CurExp > 0;
+    trainingHint->SetActive(levelValue < 4 && !hasFought);
+    quickPlayHint->SetActive(levelValue <= 5 && hasFought);
 }
 
 // ---- into a match ----

@@ -198,6 +198,8 @@ public:
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
     void ExitZoom();
+    // The view swings out and back: the direction in degrees, the distance in radians.
+    void KnifeAttactCameraWave(float direction, float distance, float time);
     int GetShotRepeatCount() const { return m_nShotRepeatCount; }
     WEAPON_HANDACT GetHandAct() const;
     float GetAddYaw() const { return m_fAddYaw; }
@@ -288,6 +290,7 @@ protected:
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();
     bool KnifeBlow();  // whether the blade has met something
+    engine::Routine StartKnifeAttactCameraWave(float direction, float distance, float time);
     int KnifeAttackType() const;
     glm::quat AimRotation() const;  // with all the recoil
     bool OnZoomKeyDown();
@@ -315,7 +318,7 @@ protected:
     engine::Ref<Game3rdPlayer> _my3rdPlayer;
     Weapon _curWeapon;
     double _multikillCountTime = 0;
-    engine::RoutineHandle _multikillTimer, _knifeSwing;
+    engine::RoutineHandle _multikillTimer, _knifeSwing, _knifeAttackCoroutine;
 
     // feet
     MOVE_TYPE _moveType = MOVETYPE_RUN;
@@ -341,6 +344,7 @@ protected:
     float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
     float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
+    glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
     double m_dwUpdateAnglesYawTime = 0;
     engine::Ref<Game3rdPlayer> targetedEnemy;
     glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle

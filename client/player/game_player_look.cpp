@@ -63,9 +63,9 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     const bool steadier = m_uCurZoomStep != 0 && weapon->nWeaponClass != WEAPON_CLASS_SNIPER;
     const CAMERAYAWPITCH& kick = weapon->CameraYawPitch[CameraKickRow()];
     const float part = steadier ? kSteadierWhenZoomed : 1;
-    cameraLookRotation =
-        FromAngles(glm::degrees(glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part,
-                                          m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part, m_fAddRoll)));
+    cameraLookRotation = FromAngles(glm::degrees(
+        glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part + _AddRotCamera.x,
+                  m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part + _AddRotCamera.y, m_fAddRoll)));
 }
 
 std::size_t GamePlayer::CameraKickRow() const {

@@ -319,6 +319,24 @@ bool GamePlayer::KnifeBlow() {
     return true;
 }
 
+void GamePlayer::KnifeAttactCameraWave(float direction, float distance, float time) {
+    _knifeAttackCoroutine.Stop();
+    _knifeAttackCoroutine = StartRoutine(StartKnifeAttactCameraWave(direction, distance, time));
+}
+
+Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, float time) {
+    constexpr float kOut = 0.3f;  // of the time; the way back takes the rest
+    const float angle = glm::radians(direction);
+    const glm::vec2 farthest = glm::vec2(std::cos(angle), std::sin(angle)) * distance;
+    const double start = World::now->clock.real;
+    for (float part = 0; part < 1; co_await NextFrame()) {
+        part = time > 0 ? static_cast<float>(World::now->clock.real - start) / time : 1;
+        _AddRotCamera =
+            farthest * std::clamp(part < kOut ? part / kOut : (1 - part) / (1 - kOut), 0.0f, 1.0f);
+    }
+    _AddRotCamera = {0, 0};
+}
+
 // ---- grenades and launchers ----
 
 void GamePlayer::ThrowGrenade() {

@@ -6,20 +6,25 @@
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_notice.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_raid.h"
+#include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/items/item_manager.h"
 #include "client/login/my_info.h"
-#include "client/match/camera/game_camera_manager.h"
+#include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/net/manager.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/core/maths.h"
+#include "engine/physics/collider.h"
 #include "engine/render/camera.h"
 #include "engine/ui/input.h"
 #include "engine/ui/sprite.h"
@@ -223,6 +228,62 @@ TEST_F(Match, OneThumbSteers) {
     EXPECT_FLOAT_EQ(thumbs->_stickPower, 1);
     stage.Touch(1, Up, {220, 500});
     EXPECT_FLOAT_EQ(thumbs->_stickPower, 0);
+}
+
+TEST_F(Match, CountsWhoIsLeftFromHisOwnSide) {
+    Begin(ModeIndex_Eliminate);
+    const auto left = Hud<NHUDRemainPlayer>();
+    left->SetTeam();
+    EXPECT_TRUE(At("redHeart")->SwitchedOn());
+    Push("SYNC_ENTER_MY_INFO", R"({"charIndex":0,"team":1})");
+    EXPECT_TRUE(At("blueHeart")->SwitchedOn() && !At("redHeart")->SwitchedOn());
+    left->SetTeamRemain(3, 2);
+    left->Show();
+    EXPECT_EQ(TextOf("living/own") + ":" + TextOf("living/others"), "2:3");
+
+    const auto notice = Hud<NHUDNotice>();
+    notice->SetTimeCount("04:59");
+    notice->Show();
+    EXPECT_EQ(TextOf("notice/time"), "05:00") << "nobody saw the other one";
+    notice->SetTimeCount("04:58");
+    EXPECT_EQ(TextOf("notice/time"), "04:58");
+}
+
+TEST_F(Match, ABlowSwingsTheViewOutAndBack) {
+    Begin(ModeIndex_TeamDeath);
+    const auto rifle = Owned<PlayerWeapon>(new PlayerWeapon);
+    rifle->Initialize(kRifle);
+    GamePlayer& me = *mode->GetGamePlayer();
+    me.SetCurWeapon(rifle.get());
+    me.KnifeAttactCameraWave(90, 0.1f, 1);
+    std::vector<float> seen;
+    for (const double wait : {0.3, 0.35, 0.5}) {
+        stage.Advance(wait);
+        me.UpdateRotation(0, 0, 0);
+        seen.push_back(std::remainder(ToAngles(me.cameraLookRotation).y, 360.0f));
+    }
+    EXPECT_NEAR(seen[0], glm::degrees(0.1f), 0.5f) << "the way out takes less than the way back";
+    EXPECT_NEAR(seen[1], glm::degrees(0.05f), 0.5f);
+    EXPECT_NEAR(seen[2], 0, 0.001f);
+}
+
+TEST_F(Match, TheDeadLookFromWhereThereIsRoom) {
+    Begin(ModeIndex_TeamDeath);
+    stage.world.layers[8] = "WorldModel";
+    const auto wall = [](const glm::vec3& place, const glm::vec3& size) {
+        const auto object = Create("wall");
+        object->layer = World::now->layers.Number("WorldModel");
+        object->SetPosition(place);
+        object->Add<BoxCollider>()->size = size;
+    };
+    const glm::vec3 eye(0, 3.5f, 0), killer(0, 0, 1);
+    EXPECT_LT(DeadCameraMode::FindPlace(eye, killer).z, -6) << "he stands beyond the body";
+    wall({0, 5, -1.5f}, {100, 10, 1});
+    wall({1.5f, 5, 0}, {1, 10, 100});
+    const glm::vec3 place = DeadCameraMode::FindPlace(eye, killer);
+    EXPECT_GT(glm::distance(place, eye), 5) << "not in the corner with his body";
+    EXPECT_GT(place.z, -0.7f);
+    EXPECT_LT(place.x, 0.7f);
 }
 
 TEST_F(Match, ActionsAndBombsTakeTheirTime) {
