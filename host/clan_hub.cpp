@@ -112,7 +112,7 @@ ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
 
 ANS_CLAN_JOIN_CANCEL ClanHub::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
     const auto place = realm_.clans.Of(player.account.id);
-    if (!place || place->grade != kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    if (place && place->grade != kWaiting) throw Refusal{eRtn_Clan_Another_Join};  // he was accepted
     realm_.clans.Remove(player.account.id);
     return {};
 }

@@ -23,7 +23,8 @@ REGISTER_COMPONENT(ClanSearchUI)
 
 namespace {
 
-constexpr int kToJoin = 111920, kAskedFor = 111921, kFound = 111922;
+constexpr int kToJoin = 111920, kAskedFor = 111921, kFound = 111922;  // headings
+constexpr int kNoSuchClan = 111919, kNoClanToJoin = 111923;
 
 }  // namespace
 
@@ -91,7 +92,8 @@ void ClanSearchUI::ShowSubMenu() {
 
 void ClanSearchUI::UpdatePageView(int page) {
     const auto& clans = Clan_Interwork::Now().sRecommandClanData;
-    _notice1->SetActive(clans.empty());
+    _notice1->SetStringID(kNoClanToJoin);
+    _notice1->Owner().SetActive(clans.empty());
     _list.UpdatePageView<ClanSearchElementUI>(page, clans);
 }
 
@@ -105,5 +107,6 @@ void ClanSearchUI::ShowOne(int heading, const ClanSearchElementUI::ClanInfo* inf
     _list._grid->SetActive(false);
     _list._pageUiRoot->Owner().SetActive(false);
     _one->SetInfo(info);
-    _notice1->SetActive(!info);
+    _notice1->SetStringID(kNoSuchClan);
+    _notice1->Owner().SetActive(!info);
 }

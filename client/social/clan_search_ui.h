@@ -42,8 +42,8 @@ class ClanSearchUI : public ClanUISubWindow {
 public:
     engine::Ref<UILabelEx> _heading;  // says which it is
     ClanPages _list;
-    engine::Ref<ClanSearchElementUI> _one;      // stands alone in place of the list
-    engine::Ref<engine::SceneObject> _notice1;  // that there is none
+    engine::Ref<ClanSearchElementUI> _one;  // stands alone in place of the list
+    engine::Ref<UILabelEx> _notice1;        // that there is none
     HAS_FIELDS(ClanSearchUI)
 
     void ShowSubMenu() override;

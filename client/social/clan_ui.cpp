@@ -45,6 +45,9 @@ constexpr std::pair<int, int> kRefusals[] = {
     {eRtn_Clan_Name_Already_Use, 111935},   {eRtn_NameInvalid, 111936},
     {QivSignalR::kNoAnswer, 100459}};
 
+constexpr int kOutdated[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist, eRtn_DB_Clan_Another_Join,
+                             eRtn_Clan_Another_Join};
+
 std::string TextOf(int code) {
     const std::string number = std::to_string(code);
     if (code == eRtn_DB_Clan_SubReader_Count_Over) {
@@ -236,19 +239,24 @@ void ClanUI::OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd) 
     Hub().req_appoint_member(uKey, cmd, {this, &ClanUI::OnReceiveMemeberState});
 }
 
-// The player himself may lead no longer, and a member may have gone.
 void ClanUI::OnReceiveMemeberState() {
-    const auto show = [this] { OpenSubMenu(ClanManage); };
-    const auto askMembers = [this, show] { Hub().req_memeber_list(0, {this, show}); };
-    const auto askAgain = [this, askMembers] {
-        Clan_Interwork::Now().ForgetMembers();
-        Hub().req_clan_info({this, askMembers});
-    };
-    const auto tell = [this, askAgain] {
+    const auto tell = [this] {
         SetWaitingPage(false);
-        Tell(UILabelEx::GetString(100079), {this, askAgain});
+        Tell(UILabelEx::GetString(100079), {this, &ClanUI::LookAgain});
     };
     Soon({this, tell});
+}
+
+// The player himself may lead no longer, or be gone, as others may.
+void ClanUI::LookAgain() {
+    const auto show = [this] { OpenSubMenu(ClanManage); };
+    const auto known = [this, show] {
+        const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
+        if (!belongs || MenuState() != ClanManage) return OnReceiveClanState();
+        Hub().req_memeber_list(0, {this, show});
+    };
+    Clan_Interwork::Now().ForgetMembers();
+    Hub().req_clan_info({this, known});
 }
 
 void ClanUI::OnClickWaitUserList() {
@@ -261,10 +269,11 @@ void ClanUI::OnClickWaitUserList() {
     Hub().req_wait_sign_user({this, listed});
 }
 
-// Without any window there is nothing to go on with.
+// Without any window there is nothing to go on with. Some refusals mean that what the page shows is over.
 void ClanUI::OnErrorMessage(int code) {
-    const auto seen = [this] {
+    const auto seen = [this, code] {
         SetWaitingPage(false);
+        if (std::ranges::count(kOutdated, code)) return LookAgain();
         const bool hasWindow =
             std::ranges::any_of(_subMenu, [](const auto& window) { return window->Owner().Active(); });
         if (!hasWindow) Close();

@@ -65,6 +65,7 @@ private:
     void OnReceiveLeaveClan();
     void OnClickMemberAppint(const std::string& uKey, eClanCommandType cmd);
     void OnReceiveMemeberState();
+    void LookAgain();  // something has changed, by the player or by others
     void OnClickWaitUserList();
     void OnErrorMessage(int code);
 

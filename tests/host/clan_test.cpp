@@ -47,9 +47,19 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"), "301");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "0");
     EXPECT_EQ(Field(clara.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+
+    EXPECT_EQ(anna.Code("ANS_CLAN_JOIN_CANCEL"), "2700") << "she is in";
+    EXPECT_EQ(clara.Code("ANS_CLAN_JOIN", R"("CU":"c1")"), "0");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_JOIN_ACCEPT", R"("MU":"p3","T":0)"), "0");
+    EXPECT_EQ(clara.Code("ANS_CLAN_JOIN_CANCEL"), "0") << "there is nothing left to cancel";
     Start();
-    Guest again(port, "Anna");
+    ClanGuest again(port, "Anna"), leader(port, "Bruno"), asking(port, "Clara");
     EXPECT_EQ(Field(again.entry, "CU"), "c1");
+
+    EXPECT_EQ(asking.Code("ANS_CLAN_JOIN", R"("CU":"c1")"), "0");
+    EXPECT_EQ(again.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + again.key + "\""), "0");
+    EXPECT_EQ(leader.Code("ANS_BREAK_CLAN"), "0");
+    EXPECT_EQ(Field(asking.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
 }
 
 }  // namespace

@@ -178,6 +178,13 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     Tap("one/join");
     Press("confirm/okay");
     EXPECT_TRUE(At("one/withdraw")->Active());
+
+    servers.answers["FUNC_ANS_CLAN_JOIN_CANCEL"] = R"({"RS":2700})";
+    Joined(2, 0);
+    Tap("one/withdraw");
+    Press("confirm/okay");
+    Press("alert/okay");
+    EXPECT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().Active()) << "the clan was quicker";
 }
 
 TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
