@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "app/news_choice.h"
 #include "client/core/layers.h"
 #include "client/login/service_manager.h"
 #include "engine/application/application.h"
@@ -38,6 +39,7 @@ public:
                 {'5', "slot4", {0, 0}}};
             program_->keyMap.aim = "look";
         }
+        PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());
         NameLayers(program_->world.layers);
         const engine::Bundle& own = engine::Bundle::BuiltIn();
         if (const auto pictures = own.Find<engine::Template>("atlas_ver2"))

@@ -63,12 +63,14 @@ Pose FindPlace(const Shot& shot, const glm::quat& rotation, const std::vector<gl
 }
 
 // From several pixels to one, so that fine things stay fine.
-std::shared_ptr<Texture> Shrink(const Texture& picture, const glm::ivec2& size, int times,
-                                const std::optional<Colour>& tint) {
+std::shared_ptr<Texture> Shrink(const Texture& picture, const Shot& shot, int times) {
+    const glm::ivec2 size = shot.size;
     const auto& from = picture.Pixels();
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
-    for (int y = 0; y < size.y; ++y)
+    for (int y = 0; y < size.y; ++y) {
+        const float above = static_cast<float>(size.y - y) / static_cast<float>(size.y);  // the lower edge
+        const float there = shot.fades > 0 ? glm::smoothstep(0.0f, shot.fades, above) : 1;
         for (int x = 0; x < size.x; ++x) {
             glm::vec4 sum(0);
             for (int j = 0; j < times; ++j)
@@ -79,10 +81,12 @@ std::shared_ptr<Texture> Shrink(const Texture& picture, const glm::ivec2& size, 
                     sum += glm::vec4(glm::vec3(pixel[0], pixel[1], pixel[2]) * (pixel[3] / 255.0f), pixel[3]);
                 }
             glm::vec3 colour = sum.a > 0 ? glm::vec3(sum) * (255 / sum.a) : glm::vec3(0);
-            if (tint) colour = glm::vec3(tint->r, tint->g, tint->b) * 255.0f;
-            for (const float part : {colour.r, colour.g, colour.b, sum.a / static_cast<float>(times * times)})
+            if (shot.tint) colour = glm::vec3(shot.tint->r, shot.tint->g, shot.tint->b) * 255.0f;
+            const float alpha = sum.a * there / static_cast<float>(times * times);
+            for (const float part : {colour.r, colour.g, colour.b, alpha})
                 pixels.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(part), 0l, 255l)));
         }
+    }
     auto small = std::make_shared<Texture>(size);
     small->Write({0, 0}, size, pixels);
     return small;
@@ -104,6 +108,7 @@ Shot Shot::Read(const std::string& file, const Source& source) {
     if (const auto eye = numbers("eye", 3); !eye.empty()) shot.eye = {eye[0], eye[1], eye[2]};
     shot.lens = static_cast<float>(std::clamp(source.Number("lens", shot.lens), 1.0, 150.0));
     shot.fill = static_cast<float>(std::clamp(source.Number("fill", shot.fill), 0.05, 10.0));
+    shot.fades = static_cast<float>(std::clamp(source.Number("fades", shot.fades), 0.0, 1.0));
     shot.seconds = std::clamp(source.Number("seconds"), 0.0, 10.0);
     if (const std::string tint = source.Text("tint"); !tint.empty()) {
         shot.tint = tint.starts_with('#') ? ColourOf(std::string_view(tint).substr(1)) : std::nullopt;
@@ -148,7 +153,7 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     world.Frame(time += 0.02);
     const auto picture = window_->Capture(*camera);
     Screen::Now().size = screen;
-    return times == 1 && !shot.tint ? picture : Shrink(*picture, shot.size, times, shot.tint);
+    return times == 1 && !shot.tint && shot.fades <= 0 ? picture : Shrink(*picture, shot, times);
 }
 
 }  // namespace tools

@@ -18,7 +18,8 @@ struct Shot {
     float fill = 0.9f;          // how much of the picture the models take
     std::optional<glm::vec3> eye;        // a place for the camera, which then looks as `turn` says
     std::optional<engine::Colour> tint;  // only the outline, filled with this
-    double seconds = 0;                  // that the models move before
+    float fades = 0;     // how much of the picture, from below, lets what it cuts off fade out
+    double seconds = 0;  // that the models move before
 
     // The keys of the same names; throws for what makes no sense.
     static Shot Read(const std::string& file, const Source& source);

@@ -84,6 +84,8 @@ const char* Shop::CoinOf(int priceType) {
             return "coin";
         case eFixedItem::Point2:
             return "cash";
+        case eFixedItem::RandomboxTicket:
+            return "ticket";
         case eFixedItem::Price_KR:
         case eFixedItem::Price_US:
             return "";
