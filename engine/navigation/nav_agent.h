@@ -9,6 +9,8 @@
 
 namespace engine {
 
+class NavLink;
+
 class NavAgent : public Component {
 public:
     float speed = 3.5f;
@@ -20,6 +22,9 @@ public:
     bool stopped = false;  // keeps its destination, and goes on when this is false again
     bool moves = true;     // its object; else only NextPosition() goes on
     bool turns = true;
+    bool avoids = false;  // steps aside for other agents
+    NavAreas areas = kAllAreas;
+    bool crossesLinks = true;  // else it waits where one begins, until CompleteLink
     glm::vec3 velocity{0, 0, 0};
 
     void OnSwitchedOn() override;
@@ -42,12 +47,21 @@ public:
 
     NavPath PathTo(const glm::vec3& goal) const;  // changes nothing
 
+    // ---- links ----
+
+    bool OnLink() const { return path_.links.contains(next_ - 1); }  // at its beginning, or on the way over
+    Ref<NavLink> NextLink() const;  // the one it is on, or comes to next on its path
+    glm::vec3 LinkEnd() const { return OnLink() ? path_.corners[next_] : position_; }
+    void CompleteLink(
+        const glm::vec3& landing);  // goes on from there; at the link's end if there is no ground
+
     HAS_FIELDS(NavAgent)
 
 private:
     friend class Walkers;
     void Follow();
     void Advance(float seconds);
+    void GiveWay(float seconds);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};

@@ -189,7 +189,7 @@ bool NavMesh::BuildTile(int x, int y) {
          rcBuildPolyMeshDetail(&context, *flat, *open, config.detailSampleDist, config.detailSampleMaxError,
                                *detail));
     if (flat->npolys == 0) return false;
-    std::fill_n(flat->flags, flat->npolys, 1);
+    std::fill_n(flat->flags, flat->npolys, kPlainGround);
 
     dtNavMeshCreateParams params{};
     params.verts = flat->verts;
@@ -214,6 +214,30 @@ bool NavMesh::BuildTile(int x, int y) {
     params.cs = config.cs;
     params.ch = config.ch;
     params.buildBvTree = true;
+
+    std::vector<glm::vec3> ends;
+    std::vector<unsigned short> linkAreas;
+    std::vector<unsigned> numbers;
+    const Box place = inside.TileAt(x, y);
+    for (std::size_t i = 0; i < links_.size(); ++i) {
+        const glm::vec3& from = links_[i].from;
+        if (from.x < place.low.x || from.x >= place.high.x || from.z < place.low.z || from.z >= place.high.z)
+            continue;
+        ends.insert(ends.end(), {from, links_[i].to});
+        linkAreas.push_back(links_[i].area);
+        numbers.push_back(static_cast<unsigned>(i));
+    }
+    const std::vector<float> reaches(numbers.size(), std::max(2 * walker_.radius, 1.0f));
+    const std::vector<unsigned char> kinds(numbers.size(), RC_WALKABLE_AREA),
+        directions(numbers.size(), DT_OFFMESH_CON_BIDIR);
+    params.offMeshConCount = static_cast<int>(numbers.size());
+    if (!numbers.empty()) params.offMeshConVerts = &ends[0].x;
+    params.offMeshConRad = reaches.data();
+    params.offMeshConFlags = linkAreas.data();
+    params.offMeshConAreas = kinds.data();
+    params.offMeshConDir = directions.data();
+    params.offMeshConUserID = numbers.data();
+
     unsigned char* data = nullptr;
     int size = 0;
     if (!dtCreateNavMeshData(&params, &data, &size)) return false;
@@ -245,6 +269,21 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
     ++changes_;
 }
 
+void NavMesh::SetLinks(const std::vector<Link>& links) {
+    if (links == links_) return;
+    const auto before = std::exchange(links_, links);
+    for (int y = 0; y < inside_->tiles.y; ++y)
+        for (int x = 0; x < inside_->tiles.x; ++x) {
+            const Box tile = inside_->TileAt(x, y);
+            const auto begins = [&](const Link& link) {
+                return Touch(
+                    {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
+            };
+            if (std::ranges::any_of(before, begins) || std::ranges::any_of(links_, begins)) BuildTile(x, y);
+        }
+    ++changes_;
+}
+
 // ---- questions ----
 
 float NavPath::Length() const {
@@ -253,16 +292,18 @@ float NavPath::Length() const {
     return length;
 }
 
-NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to) const {
+NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const glm::vec3 reach{std::max(2 * walker_.radius, 1.0f), 2 * walker_.height,
                           std::max(2 * walker_.radius, 1.0f)};
     const auto start = inside_->Find(from, reach), end = inside_->Find(to, reach);
     if (!start.piece || !end.piece) return {};
     const dtNavMeshQuery& query = *inside_->query;
-    static dtPolyRef pieces[kLongest];
+    static dtPolyRef pieces[kLongest], ahead[kLongest];
+    static unsigned char kinds[kLongest];
     int count = 0;
-    query.findPath(start.piece, end.piece, &start.point.x, &end.point.x, &kAnywhere, pieces, &count,
-                   kLongest);
+    dtQueryFilter filter;
+    filter.setIncludeFlags(areas);
+    query.findPath(start.piece, end.piece, &start.point.x, &end.point.x, &filter, pieces, &count, kLongest);
     if (count == 0) return {};
     NavPath path;
     path.reach = pieces[count - 1] == end.piece ? NavPath::Complete : NavPath::Partial;
@@ -271,9 +312,13 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to) const {
         query.closestPointOnPoly(pieces[count - 1], &end.point.x, &last.x, nullptr);
     path.corners.resize(kLongest);
     int corners = 0;
-    query.findStraightPath(&start.point.x, &last.x, pieces, count, &path.corners[0].x, nullptr, nullptr,
-                           &corners, kLongest);
+    query.findStraightPath(&start.point.x, &last.x, pieces, count, &path.corners[0].x, kinds, ahead, &corners,
+                           kLongest);
     path.corners.resize(static_cast<std::size_t>(corners));
+    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i)
+        if (kinds[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)
+            if (const auto* link = inside_->mesh->getOffMeshConnectionByRef(ahead[i]))
+                path.links[i] = static_cast<int>(link->userId);
     path.corners.shrink_to_fit();
     return path;
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <glm/vec3.hpp>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -14,11 +15,16 @@
 
 namespace engine {
 
+// What one can walk on, a bit for each kind. Those who can't use a kind plan around it.
+using NavAreas = std::uint16_t;
+inline constexpr NavAreas kPlainGround = 1, kJump = 2, kAllAreas = 0xffff;
+
 struct NavPath {
     enum Reach { None, Partial, Complete };  // Partial: it ends as near to the goal as one can get
 
     Reach reach = None;
-    std::vector<glm::vec3> corners;  // with both ends
+    std::vector<glm::vec3> corners;    // with both ends
+    std::map<std::size_t, int> links;  // which link leads from a corner to the next; all others are ground
 
     float Length() const;
 };
@@ -41,14 +47,24 @@ public:
     static std::shared_ptr<NavMesh> Read(std::string_view bytes);
     ~NavMesh() override;
 
-    NavPath FindPath(const glm::vec3& from, const glm::vec3& to) const;
+    NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;
     // Where one arrives who walks straight from a point of the mesh and slides along its edges.
     glm::vec3 Walk(const glm::vec3& from, const glm::vec3& to) const;
 
     // Nobody walks where these are. Replaces those set before.
     void SetObstacles(const std::vector<Box>& obstacles);
-    unsigned Changes() const { return changes_; }  // grows when obstacles change
+
+    // Where there is no ground between two places one can still get across, both ways. A link from one tile
+    // of the mesh reaches as far as the next. Replaces those set before.
+    struct Link {
+        glm::vec3 from{0, 0, 0}, to{0, 0, 0};
+        NavAreas area = kPlainGround;
+        bool operator==(const Link&) const = default;
+    };
+    void SetLinks(const std::vector<Link>& links);
+
+    unsigned Changes() const { return changes_; }  // grows when obstacles or links change
 
 private:
     struct Inside;
@@ -59,6 +75,7 @@ private:
     std::vector<glm::vec3> corners_;
     std::vector<std::uint32_t> triangles_;
     std::vector<Box> obstacles_;
+    std::vector<Link> links_;
     unsigned changes_ = 0;
     std::unique_ptr<Inside> inside_;
 };

@@ -18,6 +18,7 @@ public:
 
     std::vector<Ref<NavGround>> grounds;
     std::vector<Ref<NavObstacle>> obstacles;
+    std::vector<Ref<NavLink>> links;
     std::vector<Ref<NavAgent>> agents;
 
     NavMesh* Mesh() const {
@@ -34,10 +35,21 @@ public:
 
 private:
     void Step() {
-        if (NavMesh* const mesh = Mesh()) PlaceObstacles(*mesh);
+        if (NavMesh* const mesh = Mesh()) PlaceObstacles(*mesh), PlaceLinks(*mesh);
         const float seconds = static_cast<float>(World::now->clock.delta);
         for (const auto& agent : std::vector(agents))
             if (agent && agent->Running()) agent->Advance(seconds);
+        for (const auto& agent : std::vector(agents))
+            if (agent && agent->Running() && agent->avoids) agent->GiveWay(seconds);
+    }
+
+    void PlaceLinks(NavMesh& mesh) {
+        std::vector<NavMesh::Link> places;
+        for (const auto& link : links)  // each keeps its number
+            places.push_back(link && link->end ? NavMesh::Link{link->Owner().Global().position,
+                                                               link->end->Global().position, link->area}
+                                               : NavMesh::Link{{}, {}, 0});
+        mesh.SetLinks(places);
     }
 
     void PlaceObstacles(NavMesh& mesh) {
@@ -72,11 +84,16 @@ private:
 void NavGround::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().grounds, this); }
 void NavGround::OnSwitchedOff() {
     std::erase(Walkers::Now().grounds, this);
-    if (mesh) mesh->SetObstacles({});  // they are this map's, and the mesh may serve again
+    if (!mesh) return;
+    mesh->SetObstacles({});  // they are this map's, and the mesh may serve again
+    mesh->SetLinks({});
 }
 
 void NavObstacle::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().obstacles, this); }
 void NavObstacle::OnSwitchedOff() { std::erase(Walkers::Now().obstacles, this); }
+
+void NavLink::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().links, this); }
+void NavLink::OnSwitchedOff() { std::erase(Walkers::Now().links, this); }
 
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
     const NavMesh* const mesh = Walkers::Now().Mesh();
@@ -134,7 +151,22 @@ bool NavAgent::Warp(const glm::vec3& position) {
     return true;
 }
 
-NavPath NavAgent::PathTo(const glm::vec3& goal) const { return FindPath(position_, goal); }
+NavPath NavAgent::PathTo(const glm::vec3& goal) const {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    return mesh ? mesh->FindPath(position_, goal, areas) : NavPath{};
+}
+
+Ref<NavLink> NavAgent::NextLink() const {
+    const auto next = path_.links.lower_bound(next_ - 1);
+    const auto& links = Walkers::Now().links;
+    if (next == path_.links.end() || next->second >= static_cast<int>(links.size())) return {};
+    return links[static_cast<std::size_t>(next->second)];
+}
+
+void NavAgent::CompleteLink(const glm::vec3& landing) {
+    const glm::vec3 goal = goal_, end = LinkEnd();
+    if (Warp(landing) || Warp(end)) SetDestination(goal);
+}
 
 // Where somebody else put its object, there it is.
 void NavAgent::Follow() {
@@ -146,10 +178,10 @@ void NavAgent::Advance(float seconds) {
     const NavMesh* const mesh = Walkers::Now().Mesh();
     Follow();
     if (!mesh || seconds <= 0) return;
-    if (HasPath() && pathOf_ != mesh->Changes()) SetDestination(goal_);
+    if (HasPath() && pathOf_ != mesh->Changes() && !(crossesLinks && OnLink())) SetDestination(goal_);
 
     const float rest = RemainingDistance() - stoppingDistance;
-    const bool walks = HasPath() && !stopped && rest > 1e-3f;
+    const bool walks = HasPath() && !stopped && rest > 1e-3f && (crossesLinks || !OnLink());
     const glm::vec3 before = position_;
     float way = 0;
     if (walks) {
@@ -158,8 +190,15 @@ void NavAgent::Advance(float seconds) {
         const float change = acceleration * seconds;
         way = std::min((pace + std::clamp(wanted - pace, -change, change)) * seconds, rest);
     }
-    while (way > 1e-5f && next_ < path_.corners.size()) {
+    while (way > 1e-5f && next_ < path_.corners.size() && (crossesLinks || !OnLink())) {
         glm::vec3 ahead = path_.corners[next_] - position_;
+        if (OnLink()) {  // straight over, whatever lies below
+            const float distance = glm::length(ahead), stride = std::min(way, distance);
+            if (distance > 1e-4f) position_ += ahead * (stride / distance);
+            way -= stride;
+            if (distance <= stride) ++next_;
+            continue;
+        }
         ahead.y = 0;
         const float distance = glm::length(ahead);
         const glm::vec3 start = position_;
@@ -185,11 +224,35 @@ void NavAgent::Advance(float seconds) {
     }
 }
 
+// Of two that avoid each other each does half of it.
+void NavAgent::GiveWay(float seconds) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    if (!mesh || OnLink()) return;
+    glm::vec3 way(0);
+    for (const auto& other : Walkers::Now().agents) {
+        if (!other || other == this) continue;
+        glm::vec3 apart = position_ - other->position_;
+        if (std::abs(apart.y) > height) continue;
+        apart.y = 0;
+        const float distance = glm::length(apart), missing = radius + other->radius - distance;
+        if (missing > 0.01f)
+            way += (distance > 0.01f ? apart / distance : glm::vec3(1, 0, 0)) *
+                   (other->avoids ? missing / 2 : missing);
+    }
+    const float length = glm::length(way);
+    if (length < 0.001f) return;
+    position_ = mesh->Walk(position_, position_ + way * std::min(1.0f, speed * seconds / length));
+    if (moves) Owner().SetPosition(position_), put_ = Owner().Global().position;
+}
+
 FIELDS(NavGround, void, mesh)
 FIELDS(NavObstacle, void, centre, size)
-FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, stopped, moves, turns)
+FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, stopped, moves, turns,
+       avoids, areas, crossesLinks)
+FIELDS(NavLink, void, end, area)
 REGISTER_COMPONENT(NavGround)
 REGISTER_COMPONENT(NavObstacle)
+REGISTER_COMPONENT(NavLink)
 REGISTER_COMPONENT(NavAgent)
 
 }  // namespace engine

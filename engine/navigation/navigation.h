@@ -29,6 +29,18 @@ public:
     HAS_FIELDS(NavObstacle)
 };
 
+// Leads from its object to another one, and back, where the ground doesn't.
+class NavLink : public Component {
+public:
+    Ref<SceneObject> end;
+    NavAreas area = kPlainGround;
+
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
+
+    HAS_FIELDS(NavLink)
+};
+
 // Without a ground there are no paths and no nearest point.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to);
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius);

@@ -175,3 +175,53 @@ TEST_F(Navigation, ObstaclesCloseAndOpenTheWay) {
     EXPECT_FALSE(agent->SetDestination({0, 0, 10}));
     stage.Frames(2);
 }
+
+TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
+    const auto foot = Create("foot"), top = Create("top");
+    foot->SetPosition({-22, 0, 18});
+    top->SetPosition({-22, 5, 22});
+    const auto link = foot->Add<NavLink>();
+    link->end = top;
+    const glm::vec3 ledge{-25, 5, 26};
+    stage.Frames(1);
+    EXPECT_EQ(FindPath({0, 0, 10}, ledge).reach, NavPath::Complete);
+    EXPECT_EQ(FindPath(ledge, {0, 0, 10}).reach, NavPath::Complete);
+
+    agent->Warp({0, 0, 10});
+    agent->SetDestination(ledge);
+    EXPECT_EQ(agent->NextLink(), link);
+    stage.Advance(5);
+    EXPECT_TRUE(Near(At(), ledge, 0.3f)) << "it walks over by itself";
+    EXPECT_NEAR(At().y, 5, 0.2f);
+
+    // One that crosses links in its own way waits there.
+    agent->crossesLinks = false;
+    agent->SetDestination({0, 0, 10});
+    stage.Advance(3);
+    ASSERT_TRUE(agent->OnLink());
+    EXPECT_TRUE(Near(At(), top->Global().position, 0.2f));
+    EXPECT_TRUE(Near(agent->LinkEnd(), foot->Global().position, 0.2f));
+    agent->CompleteLink(agent->LinkEnd());
+    EXPECT_FALSE(agent->OnLink());
+    stage.Advance(4);
+    EXPECT_TRUE(Near(At(), {0, 0, 10}, 0.3f));
+
+    // And one that can't use it does without.
+    link->area = kJump;
+    agent->areas = kAllAreas & ~kJump;
+    stage.Frames(1);
+    EXPECT_EQ(agent->PathTo(ledge).reach, NavPath::Partial);
+    agent->areas = kAllAreas;
+    EXPECT_EQ(agent->PathTo(ledge).reach, NavPath::Complete);
+}
+
+TEST_F(Navigation, AgentsThatAvoidOthersStepAside) {
+    const auto stubborn = Create("stubborn")->Add<NavAgent>();
+    stubborn->Warp({0, 0, -10});
+    agent->Warp({0, 0, -10});
+    agent->avoids = true;
+    agent->radius = stubborn->radius = 1;
+    stage.Advance(1);
+    EXPECT_TRUE(Near(stubborn->NextPosition(), {0, 0, -10}, 0.01f));
+    EXPECT_NEAR(glm::distance(At(), stubborn->NextPosition()), 2, 0.1f);
+}
