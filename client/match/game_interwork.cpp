@@ -21,6 +21,9 @@ struct Callbacks : engine::Object {
 
     Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // of the last one asked for
 
+    engine::Handler<int, int, std::int64_t> onLifeChange;
+    engine::Handler<int, int, int> onRevival;
+
     void OnLogin(const ANS_LOGIN& answer) { (answer.loginResult ? onLogin : onRefused)(); }
     void OnGetDropItem(const ANS_GET_DROP_ITEM& answer) {
         if (const auto callback = std::exchange(onDropItem, nullptr))
@@ -31,7 +34,11 @@ struct Callbacks : engine::Object {
         auto& items = ItemManager::Instance();
         auto item = items.GetFixedItemBaseByIdx(answer.GI);
         if (!item) item = items.GetItem(answer.GI);
-        if (item) item->ItemCount = answer.C;
+        if (!item) return;
+        item->ItemCount = answer.C;
+        enum { Heal = 1, Revive };
+        if (answer.T == Heal) onLifeChange(answer.CI, answer.V, item->UID);
+        if (answer.T == Revive) onRevival(answer.CI, answer.RS, answer.V);
     }
     static Callbacks& Now() { return engine::ProcessState::Of<Callbacks>(); }
 };
@@ -243,6 +250,47 @@ void Game_Interwork::req_use_supply_item(int _actionType, std::int64_t _uid, int
     Callbacks& callbacks = Callbacks::Now();
     Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request, {&callbacks, &Callbacks::OnUseSupplyItem},
                                           true);
+}
+
+engine::Handler<int, int, std::int64_t>& Game_Interwork::onLifeChange() {
+    return Callbacks::Now().onLifeChange;
+}
+engine::Handler<int, int, int>& Game_Interwork::onRevival() { return Callbacks::Now().onRevival; }
+
+// ---- the older raid ----
+
+void Game_Interwork::update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex) {
+    UPDATE_RAID_DAMAGE update;
+    update.AI = Short(AiIndex);
+    update.D = Short(Damage);
+    update.VI = Short(VictimeIndex);
+    Tell(update);
+}
+
+void Game_Interwork::update_UPDATE_MONSTER_SUICIDE(int ZombieUID) {
+    UPDATE_RAID_MONSTER_SUICIDE update;
+    update.UID = Short(ZombieUID);
+    Tell(update);
+}
+
+void Game_Interwork::update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
+                                             const std::vector<std::int16_t>& ZombieUID,
+                                             const Bullets& _bulletList) {
+    UPDATE_RAID_FIRE update;
+    update.ml = ZombieUID;
+    update.weaponIndex = weaponIndex;
+    update.UID = Short(Shooter);
+    update.bulletList = _bulletList;
+    update.shotCount = static_cast<int>(_bulletList.size());
+    Tell(update);
+}
+
+void Game_Interwork::update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1) {
+    UPDATE_RAID_SUPPLY update;
+    update.T = static_cast<std::uint8_t>(SupplyType);
+    update.V = SupplyIndex;
+    update.V1 = V1;
+    Tell(update);
 }
 
 // ---- the bomb ----

@@ -65,6 +65,19 @@ public:
                                   OnRecevieSuccessGetDropItemFunc callback);
     static void req_use_supply_item(int _actionType, std::int64_t _uid, int _charIdx);
 
+    // Of a supply item that the server has let him use: who was healed and how he is now; who came back.
+    static engine::Handler<int /*charIdx*/, int /*value*/, std::int64_t /*itemUID*/>& onLifeChange();
+    static engine::Handler<int /*charIdx*/, int /*result*/, int /*value*/>& onRevival();
+
+    // ---- the older raid ----
+
+    static void update_UPDATE_RAID_DAMAGE(int AiIndex, int Damage, int VictimeIndex);
+    static void update_UPDATE_MONSTER_SUICIDE(int ZombieUID);
+    static void update_UPDATE_RAID_FIRE(int Shooter, int weaponIndex,
+                                        const std::vector<std::int16_t>& ZombieUID,
+                                        const Bullets& _bulletList);
+    static void update_UPDATE_SUPLY(int SupplyType, int SupplyIndex, int V1);
+
     // ---- the bomb ----
 
     static void update_START_SETUP_C4(int Site, const glm::vec3& pos, const glm::vec3& rotation);

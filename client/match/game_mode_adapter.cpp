@@ -42,6 +42,11 @@ GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
     return _gameMode.get();
 }
 
+void GameModeAdapter::SetMode(engine::Owned<::GameMode> mode) {
+    Clear();
+    _gameMode = std::move(mode);
+}
+
 void GameModeAdapter::Clear() {
     if (_gameMode) _gameMode->Clear();
     _gameMode.reset();

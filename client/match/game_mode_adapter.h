@@ -13,7 +13,8 @@ public:
     GameModeAdapter();
     ~GameModeAdapter();
 
-    GameMode* CreateMode(eModeIndex modeTpye);  // none for modes that have no match
+    GameMode* CreateMode(eModeIndex modeTpye);     // none for modes that have no match
+    void SetMode(engine::Owned<::GameMode> mode);  // one that no room offers
     void Clear();
     GameMode* GameMode() const { return _gameMode.get(); }
 

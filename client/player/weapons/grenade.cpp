@@ -1,6 +1,7 @@
 #include "client/player/weapons/grenade.h"
 
 #include "client/ai/raid/pve_mode.h"
+#include "client/ai/zombies/abr_game_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -115,6 +116,7 @@ void Grenade::CheckBoom(const glm::vec3& place) {
         raid->CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
         return;
     }
+    if (auto* const raid = ABRGameMode::Now()) return raid->CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
         if (!player) continue;
