@@ -26,7 +26,7 @@
 
 class SelfPlay : public engine::Component {
 public:
-    enum class Deed { Stand, Fight, Plant, Defuse, Collect };
+    enum class Deed { Stand, Fight, Meet, Plant, Defuse, Collect };
 
     static void Begin(Deed deed) {
         using namespace engine;
@@ -47,7 +47,7 @@ private:
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
         if (me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
-            if (deed_ == Deed::Fight) Fight(*mode, *me, wanted);
+            if (deed_ == Deed::Fight || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
@@ -81,7 +81,7 @@ private:
         const bool sees =
             glm::length(way) < kFar &&
             !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
-        if (!sees) return Walk(me, {chest->x, feet.y, chest->z}, keys);
+        if (!sees || deed_ == Deed::Meet) return Walk(me, {chest->x, feet.y, chest->z}, keys);
         constexpr float kSure = 0.04f;
         if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
     }

@@ -67,7 +67,7 @@ void NHUDKillMarkShower::AddPacketListner() {
 void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode) {
     const auto victim = hud::Player(_dieIndex), killer = hud::Player(_killIndex);
     if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
-    if (!hud::IsMe(_killIndex) && !_hadFirstKill) {
+    if (!hud::IsMe(_killIndex) && !_hadFirstKill && victim != killer) {
         ++killer->killCombo;
         if (killer->team == hud::MyTeam())
             FirstKillOf(*killer, killer->team == 0 ? "RED" : "BLUE", victim->strUserName);

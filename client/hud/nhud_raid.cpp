@@ -166,12 +166,13 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     OnUpdate();
 }
 
-// What happens at 0 is the raid's affair.
+// Who hasn't decided at the end has given up.
 void NHUDZombieReviveMenu::OnUpdate() {
     if (!_startCountDown) return;
     const int left = static_cast<int>(std::ceil(_waitTime - Now()));
     _startCountDown = left >= 0;
     Write(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
+    if (auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr) raid->GiveUp();
 }
 
 void NHUDZombieReviveMenu::OnFrame() {

@@ -87,6 +87,7 @@ public:
     bool IsRevivePopupActive() const;
     void ShowRevivePopup(float waitTime);  // seconds to decide
     void ShowReviveMessage(const std::string& userName);
+    void HidePopups();
 
     void OnInit() override;
     void OnUpdate() override;
@@ -98,7 +99,6 @@ private:
     void OnClickExitBtn();
     void Ask(PVE::RaidResapwnType type);
     void SetCoins(int count);
-    void HidePopups();
     void HideMessage();
 
     int _coinCount = 0;

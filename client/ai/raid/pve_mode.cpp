@@ -323,6 +323,7 @@ void PVEMode::OnCutSceneEnd() {
 
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     Define::SoundMgr().StopBGM();
+    if (const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>()) menu->HidePopups();
     GameMode::OnReceiveGameEnd(winTeam);
     for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
         if (monster)
@@ -372,6 +373,7 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
     std::exchange(_onReciveRevivalPlayer, {})(static_cast<eReturnType>(answer.RS), answer.UT,
                                               answer.RaidCoin);
+    if (answer.RS == 0 && static_cast<RaidResapwnType>(answer.UT) == RaidResapwnType::eGameOver) GiveUp();
 }
 
 void PVEMode::OnPlayerRevival(int charIndex) {

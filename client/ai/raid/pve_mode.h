@@ -53,6 +53,7 @@ public:
     // ---- players ----
 
     void RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult);
+    void GiveUp();                            // for good: from now on he watches the others
     std::vector<Player> GetUserRank() const;  // the best first
     bool SendGetGameConsumable(int uid);      // false while another one is being taken
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos);
@@ -65,6 +66,7 @@ public:
     void OnSYNC_REMOVE_DROP_ITEM(Hub& hub, const Push& push) override;
     void OnMsgSCDie(Hub& hub, const Push& push) override;
     void OnRecevieSetPlayerOut(int charIndex) override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
@@ -92,12 +94,16 @@ private:
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
 
+    // ---- who has fallen for good watches the others ----
+
+    void ObserveAfterDeath(const Player& killer) override;
+
     // ---- monsters, and what lies about ----
 
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
-    void Forget(int uid);
-    void ConfirmPoints();
+    void Forget(int uid, bool hasIt);
+    void EndPayment(bool hasIt);
     void HealEffect(int playerIndex, int changeValue);
     void AmmoPackEffect(int playerIndex);
 
@@ -118,6 +124,8 @@ private:
 
     float _updateSendingTime = 0, _lastSendingTime = 0;  // of the stage's clock, to the server
     OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
+    bool _isOut = false;                                 // he only watches
+    int _goodsOnTheirWay = 0;                            // what he is taking, if it is no weapon
 };
 
 }  // namespace PVE

@@ -42,6 +42,12 @@ glm::vec3 PlaceOf(const NPC& npc) {
     return npc._navMeshAgent ? npc._navMeshAgent->Owner().Global().position : npc._pos;
 }
 
+// To come back for a coin: none once he has decided, or if he has no coin.
+Ref<NHUDZombieReviveMenu> Offer() {
+    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+    return menu && menu->IsRevivePopupActive() ? menu : nullptr;
+}
+
 void TellOfHits(int weaponIndex, std::vector<std::int16_t> monsters) {
     UPDATE_PLAYER_ATTACK_MONSTER hits;
     hits.weaponIndex = weaponIndex;
@@ -87,8 +93,8 @@ void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
 void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeaponIndex, int hitNode) {
     const Player victim = Get3rdPlayer(charIndex);
     if (!victim) return;
+    if (IsLocal(charIndex) || Cameras::Instance().currentPlayer == charIndex) StartDieCamera({});
     if (IsLocal(charIndex)) {
-        Cameras::Instance().SetCameraMode(Cameras::CameraState::DeadCam);
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
         if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
@@ -103,6 +109,36 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
     if (auto* record = Manager::Instance().GetPlayer(charIndex)) record->_g3p = nullptr;
     UpdateRanks();
+    if (_isOut && Cameras::Instance().currentPlayer == charIndex) ObserveNextPlayer();
+}
+
+// ---- who has fallen for good watches the others ----
+
+void PVEMode::ObserveAfterDeath(const Player&) {
+    if (Offer()) return;
+    _isOut = true;
+    if (ObserveNextPlayer()) ShowHudOfWatchers();
+}
+
+void PVEMode::GiveUp() {
+    if (const auto menu = Offer()) menu->HidePopups();
+    ObserveAfterDeath({});
+}
+
+void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (IsLocal(charIndex)) {
+        _isOut = false;
+        if (const auto menu = Offer()) menu->HidePopups();
+        return ShowHudOfTheLiving();
+    }
+    if (!_isOut) return;
+    const auto& cameras = Cameras::Instance();
+    if (cameras.currentState != Cameras::CameraState::ObservePV || !Get3rdPlayer(cameras.currentPlayer)) {
+        _coDieCamera.Stop();
+        ObserveNextPlayer(charIndex);
+    }
+    ShowHudOfWatchers();
 }
 
 // ---- who does how well ----
@@ -132,7 +168,7 @@ void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) 
 
 bool PVEMode::SendGetGameConsumable(int uid) {
     if (_waitForGetDropAnsUID != 0) return false;
-    _waitForGetDropAnsUID = uid;
+    _waitForGetDropAnsUID = _goodsOnTheirWay = uid;
     UPDATE_STAGE_GET_ITEM take;
     take.UID = uid;
     QivSignalR::Manager::Notify(eHubType::game, take);
@@ -151,18 +187,19 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
         HealEffect(push.CI, push.TV);
         Define::SoundMgr().PlaySound("drop_item_hp", nullptr, false);
     }
-    Forget(push.UID);
+    Forget(push.UID, IsLocal(push.CI));
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
+    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID, false);
 }
 
-// Somebody has it, or nobody gets it any more.
-void PVEMode::Forget(int uid) {
-    if (_waitForGetDropAnsUID == uid) {
-        _waitForGetDropAnsUID = 0;
-        ConfirmPoints();
+// Somebody has it, or nobody gets it any more. Whether a weapon is his says the answer.
+void PVEMode::Forget(int uid, bool hasIt) {
+    if (_waitForGetDropAnsUID == uid) _waitForGetDropAnsUID = 0;
+    if (_goodsOnTheirWay == uid) {
+        _goodsOnTheirWay = 0;
+        EndPayment(hasIt);
     }
     if (!InteractItemElement::Deactivate(uid)) DropItemElement::Remove(uid);
 }
@@ -171,12 +208,16 @@ void PVEMode::OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID
                                       int currAmmo, int magazine, bool change) {
     GameMode::OnRecevieSetGetDropItem(resultCode, guid, weaponItemID, slot, maxAmmo, currAmmo, magazine,
                                       change);
-    ConfirmPoints();
+    EndPayment(resultCode == 0);
 }
 
-void PVEMode::ConfirmPoints() {
+// Whoever came too late keeps his points.
+void PVEMode::EndPayment(bool hasIt) {
     const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (auto* record = dynamic_cast<PVE3rdPlayer*>(mine.Get())) record->UpdatePvePointServerComfim();
+    auto* const record = dynamic_cast<PVE3rdPlayer*>(mine.Get());
+    if (!record) return;
+    if (hasIt) record->UpdatePvePointServerComfim();
+    record->WaitPvePointByServerComfim(-1);
 }
 
 void PVEMode::HealEffect(int playerIndex, int changeValue) {

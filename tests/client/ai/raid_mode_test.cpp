@@ -1,31 +1,33 @@
 // What a raid's players may do: take what lies about, pay for boxes, come back for a coin.
-#include <gtest/gtest.h>
-
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_raid.h"
+#include "client/items/item_manager.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "client/player/pv_player_viewer.h"
+#include "engine/render/camera.h"
+#include "tests/client/screen_kit.h"
 
 using namespace engine;
 using namespace PVE;
 
 namespace {
 
-struct Raid : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+struct Raid : ScreenKit {
     PVEMode* mode = nullptr;
     GamePlayer* me = nullptr;
     PVE3rdPlayer* record = nullptr;
 
     Raid() {
-        QivData::GameData::SetItemInfoTable(R"([{"ID":1210000001,"LinkID":210000001}])");
+        QivData::GameData::SetItemInfoTable(
+            R"([{"ID":1210000001,"LinkID":210000001},{"ID":1200000006,"LinkID":200000006}])");
         QivSignalR::Manager::Init();
         QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
                                                "http://game_server");
@@ -70,6 +72,61 @@ TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
 
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
     EXPECT_TRUE(mode->SendGetGameConsumable(1009));
+}
+
+TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
+    constexpr int kMedicine = 1210000001, kCost = 1000, kRifle = 5;
+    const auto asksFor = [&](int uid) { return me->SendGetInteractItem(kMedicine, uid, kCost); };
+    ASSERT_TRUE(asksFor(1007));
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");
+    ASSERT_TRUE(asksFor(1008));
+    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
+    EXPECT_EQ(record->_pvePoint, kCost);
+
+    // A weapon is gone before the server says whose it is.
+    for (const int refusal : {1, 0}) {
+        record->WaitPvePointByServerComfim(0);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1009})");
+        mode->OnRecevieSetGetDropItem(refusal, 1009, kRifle, 0, 90, 30, 30, false);
+        EXPECT_EQ(record->_pvePoint, refusal ? kCost : 0);
+        EXPECT_FALSE(record->IsWaitPvePointByServerComfim());
+    }
+}
+
+TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
+    struct Open : GameMode {
+        static void LendArms(GameMode& mode) {
+            mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+        }
+    };
+    Open::LendArms(*mode);
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 1);
+    auto& cameras = GameCameraManager::Instance();
+    cameras.Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
+    cameras.currentPlayer = 0;
+    Add("ui_ingame/ingamehud");
+    NHUDManager::instance()->InitIalize();
+    mode->Create3rdPlayer("third", 2)->ukey = "third";
+    for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->isParticipate = true;
+    const auto watches = [&](double later) {
+        stage.Advance(later);
+        return cameras.currentState == GameCameraManager::CameraState::ObservePV ? cameras.currentPlayer : -1;
+    };
+    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+
+    Push("SYNC_DIE", R"({"charIndex":0,"RDW":10})");
+    EXPECT_EQ(watches(5), -1) << "he may still come back";
+    EXPECT_TRUE(menu->IsRevivePopupActive());
+    EXPECT_EQ(watches(6.5), 1) << "his time is over";
+    EXPECT_FALSE(menu->IsRevivePopupActive());
+    EXPECT_TRUE(At("watched/panel")->Active());
+    Push("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
+    EXPECT_EQ(watches(2.5), 2);
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    Push("SYNC_RESPAWN", R"({"charIndex":1})");
+    EXPECT_EQ(watches(0), 1) << "the only one there is";
+    stage.TakeLog();  // nobody has arms or weapons here
 }
 
 TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {

@@ -317,6 +317,7 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     stage.Advance(0.5);
     EXPECT_TRUE(menu->IsRevivePopupActive());
     EXPECT_FALSE(At("offer/waiting")->Active());
+    mode->GetGamePlayer()->SetDeadState(false);  // or he would watch the others
     stage.Advance(10.7);
-    EXPECT_EQ(TextOf("question"), "0") << "the time goes on";
+    EXPECT_FALSE(menu->IsRevivePopupActive()) << "the time goes on";
 }
