@@ -204,11 +204,13 @@ void NHUDMinimap::LeaveArea(int nameID) {
 }
 
 void AreaPosName::OnTriggerEnter(Collider& other) {
-    const auto map = other.Owner().Get<GamePlayerObject>() ? NHUDManager::Find<NHUDMinimap>() : nullptr;
-    if (map) map->EnterArea(areaName);
+    if (!other.Owner().Get<GamePlayerObject>()) return;
+    if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->EnterArea(areaName);
+    onEnter();
 }
 
 void AreaPosName::OnTriggerExit(Collider& other) {
-    const auto map = other.Owner().Get<GamePlayerObject>() ? NHUDManager::Find<NHUDMinimap>() : nullptr;
-    if (map) map->LeaveArea(areaName);
+    if (!other.Owner().Get<GamePlayerObject>()) return;
+    if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->LeaveArea(areaName);
+    onExit();
 }

@@ -183,6 +183,7 @@ Simulation::Simulation() {
 }
 
 Simulation::~Simulation() {
+    while (!joints_.empty()) Remove(*joints_.back());
     while (!movers_.empty()) Remove(movers_.back()->owner);
     while (!parts_.empty()) Remove(parts_.back()->collider);
 }
@@ -222,6 +223,7 @@ void Simulation::Add(RigidBody& body) {
 void Simulation::Remove(RigidBody& body) {
     if (!body.mover_) return;
     Mover& mover = *body.mover_;
+    Loosen(mover);
     if (mover.simulated) world_.removeRigidBody(&mover.body);
     for (Part* part : parts_)
         if (part->mover == &mover) part->mover = nullptr;
@@ -234,9 +236,9 @@ bool Simulation::Meet(const Collider& one, const Collider& other) {
 }
 
 bool Simulation::Dispatcher::needsCollision(const btCollisionObject* one, const btCollisionObject* other) {
-    return AnySolid(*one, [&](const Part& part) {
-        return AnySolid(*other, [&](const Part& met) { return Meet(part.collider, met.collider); });
-    });
+    return one->checkCollideWith(other) && AnySolid(*one, [&](const Part& part) {
+               return AnySolid(*other, [&](const Part& met) { return Meet(part.collider, met.collider); });
+           });
 }
 
 btScalar Simulation::Reach(const btVector3& from) const {
@@ -283,6 +285,7 @@ void Simulation::Step() {
     Follow(kAllLayers);
     for (Part* part : restless_) part->mover = nullptr;
     for (Mover* mover : movers_) Prepare(*mover);
+    for (CharacterJoint* joint : joints_) Fasten(*joint);
     if (!movers_.empty()) world_.stepSimulation(static_cast<btScalar>(World::now->clock.delta), 0);
     for (Mover* mover : movers_) {
         if (mover->simulated && mover->owner.continuous) StopAtWalls(*mover);
@@ -317,7 +320,7 @@ void Simulation::Prepare(Mover& mover) {
         if (mover.simulated)
             world_.addRigidBody(&mover.body, kMovers, kMovers | kParts);
         else
-            world_.removeRigidBody(&mover.body);
+            Loosen(mover), world_.removeRigidBody(&mover.body);
     }
     const glm::vec3 force = std::exchange(owner.force_, glm::vec3(0));
     const SceneObject& object = owner.Owner();

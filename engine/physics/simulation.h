@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/physics/casts.h"
+#include "engine/physics/character_joint.h"
 #include "engine/physics/collider.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/scene/transform.h"
@@ -63,6 +64,12 @@ struct Mover {
     bool simulated = false;
 };
 
+struct Tie {
+    std::unique_ptr<btConeTwistConstraint> constraint;
+    const Mover *own = nullptr, *other = nullptr;  // none: the other end follows an object, or nothing
+    Pose place;                                    // of that end, as the connected object sees it
+};
+
 class Simulation : public Object {
 public:
     static Simulation& Now();
@@ -73,6 +80,8 @@ public:
     void Remove(Collider& collider);
     void Add(RigidBody& body);
     void Remove(RigidBody& body);
+    void Add(CharacterJoint& joint);
+    void Remove(CharacterJoint& joint);
 
     // Puts the parts of these layers where their objects are.
     void Follow(LayerMask layers);
@@ -107,6 +116,9 @@ private:
     void Smooth();
     void Follow(Part& part);
     void Prepare(Mover& mover);
+    void Fasten(CharacterJoint& joint);
+    void Loosen(Tie& tie);
+    void Loosen(const Mover& mover);
     void Gather(Mover& mover);
     void StopAtWalls(Mover& mover);
     void TakeBack(Mover& mover);
@@ -118,6 +130,7 @@ private:
     std::vector<Part*> parts_;
     std::vector<Part*> restless_;  // all but those that stand for good
     std::vector<Mover*> movers_;
+    std::vector<CharacterJoint*> joints_;
     Pairs contacts_, triggered_;
     unsigned long lastId_ = 0;
     unsigned seen_ = 0;  // after so many moves of all objects

@@ -1,7 +1,16 @@
 // Zones that know who is inside, and barrels that burn.
+#include "client/core/define.h"
+#include "client/core/layers.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_map.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/player/game_player_object.h"
+#include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
-#include "client/world/map/breakables.h"
-#include "client/world/map/trigger_volume.h"
+#include "client/world/map/map_props.h"
+#include "client/world/map/rocket.h"
+#include "client/world/models/qiv_out_line_object.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/scene/class_info.h"
 #include "tests/stage.h"
@@ -53,6 +62,75 @@ TEST_F(MapTest, AHitBarrelBurnsUntilItBlowsUp) {
     EXPECT_TRUE(barrel->Owner().Active());
     stage.Advance(1);
     EXPECT_FALSE(barrel->Owner().Active());
+}
+
+TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
+    NameLayers(stage.world.layers);
+    Create("GameMain")->Add<QivClient>();
+    GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("me", 0);
+    const auto rocket = Create("rocket")->Add<QivRoketObject>();
+    std::vector<float> ends;
+    const auto fire = [&] {
+        rocket->Init(
+            0, {rocket.Get(), [&](QivRoketObject& it) { ends.push_back(it.Owner().Global().position.z); }}, 0,
+            false);
+        rocket->MoveStraight({0, 2, 0}, 20, {0, 0, 1});
+        stage.Advance(5.2);
+    };
+    fire();
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->SetPosition({0, 2, 30.5f});
+    wall->Add<BoxCollider>()->size = {9, 9, 1};
+    fire();
+    ASSERT_EQ(ends.size(), 2u) << "each tells of its end once";
+    EXPECT_NEAR(ends[0], 100, 1);
+    EXPECT_NEAR(ends[1], 30, 0.1f);
+}
+
+TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
+    const auto train = Create("train")->Add<Train_PA>();
+    const auto zone = train->Owner().Add<BoxCollider>();
+    zone->trigger = true;
+    zone->size = {4, 4, 4};
+    const auto rider = Create("rider");
+    rider->Add<SphereCollider>();
+    rider->Add<RigidBody>()->kinematic = true;
+    stage.Advance(0.1);
+    train->Owner().SetPosition({0, 0, 50});
+    stage.Advance(0.1);
+    EXPECT_EQ(rider->Global().position, glm::vec3(0, 0, 50));
+    Destroy(&train->Owner());
+    stage.Advance(0.1);
+    EXPECT_TRUE(rider->Active());
+}
+
+TEST_F(MapTest, ThingsShineUntilTheLastOfTheirAreasIsLeft) {
+    const auto thing = Create("thing")->Add<MeshRenderer>();
+    thing->materials = {std::make_shared<Material>()};
+    const auto outline = thing->Owner().Add<QivOutLineObject>();
+    outline->_outLineMaterial = std::make_shared<Material>();
+    for (const float x : {0.0f, 3.0f}) {
+        const auto area = Create("area")->Add<AreaPosName>();
+        area->Owner().SetPosition({x, 0, 0});
+        const auto zone = area->Owner().Add<BoxCollider>();
+        zone->trigger = true;
+        zone->size = {4, 4, 4};
+        outline->_areaPosName.push_back(area);
+    }
+    const auto player = Create("player");
+    player->Add<SphereCollider>()->radius = 0.1f;
+    player->Add<RigidBody>()->kinematic = true;
+    player->Add<GamePlayerObject>();
+    const auto shines = [&](float x) {
+        player->SetPosition({x, 0, 0});
+        stage.Advance(0.1);
+        return thing->OwnMaterial()->numbers["_HighlightedOn"] > 0;
+    };
+    EXPECT_FALSE(shines(9));
+    EXPECT_TRUE(shines(1.5f));
+    EXPECT_TRUE(shines(4));
+    EXPECT_FALSE(shines(9));
 }
 
 }  // namespace

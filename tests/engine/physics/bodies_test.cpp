@@ -1,6 +1,7 @@
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/physics/character_controller.h"
+#include "engine/physics/character_joint.h"
 #include "engine/physics/rigid_body.h"
 #include "tests/stage.h"
 
@@ -63,6 +64,30 @@ TEST_F(Bodies, FallAndComeToRest) {
     ball->Owner().SetPosition({0, 3, 0});
     stage.Advance(3);
     EXPECT_EQ(Heard(), Lines{"floor hits ball"});
+}
+
+TEST_F(Bodies, HangOnTheirJoints) {
+    const auto hook = Ball({0, 7, 0}), lamp = Ball({0, 5, 0});
+    hook->kinematic = true;
+    const auto joint = lamp->Owner().Add<CharacterJoint>();
+    joint->connectedBody = hook;
+    joint->anchor = {0, 2, 0};
+    const auto place = [](const Ref<RigidBody>& body) { return body->Owner().Global().position; };
+    lamp->AddForce({400, 0, 0});
+    float widest = 0;
+    for (int i = 0; i < 100; ++i) {
+        stage.Frames(1);
+        EXPECT_NEAR(glm::distance(place(lamp), place(hook)), 2, 0.2f);
+        widest = std::max(widest, AngleBetween(place(lamp) - place(hook), {0, -1, 0}));
+    }
+    EXPECT_GT(widest, 20) << "it swings";
+    EXPECT_LT(widest, 65) << "but not all round";
+    hook->Owner().SetPosition({10, 7, 0});
+    stage.Advance(2);
+    EXPECT_NEAR(glm::distance(place(lamp), place(hook)), 2, 0.2f) << "it comes along";
+    Destroy(joint);
+    stage.Advance(1);
+    EXPECT_LT(place(lamp).y, 3);
 }
 
 TEST_F(Bodies, TakeForcesForOneStep) {

@@ -1,0 +1,140 @@
+#include "client/world/map/map_props.h"
+
+#include <algorithm>
+
+#include "client/core/qiv_log.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_message_shower.h"
+#include "engine/core/maths.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(CaptureVolume, TriggerVolume)
+FIELDS(ServiceDoor, void, doorOpenAngle, doorClosedAngle, speed, openSound, closeSound)
+FIELDS(Gate, void, gateSound, gates)
+FIELDS(LeftDoor, void)
+FIELDS(RightDoor, void)
+FIELDS(TicketMachine, void, ticketing)
+FIELDS(VendingMachine, TicketMachine, sodaPrefab, vendingMachine)
+FIELDS(Train_PA, void, announcement, ambient)
+FIELDS(Script_ObjectRotate_001, void)
+REGISTER_COMPONENT(CaptureVolume)
+REGISTER_COMPONENT(ServiceDoor)
+REGISTER_COMPONENT(Gate)
+REGISTER_COMPONENT(LeftDoor)
+REGISTER_COMPONENT(RightDoor)
+REGISTER_COMPONENT(TicketMachine)
+REGISTER_COMPONENT(VendingMachine)
+REGISTER_COMPONENT(Train_PA)
+REGISTER_COMPONENT(Script_ObjectRotate_001)
+
+// ---- doors ----
+
+void ServiceDoor::SetDoor(bool open) {
+    if (open == doorStatus) return;
+    PlayAt(open ? openSound : closeSound, Owner().Global().position);
+    moving_.Stop();
+    moving_ = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, open ? doorOpenAngle : doorClosedAngle)));
+}
+
+Routine ServiceDoor::MoveDoor(glm::quat goal) {
+    constexpr float kThere = 0.5f;  // degrees
+    while (AngleBetween(Owner().Local().rotation, goal) > kThere) {
+        const float part = static_cast<float>(World::now->clock.delta) * speed;
+        Owner().SetLocalRotation(Slerp(Owner().Local().rotation, goal, part));
+        co_await NextFrame();
+    }
+    doorStatus = !doorStatus;
+}
+
+void Gate::OnStart() {
+    for (const auto& part : gates)
+        if (const auto bar = part ? part->GetBelow<BoxCollider>() : nullptr) boxColliders.push_back(bar);
+    if (!gates.empty()) return;
+    QivLog::Log("Gate has no rotating parts assigned in inspector. Ignoring this gate");
+    Destroy(this);
+}
+
+void Gate::OnTriggerEnter(Collider& other) {
+    if (!other.fixed && !std::exchange(isOpen_, true)) StartRoutine(Open());
+}
+
+Routine Gate::Open() {
+    PlayAt(gateSound, Owner().Global().position);
+    SetBars(false);
+    co_await Seconds(3);
+    SetBars(true);
+    isOpen_ = false;
+}
+
+void Gate::SetBars(bool closed) {
+    for (const auto& bar : boxColliders)
+        if (bar) bar->SetEnabled(closed);
+}
+
+// ---- machines ----
+
+void TicketMachine::OnTriggerEnter(Collider& other) {
+    if (other.Owner().tag == "Player") SetZone(true);
+}
+void TicketMachine::OnTriggerExit(Collider& other) {
+    if (other.Owner().tag == "Player") SetZone(false);
+}
+
+void TicketMachine::SetZone(bool isInside) {
+    if (std::exchange(inZone, isInside) == isInside) return;
+    const auto prompt = NHUDManager::Find<NHUDMessageShower>();
+    if (prompt) isInside ? prompt->ShowMessage(Prompt(), 0) : prompt->HIdeMessage();
+}
+
+void TicketMachine::OnFrame() {
+    if (inZone && Controls::Now().Pressed('e')) Use();
+}
+
+void TicketMachine::Use() { PlayAt(ticketing, Owner().Global().position); }
+
+void VendingMachine::OnStart() {
+    if (!sodaPrefab || !vendingMachine)
+        QivLog::Log(
+            "Soda machine instance has variables not assigned in the inspector. This soda machine will not "
+            "work..");
+}
+
+void VendingMachine::Use() {
+    if (!sodaPrefab || !vendingMachine) return;
+    PlayAt(vendingMachine, Owner().Global().position);
+    const auto can = Copy(sodaPrefab, &Owner());
+    can->SetLocalPosition({0.2f, 0.55f, 0.3f});
+    can->SetActive(true);
+}
+
+// ---- trains ----
+
+void Train_PA::OnTriggerEnter(Collider& other) {
+    if (other.fixed) return;  // the ground stays where it is
+    if (ambient) ambient->volume = 0.1f;
+    PlayAt(announcement, other.Owner().Global().position);
+    aboard_.push_back(&other.Owner());
+    other.Owner().SetParent(&Owner());
+}
+
+void Train_PA::OnTriggerExit(Collider& other) {
+    if (std::erase(aboard_, &other.Owner()) == 0) return;
+    if (ambient) ambient->volume = 1;
+    other.Owner().SetParent({});
+}
+
+// Nobody ends with the train he sits in.
+void Train_PA::OnSwitchedOff() {
+    for (const auto& passenger : std::exchange(aboard_, {}))
+        if (passenger) passenger->SetParent({});
+}
+
+void Script_ObjectRotate_001::OnFrame() {
+    constexpr float kTurn = -500;  // degrees a second
+    Owner().SetRotation(AroundAxis({0, 1, 0}, kTurn * static_cast<float>(World::now->clock.delta)) *
+                        Owner().Global().rotation);
+}

@@ -1,0 +1,108 @@
+#include "client/world/map/rocket.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_manager.h"
+#include "client/match/game_interwork.h"
+#include "client/match/game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(QivRoketObject, QivExplosionObject, _TrailRenderer, _TrailTime)
+FIELDS(QivBulletObject, void)
+FIELDS(QivTarget, void, isdead, isShowTarget, IsActive, WaitTime)
+REGISTER_COMPONENT(QivRoketObject)
+REGISTER_COMPONENT(QivBulletObject)
+REGISTER_COMPONENT(QivTarget)
+
+void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
+    if (_TrailRenderer) {
+        _TrailRenderer->Clear();
+        _TrailRenderer->SetEnabled(true);
+        _TrailRenderer->startWidth = _TrailRenderer->endWidth = 0.06f;
+        _TrailRenderer->time = _TrailTime;
+    }
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    shooter = mode ? mode->Get3rdPlayer(Index) : nullptr;
+    weaponItemID = weaponID;
+    _destroyThis = std::move(destroyThis);
+    _doExplosion = doExplosion;
+}
+
+void QivRoketObject::Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
+    constexpr float kLift = 0.05f, kGravity = 12;  // a second
+    Fire(firePos, (dir + glm::vec3(0, kLift, 0)) * moveSpeed, kGravity);
+}
+
+void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
+    Fire(firePos, dir * moveSpeed, 0);
+}
+
+void QivRoketObject::Fire(const glm::vec3& firePos, const glm::vec3& velocity, float gravity) {
+    constexpr double kFuse = 5;
+    StopRoutines();
+    _moveDir = velocity;
+    Owner().SetPosition(firePos);
+    Owner().SetRotation(Looking(velocity));
+    if (!shooter) return DoExplosion();
+    StartRoutine(Fly(gravity));
+    StartRoutine([](QivRoketObject* self) -> Routine {
+        co_await Seconds(kFuse);
+        self->DoExplosion();
+    }(this));
+}
+
+// It looks as far ahead as two frames take it.
+Routine QivRoketObject::Fly(float gravity) {
+    for (; shooter; co_await NextFrame()) {
+        const float frame = static_cast<float>(World::now->clock.delta);
+        _moveDir.y -= gravity * frame;
+        const glm::vec3 place = Owner().Global().position;
+        const LayerMask obstacles =
+            World::now->layers.Mask({"WorldModel", shooter->team == 1 ? "HitBox_GR" : "HitBox_BL"});
+        if (const Hit hit =
+                CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2, {obstacles, Triggers::Hit}))
+            co_return CompulsionExplosion(hit.point);
+        Owner().SetPosition(place + _moveDir * frame);
+    }
+    DoExplosion();
+}
+
+void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {
+    Owner().SetPosition(pos);
+    DoExplosion();
+}
+
+void QivRoketObject::DoExplosion() {
+    StopRoutines();
+    const glm::vec3 place = Owner().Global().position;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    if (std::exchange(_doExplosion, false) && weapon) {
+        Explosion(place);
+        const auto hurt = CheckBoom(*weapon, place);
+        const auto cross = hurt.empty() ? nullptr : NHUDManager::Find<NHUDCrossHair>();
+        if (cross) cross->CombateState(false);
+        Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, {hurt.begin(), hurt.end()});
+    }
+    std::exchange(_destroyThis, {})(*this);
+}
+
+// ---- bullets ----
+
+void QivBulletObject::OnCreated() {
+    _rigidBody = Owner().Get<RigidBody>();
+    if (!_rigidBody) _rigidBody = Owner().Add<RigidBody>();
+    if (!Owner().Get<BoxCollider>()) Owner().Add<BoxCollider>();
+}
+
+void QivBulletObject::AddForce(const glm::vec3& force) { _rigidBody->AddForce(force * _speed); }
+
+void QivTarget::OnCreated() { OriginPos = Owner().Global().position; }

@@ -1,0 +1,64 @@
+// A launcher's projectile: it flies until it meets something, and blows up after five seconds at the latest.
+#pragma once
+
+#include "client/world/map/breakables.h"
+#include "engine/render/trail.h"
+
+class Game3rdPlayer;
+
+class QivRoketObject : public QivExplosionObject {
+public:
+    engine::Ref<engine::Trail> _TrailRenderer;
+    float _TrailTime = 0.4f;
+    HAS_FIELDS(QivRoketObject)
+
+    // `doExplosion`: this client says whom it hurts. Whoever made it hears once when it is over.
+    void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);
+    void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // in an arc
+    void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
+    void CompulsionExplosion(const glm::vec3& pos);
+
+private:
+    void Fire(const glm::vec3& firePos, const glm::vec3& velocity, float gravity);
+    engine::Routine Fly(float gravity);
+    void DoExplosion();
+
+    engine::Handler<QivRoketObject&> _destroyThis;
+    engine::Ref<Game3rdPlayer> shooter;
+    glm::vec3 _moveDir{0};  // as fast as it flies
+    int weaponItemID = 0;
+    bool _doExplosion = false;
+};
+
+// A body that only a push moves.
+class QivBulletObject : public engine::Component {
+public:
+    HAS_FIELDS(QivBulletObject)
+
+    void SetSpeed(float speed) { _speed = speed; }
+    void AddForce(const glm::vec3& force);
+
+private:
+    void OnCreated() override;
+
+    engine::Ref<engine::RigidBody> _rigidBody;
+    float _speed = 1;
+};
+
+// A stand to shoot at; what it does is up to those derived from it.
+class QivTarget : public engine::Component {
+public:
+    bool isdead = false, isShowTarget = false, IsActive = false;
+    int WaitTime = 4;
+    HAS_FIELDS(QivTarget)
+
+    virtual void StandUp() {}
+    virtual void SetLive() {}
+    void CallStandUp() { StandUp(), IsActive = true; }
+    void CallLive() { SetLive(); }
+
+protected:
+    void OnCreated() override;
+
+    glm::vec3 OriginPos{0};
+};

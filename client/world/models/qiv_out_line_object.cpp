@@ -1,0 +1,37 @@
+#include "client/world/models/qiv_out_line_object.h"
+
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(QivOutLineObject, void, _areaPosName, _meshRenderer, _outLineMaterial)
+REGISTER_COMPONENT(QivOutLineObject)
+
+void QivOutLineObject::OnStart() {
+    if (!_meshRenderer) _meshRenderer = Owner().Get<Renderer>();
+    if (hud::IsMode(ModeIndex_DeathMatch) || !_meshRenderer || !_outLineMaterial) return;
+    for (const auto& area : _areaPosName) {
+        if (!area) continue;
+        area->onEnter.Add({this, &QivOutLineObject::TriggerEnterEvnetFunc});
+        area->onExit.Add({this, &QivOutLineObject::TriggerExitEvnetFunc});
+    }
+}
+
+void QivOutLineObject::TriggerEnterEvnetFunc() {
+    if (_triggerRefCount++ == 0) Shine(true);
+}
+
+void QivOutLineObject::TriggerExitEvnetFunc() {
+    if (_triggerRefCount > 0 && --_triggerRefCount == 0) Shine(false);
+}
+
+void QivOutLineObject::Shine(bool on) {
+    for (std::size_t i = 0; i < _meshRenderer->materials.size(); ++i) {
+        const auto material = _meshRenderer->OwnMaterial(i);
+        if (!material) continue;
+        material->numbers["_HighlightedOn"] = on ? 1.0f : 0.0f;
+        material->colours["_HighlightColor"] = _outLineMaterial->colour;
+    }
+}
