@@ -37,7 +37,7 @@ struct Callbacks : engine::Object {
         if (!item) return;
         item->ItemCount = answer.C;
         enum { Heal = 1, Revive };
-        if (answer.T == Heal) onLifeChange(answer.CI, answer.V, item->UID);
+        if (answer.T == Heal && answer.RS == 0) onLifeChange(answer.CI, answer.V, item->UID);
         if (answer.T == Revive) onRevival(answer.CI, answer.RS, answer.V);
     }
     static Callbacks& Now() { return engine::ProcessState::Of<Callbacks>(); }

@@ -239,9 +239,13 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitC
     blow.shotDir = shotDir;
     blow.hitCharIndex = AttackRayResult::NOBODY;
     blow.hitNodeType = static_cast<std::int16_t>(hitNode);
-    if (_gamePlayer)
-        Game_Interwork::update_UPDATE_RAID_FIRE(_gamePlayer->GetPlayerIndex(), weaponIndex,
-                                                {static_cast<std::int16_t>(hitCharIndex)}, {blow});
+    if (!_gamePlayer) return;
+    const int mine = _gamePlayer->GetPlayerIndex();
+    Game_Interwork::update_UPDATE_RAID_FIRE(mine, weaponIndex, {static_cast<std::int16_t>(hitCharIndex)},
+                                            {blow});
+    const auto manager = AIManager::Instance();
+    if (const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr)
+        zombie->OnHit(weaponIndex, mine, static_cast<eHitBoxType>(hitNode), 0, -1);
 }
 
 void ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {

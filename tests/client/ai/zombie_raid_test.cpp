@@ -454,7 +454,31 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     EXPECT_EQ(Times("UPDATE_RAID_DAMAGE"), 1);
     EXPECT_EQ(throwAt({0, 0, -1}), 0);
 
-    EXPECT_TRUE(Until([&] { return !Told("UPDATE_RAID_DAMAGE").empty(); }));
+    // The host throws such things, too: the room master's client reports them.
+    const auto stone = Create("stone");
+    stone->SetActive(false);
+    stone->Add<ABRZombieProjectile>();
+    dynamic_cast<ABRHostZombie&>(zombie).Projectile = stone;
+    zombie.SendServerMessage = true;
+    EXPECT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":5,") != std::string::npos; }));
+
+    WEAPONINFO grenade;
+    grenade.fRange = 10;
+    grenade.fAmmoDamage = 50;
+    const glm::vec3 place = PlaceOf(zombie) + glm::vec3(5, 1, 0);
+    const auto wall = Create("wall");
+    wall->layer = 8;
+    wall->tag = "Metal";
+    wall->SetPosition(place - glm::vec3(2, 0, 0));
+    wall->Add<BoxCollider>()->size = {0.5f, 10, 10};
+    const long shots = Times("UPDATE_RAID_FIRE");
+    mode->CheckAIBomb(0, grenade, place);
+    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots);
+    wall->tag = "Glass";
+    mode->CheckAIBomb(1, grenade, place);
+    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots) << "it is somebody else's";
+    mode->CheckAIBomb(0, grenade, place);
+    EXPECT_EQ(Times("UPDATE_RAID_FIRE"), shots + 1);
     stage.TakeLog();
 }
 
