@@ -1,10 +1,12 @@
 #include "client/ai/raid/map_tool.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
 #include "engine/assets/text_file.h"
 #include "engine/core/files.h"
 #include "engine/core/maths.h"
@@ -78,6 +80,14 @@ FIELDS(StageData, void, _id, _sn, _bs, _sccl, _spdl, _ssa, _dil, _fixedBoxCount,
 MapDataManager MapDataManager::LoadFile(const fs::path& filename) {
     return ReadOrEmpty<MapDataManager>(filename);
 }
+bool StageData::operator==(const StageData& other) const {
+    const auto all = [](const StageData& stage) {
+        return std::tie(stage._id, stage._sn, stage._sccl, stage._spdl, stage._ssa, stage._dil,
+                        stage._fixedBoxCount, stage._spawnBoxCount);
+    };
+    return all(*this) == all(other);
+}
+
 StageData StageData::LoadFile(const fs::path& filename) { return ReadOrEmpty<StageData>(filename); }
 std::string StageData::ExportToJson(const StageData& stageData) {
     return Indented(engine::ToJson(stageData));
@@ -143,11 +153,28 @@ void StageDataLoader::Release() {
 
 }  // namespace DataV1
 
-// ---- the conversion ----
+// ---- the file of today, and the conversion ----
 
 namespace DataV2 {
 
-fs::path GetFilePath() { return Folder() / "PVEMapData.json"; }
+std::string GetSceneName() { return World::now->Scene().name; }
+
+void Clear(MapDataElement& map) {
+    if (const auto* table = QivData::GameData::getMapInfoTable()) {
+        const auto& rows = table->Infos.Info;
+        const auto row = std::ranges::find(rows, GetSceneName(), &QivData::MapInfoTable::Info::MapData);
+        if (row != rows.end()) map._mapID = row->ID;
+    }
+    map._stageDataList.clear();
+    map._mapVariation.clear();
+    std::ranges::fill(map._ratio, 100);
+}
+void Clear(MapDataManager& maps) {
+    for (MapDataElement& map : maps._dataList) Clear(map);
+}
+
+std::string GetFileName() { return "PVEMapData.json"; }
+fs::path GetFilePath() { return Folder() / GetFileName(); }
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
 void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), Indented(ToJson(maps))); }
 

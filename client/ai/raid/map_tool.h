@@ -61,6 +61,7 @@ struct StageData {
     std::vector<int> _dil;
     int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)
+    bool operator==(const StageData& other) const;  // with a boss or without
 
     static StageData LoadFile(const std::filesystem::path& filename);
     static std::string ExportToJson(const StageData& stageData);
@@ -88,6 +89,11 @@ public:
 
 namespace DataV2 {
 
+std::string GetSceneName();       // of the map that is open
+void Clear(MapDataElement& map);  // becomes that one, and empty
+void Clear(MapDataManager& maps);
+
+std::string GetFileName();
 std::filesystem::path GetFilePath();  // where the makers keep the game's file
 MapDataManager Load();
 void Save(const MapDataManager& maps);

@@ -1,6 +1,7 @@
 #include "client/data/tables/map_data_manager.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "client/core/qiv_log.h"
 #include "engine/core/process_state.h"
@@ -29,6 +30,15 @@ const T* FirstOf(const std::vector<T>& all, int id, int T::* key) {
 }
 
 }  // namespace
+
+bool StageData::operator==(const StageData& other) const {
+    const auto all = [](const StageData& stage) {
+        return std::tie(stage._id, stage._stageNumber, stage._stageClearCondList, stage._spawnPointDataList,
+                        stage._stageStartAnimation, stage._dropItemInfoList, stage._fixedBoxCount,
+                        stage._spawnBoxCount);
+    };
+    return all(*this) == all(other);
+}
 
 const StageData* MapDataElement::Find(int stageID) const {
     return FirstOf(_stageDataList, stageID, &StageData::_id);

@@ -2,6 +2,7 @@
 // stage. One file for all raid maps; the server says who stands where.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -42,6 +43,12 @@ struct MapVariationElement {
     bool operator==(const MapVariationElement&) const = default;
 };
 
+// Tells whether this very record has changed. Equal ones differ in it, so they are no keys.
+template <engine::HasFields T>
+std::size_t GetHashCode(const T& record) {
+    return std::hash<const void*>()(&record) ^ std::hash<std::string>()(engine::ToJson(record));
+}
+
 namespace DataV2 {
 
 struct DropItemInfo {
@@ -61,6 +68,7 @@ struct StageData {
     std::vector<DropItemInfo> _dropItemInfoList;
     int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)
+    bool operator==(const StageData& other) const;  // of whatever type
 };
 
 struct MapDataElement {
@@ -69,6 +77,7 @@ struct MapDataElement {
     std::vector<StageData> _stageDataList;
     std::vector<MapVariationElement> _mapVariation;
     HAS_FIELDS(MapDataElement)
+    bool operator==(const MapDataElement&) const = default;
 
     const StageData* Find(int stageID) const;  // the first of that id; none if there is none
     void Add(StageData stageData);             // in place of the first of its id
@@ -78,6 +87,7 @@ class MapDataManager {
 public:
     std::vector<MapDataElement> _dataList;
     HAS_FIELDS(MapDataManager)
+    bool operator==(const MapDataManager&) const = default;
 
     const MapDataElement* Find(int mapID) const;
     MapDataElement& Add(int mapID);

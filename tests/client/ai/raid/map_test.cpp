@@ -125,6 +125,11 @@ TEST_F(RaidMap, OldStageFilesBecomeOne) {
 
     const auto* map = kept.Find(75);
     ASSERT_TRUE(map && map->_stageDataList.size() == 1);
+    auto other = *map;
+    other._stageDataList[0]._stageType = 0;
+    EXPECT_EQ(other, *map) << "whether there is a boss doesn't count";
+    other._stageDataList[0]._spawnBoxCount = 7;
+    EXPECT_FALSE(other == *map);
     EXPECT_EQ(map->_mapVariation, (std::vector<MapTool::MapVariationElement>{{1, {3}}}));
     const auto* stage3 = map->Find(3);
     ASSERT_TRUE(stage3);
