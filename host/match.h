@@ -200,6 +200,7 @@ private:
     void BeginStage();
     void EndStage();
     void Rise(Fighter& fighter);
+    glm::vec3 PlaceToReturn(const Fighter& fighter) const;
     Monster* Alive(int monster);
     glm::vec3 WhereIs(const Monster& monster) const;
     void Strike(int number, Monster& monster, Fighter& victim);

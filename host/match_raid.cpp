@@ -157,6 +157,24 @@ void Match::Rise(Fighter& fighter) {
             fighter.place = PlaceOf(point);
 }
 
+// Not among the monsters that have felled him, and may still stand there.
+glm::vec3 Match::PlaceToReturn(const Fighter& fighter) const {
+    constexpr float kFarEnough = 25;
+    const RaidStage& stage = raid_.stages[raid_.stage];
+    const auto room = [&](const glm::vec3& place) {
+        float least = kFarEnough * 10;
+        for (const auto& [number, monster] : stage.monsters)
+            if (monster.health > 0) least = std::min(least, glm::distance(place, WhereIs(monster)));
+        return least;
+    };
+    glm::vec3 best = fighter.place;
+    for (const auto& point : stage.data->_spawnPointDataList)
+        if (room(best) < kFarEnough && point._type != eSpawnType::staticItem &&
+            room(PlaceOf(point)) > room(best))
+            best = PlaceOf(point);
+    return best;
+}
+
 Match::Monster* Match::Alive(int monster) {
     if (mode_ != kRaidMode || phase_ != Phase::Playing) return nullptr;
     auto& here = raid_.stages[raid_.stage].monsters;
@@ -261,6 +279,7 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
     if (asked.UT == kPaysCoin && mayReturn) {
         realm_.Change(player, [&] { --coins; });
         Rise(from);
+        from.place = PlaceToReturn(from);
         SYNC_PLAYER_REVIVAL back;
         back.UT = asked.UT;
         back.CI = static_cast<std::int16_t>(from.index);
@@ -345,6 +364,8 @@ void Match::KillMonster(Fighter& from, int number, Monster& monster) {
 
 bool Match::IsStageDone(int killed) const {
     const RaidStage& stage = raid_.stages[raid_.stage];
+    const auto isDead = [](const auto& monster) { return monster.second.health <= 0; };
+    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // there is nothing left to wait for
     return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
         return (goal._scc == eStageClearCondition::monsterKillCount && raid_.kills >= goal._vbscc) ||
                (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);

@@ -209,13 +209,16 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_NE(Until(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1})"),
               std::string::npos);
     for (int i = 0; i < 2; ++i) shoot(1001);
-    EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})");
+    EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})")
+        << "he waits with nobody left to wait for";
 
     // The boss fells Bruno, who comes back for a coin; Anna leaves, and he is the one who leads.
     anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "RDW"), "60");
     EXPECT_EQ(bruno->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), R"({"RS":0,"UT":1,"RaidCoin":2})");
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_RESPAWN"), "charIndex"), "1");
+    const std::string back = Until(*bruno, "SYNC_RESPAWN");
+    EXPECT_EQ(Field(back, "charIndex") + Field(back, "x"), "130") << "right before the boss: " << back;
+    bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":3,"y":0,"z":0})");
     anna->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
     EXPECT_EQ(Until(*bruno, "SYNC_CHANGE_HOST"), R"(SYNC_CHANGE_HOST {"CI":1})");
     for (int i = 0; i < 5; ++i) shoot(1003);

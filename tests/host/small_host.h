@@ -99,9 +99,9 @@ struct SmallHost : testing::Test {
 "ConsumableItemTable":[{"ID":210000001,"FuncType":1,"FuncValue":50}],
 "ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":2,"RewardID":2}],
 "PVEMapData":{"_dataList":[{"_mapID":75,"_stageDataList":[
-{"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":3,"_vbscc":2}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
+{"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":1,"_vbscc":900}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
 {"_index":3,"_type":2,"_pos":{"x":2,"y":0,"z":0},"_monsters":[1]},{"_index":4,"_type":2,"_pos":{"x":3,"y":0,"z":0},"_monsters":[1]},{"_index":5,"_type":4,"_pos":{"x":0,"y":0,"z":1}}]},
-{"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]}]}]}]},
+{"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}}]}]}]},
 "StartPoints":[{"Map":63,"Team":0,"X":-5},{"Map":63,"Team":1,"X":5,"Turn":180}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"UseMode":true},
