@@ -115,10 +115,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     viewer.SetSitDown(false, true);
     viewer.SetOnAnimationKeyEvent([this](QivModelObject& model, KeyType key) { QivOnModelKey(model, key); });
 
-    m_fMousePitch = m_fMouseRoll = 0;
-    m_fMouseYaw = glm::radians(ToAngles(rot).y);
-    cameraLookRotation = FromAngles({0, glm::degrees(m_fMouseYaw), 0});
-    ClearAssistAim();
+    Face(rot);
     _my3rdPlayer->OnRespawn(place, rot);
     _my3rdPlayer->SetAnimLayerWeight(1, 1);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
@@ -143,6 +140,13 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
         const auto info = NHUDManager::Find<NHUDPlayerInfomation>();
         if (info && team != Game3rdPlayer::OBSERVER_TEAM) info->Show();
     }
+}
+
+void GamePlayer::Face(const glm::quat& rot) {
+    m_fMousePitch = m_fMouseRoll = 0;
+    m_fMouseYaw = glm::radians(ToAngles(rot).y);
+    cameraLookRotation = FromAngles({0, glm::degrees(m_fMouseYaw), 0});
+    ClearAssistAim();
 }
 
 void GamePlayer::RespawnWait(float time) { StartRoutine(StartRespawnWait(time)); }

@@ -124,6 +124,7 @@ public:
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void RespawnWait() { RespawnWait(1); }
+    void Face(const glm::quat& rot);      // straight ahead
     void RespawnWait(float time);         // he stands still for so long
     virtual void OnDamage(int weaponID);  // of whoever he watches
     void OnDie();

@@ -35,6 +35,17 @@ auto* Find(List& list, const Value& value, Key key) {
     return found == list.end() ? nullptr : &*found;
 }
 
+glm::quat Towards(const glm::vec3& way) {
+    const glm::vec3 flat(way.x, 0, way.z);
+    return glm::length(flat) > 0.01f ? Looking(flat) : glm::quat(1, 0, 0, 0);
+}
+
+// Monsters wait for who comes.
+glm::quat TowardsStart(const MapTool::DataV2::StageData& stage, const glm::vec3& place) {
+    const auto* start = Find(stage._spawnPointDataList, MapTool::eSpawnType::player, &SpawnPointData::_type);
+    return start ? Towards(PlaceOf(*start) - place) : glm::quat(1, 0, 0, 0);
+}
+
 std::string ModelOfBoxes() {
     const auto* items = GameData::getItemInfoTable();
     const auto* item = items ? items->GetItem(kBoxItem) : nullptr;
@@ -106,6 +117,7 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
         }
         monster->_uid = uid;
         monster->_pos = PlaceOf(*point);
+        monster->_rot = ToAngles(TowardsStart(*data, monster->_pos));
         monster->_stageIndex = stage.ID;
         monster->_id = info->ID;
         monster->_spawnIndex = point->_index;
@@ -211,6 +223,20 @@ bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) con
     QivLog::LogError(std::string("Not Found SpawnPointData ") + kTypes[static_cast<int>(type)] +
                      " - value - " + std::to_string(index));
     return false;
+}
+
+// Round what stands in between.
+glm::quat Manager::GetLookRot(const glm::vec3& place) const {
+    constexpr float kAhead = 4;
+    glm::vec3 nearest = place;
+    for (const auto& monster : _npcList) {
+        if (!monster->_navMeshAgent || monster->_isDead) continue;
+        const glm::vec3 there = monster->_navMeshAgent->NextPosition();
+        if (nearest == place || glm::distance(place, there) < glm::distance(place, nearest)) nearest = there;
+    }
+    for (const glm::vec3& corner : FindPath(place, nearest).corners)
+        if (glm::distance(place, corner) > kAhead) return Towards(corner - place);
+    return Towards(nearest - place);
 }
 
 // ---- time ----

@@ -100,6 +100,10 @@ void NPC::UnLinkModelToAgent() {
     _modelObj->Owner().SetLocal({kFarBelow});
 }
 
+void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
+    if (_navMeshAgent) _navMeshAgent->SetEnabled(isEnable);
+}
+
 float NPC::Room() const {
     constexpr float kShoulder = 0.55f;  // of a figure of size 1
     const auto body = _modelObj ? _modelObj->_Animator : nullptr;
@@ -173,10 +177,10 @@ void NormalZombieSyncObject::QueueAttack() {
         std::make_shared<SyncAttack>(_uid, std::trunc(manager._gameFrame) + 0.3f, targetIndex));
 }
 
-void NormalZombieSyncObject::Play(eAni ani, float speed) {
+void NormalZombieSyncObject::Play(int ani, float speed) {
     if (_modelObj) _modelObj->PlayAnimation(_zombieAniname[ani], speed);
 }
-bool NormalZombieSyncObject::IsPlaying(eAni ani) const {
+bool NormalZombieSyncObject::IsPlaying(int ani) const {
     return _modelObj && _modelObj->IsPlayAnimationClip(_zombieAniname[ani]);
 }
 
@@ -291,7 +295,7 @@ bool AssaultZombieSyncObject::UpdateStep() {
 void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
-    _zombieAniname[kWalk] = "Walk1";
+    _zombieAniname[walk] = "Walk1";
     _damageStack = {60, 40};
     _movingAttackRatio = {20, 40, 80};
     _bossState = eBossState::normal;
@@ -315,14 +319,14 @@ void TitanBossAi::SyncMonsterState(std::int16_t state) {
     const auto next = static_cast<eBossState>(state);
     if (_bossState == eBossState::moveingAttack && next == eBossState::normal) {
         EndWhirlwind();
-        Play(kMovingEnd);
+        Play(movingEnd);
     }
     _bossState = next;
 }
 
 void TitanBossAi::MoveStart() {
     if (_bossState != eBossState::moveingAttack) return AssaultZombieSyncObject::MoveStart();
-    if (!IsPlaying(kMovingAttack)) Play(kMovingStart, 2);  // which leads on to it
+    if (!IsPlaying(movingAttack)) Play(movingStart, 2);  // which leads on to it
 }
 
 void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {

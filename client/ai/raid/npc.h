@@ -50,10 +50,12 @@ public:
 
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
+    void SetEnalbeNaveMeshAgent(bool isEnable);
     float Room() const;  // from its middle to where others may stand
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
-    int _id = 0;                                  // its row
+    int _fromStage = 0;
+    int _id = 0;  // its row
     bool _isDead = false;
     engine::Ref<DisplayAttribute> _modelObj;
     std::shared_ptr<BaseAiState> _curState;
@@ -65,18 +67,8 @@ public:
 
 class NormalZombieSyncObject : public NPC {
 public:
-    enum eAni : int {
-        kIdle,
-        kSearch,
-        kWalk,
-        kAttack,
-        kHit,
-        kDeath,
-        kMovingStart,
-        kMovingAttack,
-        kMovingEnd,
-        kAnis
-    };
+    enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnis = 9 };
+    enum class eAniState : int { none = -1, normal, attack };
     // What its client may tell all others that it does now.
     enum eOrder : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
     struct ZombieStateInfo {
@@ -95,8 +87,8 @@ public:
     void SetState(const Sync& sync) override;
 
     void ChangeState(eAiState aiState, const Sync& sync);
-    void Play(eAni ani, float speed = 1);
-    bool IsPlaying(eAni ani) const;
+    void Play(int ani, float speed = 1);
+    bool IsPlaying(int ani) const;
     void SetIdle() { Play(kIdle); }
     void Attack();
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
@@ -105,6 +97,7 @@ public:
     void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
     void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
 
+    eAniState _AniState = eAniState::none;
     int targetIndex = -1;  // the player it is after
 
 protected:
@@ -148,6 +141,7 @@ public:
         missileReady,
         missileAttack
     };
+    enum eBossAni : int { idle = 1, walk, attack, hit, death, movingStart, movingAttack, movingEnd };
 
     void Init() override;
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;

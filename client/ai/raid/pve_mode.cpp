@@ -268,6 +268,11 @@ void PVEMode::SpawnPlayers() {
     }
 }
 
+void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (IsLocal(charIndex)) _gamePlayer->Face(Stages().GetLookRot(vPos));
+}
+
 void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Stages()._gameFrame = 0;
@@ -313,6 +318,7 @@ void PVEMode::OnCutSceneEnd() {
     if (_gamePlayer && stage && stage->_stageType == kBoss &&
         Stages().GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), place)) {
         _gamePlayer->Owner().SetPosition(place);
+        _gamePlayer->Face(Stages().GetLookRot(place));
         if (const auto world = QivWorld::instance()) world->PlayMapAnimation({"close2"});
     }
     if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);

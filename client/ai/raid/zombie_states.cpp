@@ -245,7 +245,7 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
     BaseZombieState::Enter(npc, sync);
     Agent().stopped = true;
-    Agent().SetEnabled(false);
+    _subject->SetEnalbeNaveMeshAgent(false);
     _subject->Dead();
 }
 
@@ -295,7 +295,7 @@ void TitanMoveState::Update(const PlayerList& playerList) {
 }
 
 void TitanMoveState::Whirl(const PlayerList& playerList) {
-    if (_subject->IsPlaying(NormalZombieSyncObject::kMovingAttack)) Agent().stopped = false;
+    if (_subject->IsPlaying(TitanBossAi::movingAttack)) Agent().stopped = false;
     if (!IsHost()) return;
     const auto* target = Living(playerList, _subject->targetIndex);
     if (!target || Now() - startTime > attackTime) return EndWhirl();
@@ -313,7 +313,7 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
 void TitanMoveState::EndWhirl() {
     SendState(NormalZombieSyncObject::kEndWhirl);
     ChangeTo(eAiState::idle);
-    _subject->Play(NormalZombieSyncObject::kMovingEnd);
+    _subject->Play(TitanBossAi::movingEnd);
     startTime = hitTime = 0;
 }
 

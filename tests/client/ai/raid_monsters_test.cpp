@@ -214,12 +214,12 @@ TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     blows.clear();
     ASSERT_TRUE(Until([&] { return !blows.empty(); }, 3));
     EXPECT_EQ(blows.size(), 2u) << "all at once, but for who is far away";
-    EXPECT_TRUE(titan.IsPlaying(titan.kMovingAttack));
+    EXPECT_TRUE(titan.IsPlaying(titan.movingAttack));
     const double first = stage.world.clock.game;
     ASSERT_TRUE(Until([&] { return blows.size() > 2; }, 3));
     EXPECT_NEAR(stage.world.clock.game - first, 1.5, 0.1);
     ASSERT_TRUE(Until([&] { return titan._bossState == normal; }, 5));
-    EXPECT_FALSE(titan.IsPlaying(titan.kMovingAttack));
+    EXPECT_FALSE(titan.IsPlaying(titan.movingAttack));
     blows.clear();
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
 }
