@@ -46,7 +46,9 @@ void DrawBox(const Source& source, Piece& piece) {
     const std::string whole = RoundBox(0, 0, size, size, radius);
     // What a lip leaves: a lip below zero is the light that falls on the upper edge.
     const float rest = size - std::abs(lip), top = std::max(-lip, 0.0f);
-    if (ring > 0) {
+    if (source.Find("outside")) {
+        paper.Draw(RoundBox(0, 0, size, size, 0) + RoundBox(0, 0, size, size, radius, true), kWhite);
+    } else if (ring > 0) {
         const float inner = size - 2 * ring;
         paper.Draw(whole + RoundBox(ring, ring, inner, inner, std::max(radius - ring, 0.0f), true), kWhite);
     } else if (mark) {

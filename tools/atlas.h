@@ -4,6 +4,7 @@
 //     "plate": { "radius": 16 }                         a white plate with round corners, to be stretched
 //     "button": { "radius": 10, "lip": 4 }              with a darker lip below; "mark": only the lip
 //     "frame": { "radius": 10, "ring": 4 }              only its outline
+//     "corners": { "radius": 8, "outside": true }       only what its round corners leave free
 //     "300041": { "as": "rank_1" }                      the same under another name
 //     "coin": { "size": [32, 32], "paths": [ { "fill": "#f1b62d", "d": "M…" }, { "line": "#fff…", "width": 2,
 //     "d": "…" } ] }
