@@ -268,11 +268,6 @@ void PVEMode::SpawnPlayers() {
     }
 }
 
-void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) _gamePlayer->Face(Stages().GetLookRot(vPos));
-}
-
 void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Stages()._gameFrame = 0;

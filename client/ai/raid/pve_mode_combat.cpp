@@ -129,6 +129,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
     if (IsLocal(charIndex)) {
         _isOut = false;
+        _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
         if (const auto menu = Offer()) menu->HidePopups();
         return ShowHudOfTheLiving();
     }
