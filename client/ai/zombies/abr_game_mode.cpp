@@ -233,19 +233,24 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int supplyValu
 }
 
 // The blade reports like a gun: one blow, one zombie.
-void ABRGameMode::SendKnifeAttack(Game3rdPlayer&, int, int weaponIndex, int hitCharIndex, int hitNode,
+void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, int hitCharIndex, int hitNode,
                                   const glm::vec3& shotDir) {
+    const auto mine = LocalPlayer();
+    const auto manager = AIManager::Instance();
+    const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr;
+    const auto box = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitNode)) : nullptr;
+    if (!mine || !box) return;
+    AttackRayResult hit;
+    hit.point = box->Owner().Global().position;
+    hit.hitLayer = box->Owner().layer;
+    hit.hitCharIndex = static_cast<std::int16_t>(hitCharIndex);
+    hit.hitNodeType = box->type;
+    if (!mine->HitZombie(hit, sender.GetEyePos())) return;
     FIREBULLETINFO blow;
     blow.shotDir = shotDir;
     blow.hitCharIndex = AttackRayResult::NOBODY;
     blow.hitNodeType = static_cast<std::int16_t>(hitNode);
-    if (!_gamePlayer) return;
-    const int mine = _gamePlayer->GetPlayerIndex();
-    Game_Interwork::update_UPDATE_RAID_FIRE(mine, weaponIndex, {static_cast<std::int16_t>(hitCharIndex)},
-                                            {blow});
-    const auto manager = AIManager::Instance();
-    if (const auto zombie = manager ? manager->GetZombieByUID(hitCharIndex) : nullptr)
-        zombie->OnHit(weaponIndex, mine, static_cast<eHitBoxType>(hitNode), 0, -1);
+    Game_Interwork::update_UPDATE_RAID_FIRE(mine->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex}, {blow});
 }
 
 void ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {

@@ -26,6 +26,7 @@ REGISTER_COMPONENT(ABRGamePlayer)
 
 void ABRGamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& nickName) {
     GamePlayer::EnterMyInfo(index, itsTeam, nickName);
+    EnterMyinfoDone = true;
     Wm.Stop();
     Wm = StartRoutine(WaitForModel());
 }
@@ -94,6 +95,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     const auto bar = NHUDManager::Find<NHUDProgressBar>();
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;
+    SupplyType = type;
     if (!SupplyEndCallback.Alive()) {
         if (bar) bar->HIdeProgress();
         return;

@@ -22,6 +22,9 @@ public:
 
     bool isUsingSpecialWeapon = false;
     engine::Ref<engine::SceneObject> SeeTargetObject;  // the supply he uses
+    int SupplyType = 0;                                // and its kind
+    bool EnterMyinfoDone = false;                      // the server has said who he is
+    int hitType = -1;                                  // -1 while he strikes nobody
 
 private:
     void OnPellet(const AttackRayResult& hit, const glm::vec3& from,
@@ -41,5 +44,6 @@ public:
 
     void Update(float deltaTime) override;
 
-    glm::vec3 Abs_Floor{0};  // the ground below him: zombies walk there
+    glm::vec3 Abs_Floor{0};                   // the ground below him: zombies walk there
+    glm::vec3 HalfSizeBox{0.3f, 0.1f, 0.3f};  // what he takes up of it
 };

@@ -51,6 +51,7 @@ public:
     bool SendServerMessage = true;  // it is the room master's client
     bool CanMove = true;
     bool FindingTargetActive = true;
+    float PointDistenceRange = 5;  // no enemy heeds it so far
 
 protected:
     virtual engine::RoutineHandle Begin(const std::string& state) = 0;
@@ -59,6 +60,7 @@ protected:
     virtual void OnNormal() {}
     virtual void OnRage() {}
     virtual void OnUpdate() {}
+    virtual void OnOffMesh() {}
 
     void StandOnFloor();
     bool IsOnGround() const;  // it can be sent somewhere

@@ -123,6 +123,7 @@ RoutineHandle AIZombieBase::Begin(const std::string& state) {
     if (state == "Idle") return StartRoutine(Idle());
     if (state == "Attack") return StartRoutine(Attack());
     if (state == "Die") return StartRoutine(Die());
+    if (state == "OffMeshControll") return StartRoutine(OffMeshControll());
     return {};
 }
 
@@ -304,6 +305,7 @@ Routine AIZombieBase::Idle() {
 }
 
 Routine AIZombieBase::Attack() { co_await NextFrame(); }
+Routine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
 Routine AIZombieBase::Strike(std::string animation, float seconds) {
     if (!Target()) co_return;
@@ -365,7 +367,7 @@ Routine AIZombieBase::Jump() {
     }
     _Agent->CompleteLink(end);
     isOnOffmesh = false;
-    FindingTargetActive = seeks;
+    FindingTargetActive |= seeks;  // or a charge has ended meanwhile
     _Agent->turns = true;
 }
 

@@ -59,9 +59,12 @@ public:
 
     int Index() const { return _MyInfo.Index; }
     bool IsDead() const { return isDead; }
+    Ref<HitBox> GetHitBox(eHitBoxType type) const { return hitManager.GetHitBox(type); }
 
     int ZombieType = -1;
-    int TargetIdx = -1;  // a player's index
+    int TargetIdx = -1;          // a player's index
+    bool TargetChanged = false;  // this and the next serve no kind so far
+    float EndTime = -1;
     ZombieInfomation _MyInfo;
     std::map<int, float> DamageSaver;  // by attacker, until one of them has reached the limit
 
@@ -72,6 +75,7 @@ public:
     virtual engine::Routine Idle();
     virtual engine::Routine Attack();
     virtual engine::Routine Die();
+    virtual engine::Routine OffMeshControll();  // for kinds that cross links in a way of their own
 
     void PlaySound(ZSoundType type);
 

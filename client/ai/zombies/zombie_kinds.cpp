@@ -7,6 +7,7 @@
 #include "client/ai/zombies/zombie_missiles.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/lobby/game_room.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -218,13 +219,15 @@ void ABRHostZombie::Throw() {
         const glm::vec3 from = GetShootPos(), way = player->GetEyePos() - 1.5f * kUp - from;
         // All clients see it fly; the room master's tells the server whom it has hit.
         flight->Init(from, way, kFast, {flight.Get(), [thrown] { Destroy(thrown); }},
-                     SendServerMessage ? _MyInfo.ZombieID : -1, Index());
+                     GameRoom::IsMaster() ? _MyInfo.ZombieID : -1, Index());
     }
 }
 
 // ---- the elite ----
 
 RoutineHandle ABREliteZombie::Begin(const std::string& state) {
+    if (SpecialAttackRange && state != "SpecialAttackDo") SpecialAttackRange->ResetCheck();
+    if (state == "Die") DropShield();
     if (state == "SpecialAttack") return StartRoutine(SpecialAttack());
     if (state == "SpecialAttackDo") return StartRoutine(SpecialAttackDo());
     if (state == "MissileShootReady") return StartRoutine(MissileShootReady());
@@ -433,14 +436,19 @@ std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
 void ABRSamZacoZombie::SetLeader(int idx) {
     const auto group = Groups().find(idx);
     if (group == Groups().end()) return;
+    const auto isTaken = [&](int side) {
+        return std::ranges::any_of(
+            group->second, [side](const auto& member) { return member && member->LeftRight == side; });
+    };
+    if (LeftRight == 0 || isTaken(LeftRight)) LeftRight = isTaken(1) ? 2 : 1;
     group->second.push_back(this);
     IsLeader = false;
     MasterIDX = idx;
-    LeftRight = static_cast<int>(group->second.size());
 }
 
 void ABRSamZacoZombie::Lead() {
     IsLeader = true;
+    LeftRight = 0;
     MasterIDX = Index();
     Groups()[MasterIDX].clear();
 }
@@ -448,6 +456,7 @@ void ABRSamZacoZombie::Lead() {
 // A leader's group goes on under the first member that is alive.
 void ABRSamZacoZombie::Leave() {
     const int group = std::exchange(MasterIDX, -1);
+    LeftRight = 0;
     const auto found = Groups().find(group);
     if (found == Groups().end()) return;
     if (!std::exchange(IsLeader, false)) {
@@ -477,6 +486,7 @@ void ABRSamZacoZombie::AddState() {
 void ABRSamZacoZombie::OnInit() {
     AIZombieBase::OnInit();
     if (Leader()) SendServerMessage = false;
+    IsRageMode = false;
 }
 
 glm::vec3 ABRSamZacoZombie::GetShootPos() const { return Owner().Global().position + 2.0f * kUp; }

@@ -133,6 +133,7 @@ public:
     bool IsLeader = false;
     int MasterIDX = -1;  // its leader's number, a leader's own; -1 without a group
     int LeftRight = 0;   // a member's side: 1 or 2
+    bool IsRageMode = true;
 
 protected:
     void AddState() override;

@@ -14,6 +14,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_manager.h"
 #include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
@@ -305,7 +306,10 @@ TEST_F(ZombieRaid, ZombiesJumpWhereTheGroundEnds) {
     Put(0, {0, 5, 35});
     Run(0.1);
     auto& zombie = Spawn(kNormal);
+    Run(0.2);
+    zombie.FindingTargetActive = false;  // as in a charge
     ASSERT_TRUE(Until([&] { return zombie._Animator->Now().Is("JumpUp"); }));
+    zombie.FindingTargetActive = true;  // it ends while he is in the air
     float highest = 0;
     ASSERT_TRUE(Until(
         [&] {
@@ -314,7 +318,8 @@ TEST_F(ZombieRaid, ZombiesJumpWhereTheGroundEnds) {
         },
         4));
     EXPECT_GT(PlaceOf(zombie).z, 18) << "it lands well behind the edge";
-    EXPECT_TRUE(Until([&] { return glm::distance(PlaceOf(zombie), {0, 5, 35}) < 5; }));
+    EXPECT_TRUE(Until([&] { return zombie.Current_State_Name == "Attack"; }));
+    EXPECT_LT(glm::distance(PlaceOf(zombie), {0, 5, 35}), 5);
 
     // One that can't jump finds out, and stays below.
     auto& other = Spawn(kNormal, 101);
@@ -355,6 +360,11 @@ TEST_F(ZombieRaid, TheEliteWhirlsAndHidesBehindItsShield) {
     elite.SpecialAttackTime = 2;
     ASSERT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":8") != std::string::npos; }));
     EXPECT_TRUE(elite._Animator->Now().Is("RotatingAttack"));
+    Put(0, {0, 0, -45});
+    EXPECT_TRUE(Until([&] { return elite.SpecialAttackRange->Owner().Active(); }, 2));
+    EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Move"; }, 3));
+    EXPECT_FALSE(elite.SpecialAttackRange->Owner().Active()) << "who comes near now is hurt by nothing";
+    Put(0, PlaceOf(elite));
     EXPECT_TRUE(Until([&] { return elite.Current_State_Name == "Attack"; }, 6)) << "it whirls for ever";
 
     // 45 % lost, two volleys fired: two more are due, one after the other.
@@ -418,6 +428,7 @@ TEST_F(ZombieRaid, GroupsWalkTogetherAndGoOnWithoutTheirLeader) {
     Push("SYNC_RAID_MONSETER_DIE", R"({"UID":0})");
     EXPECT_TRUE(member(1)->IsLeader);
     EXPECT_EQ(member(2)->MasterIDX, 1);
+    EXPECT_EQ(member(2)->LeftRight, 2) << "it keeps its side";
     EXPECT_EQ(ABRSamZacoZombie::Groups().size(), 1u);
     manager->SpawnAI(50, kGroup, 0);
     EXPECT_TRUE(member(50)->IsLeader) << "the old leader takes nobody any more";
@@ -459,7 +470,9 @@ TEST_F(ZombieRaid, ShotsBombsAndThrownThingsAreReported) {
     stone->SetActive(false);
     stone->Add<ABRZombieProjectile>();
     dynamic_cast<ABRHostZombie&>(zombie).Projectile = stone;
-    zombie.SendServerMessage = true;
+    GameRoom::User master;
+    master.RM = true;
+    GameRoom::sData().Set(MyInfo::Instance().UKey, master);  // the last one has left
     EXPECT_TRUE(Until([&] { return Told("UPDATE_RAID_DAMAGE").find("\"D\":5,") != std::string::npos; }));
 
     WEAPONINFO grenade;
