@@ -63,13 +63,14 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
             mission->_id = row.ID;
             mission->_tableInfo = row;
         }
-    UpdateMissionData(data);
     for (int condition = 0; condition < kConditions; ++condition) known._syncInfo[condition];
-    for (const MissionData& each : data)
-        if (!each.IC) AddSyncData(each);
     for (const MissionData& each : data) {
-        if (!FindMissionInfoByID(each.ID)) break;  // what follows isn't for this version of the tables
-        AddDisplayData(each);
+        const Mission mission = FindMissionInfoByID(each.ID);
+        if (!mission) continue;  // it belongs to another version of the tables
+        mission->_data = each;
+        mission->SetState();
+        if (!each.IC) AddSyncInfo(mission);
+        AddDisplayInfo(mission);
     }
     SortDisplayData();
 }
@@ -107,7 +108,7 @@ void MissionUI::UpdateDataByTime(MissionType type, const Missions& missions) {
     for (auto& [condition, list] : known._syncInfo)
         std::erase_if(list, [&](const Mission& old) { return old->_tableInfo.Class == type; });
     known._displayInfo[type] = missions;
-    for (const Mission& mission : missions) AddSyncData(mission->_data);
+    for (const Mission& mission : missions) AddSyncInfo(mission);
 }
 
 void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
@@ -126,15 +127,17 @@ void MissionUI::UpdateCompleteMission(int id) {
 }
 
 void MissionUI::AddDisplayData(const MissionData& data) {
-    const Mission mission = FindMissionInfoByID(data.ID);
-    if (!mission) return;
+    if (const Mission mission = FindMissionInfoByID(data.ID)) AddDisplayInfo(mission);
+}
+void MissionUI::AddSyncData(const MissionData& data) {
+    if (const Mission mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
+}
+
+void MissionUI::AddDisplayInfo(const Mission& mission) {
     const int kind = mission->_tableInfo.Class;
     if (kind >= 0 && kind < Max) AddOnce(Known::Now()._displayInfo[kind], mission);
 }
-
-void MissionUI::AddSyncData(const MissionData& data) {
-    const Mission mission = FindMissionInfoByID(data.ID);
-    if (!mission) return;
+void MissionUI::AddSyncInfo(const Mission& mission) {
     const auto list = Known::Now()._syncInfo.find(mission->_tableInfo.Condition);
     if (list != Known::Now()._syncInfo.end()) AddOnce(list->second, mission);
 }

@@ -90,6 +90,8 @@ private:
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     void UpdateReceiveItem(int _fixedItemIdx, int _count);
 
+    static void AddDisplayInfo(const Mission& mission);
+    static void AddSyncInfo(const Mission& mission);
     static void UpdateDataByTime(MissionType type, const Missions& missions);
     static void MarkReward();  // at the lobby's button, while one waits
 

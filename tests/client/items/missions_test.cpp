@@ -33,7 +33,7 @@ struct MissionPage : Popups {
         QivSignalR::LobbyHub::Connecting({});
         stage.Frames(2);
         std::vector<MissionUI::MissionData> data;
-        for (const int id : {6, 5, 4, 3, 2, 1, 13, 11}) data.push_back({.ID = id});
+        for (const int id : {6, 5, 4, 99, 3, 2, 1, 13, 11}) data.push_back({.ID = id});  // 99 is unknown
         MissionUI::Login(data, {14, 12});
     }
     static std::string Shown(MissionUI::MissionType type) {
