@@ -7,6 +7,7 @@
 
 #include "client/core/ui/ui_contents_loader.h"
 #include "engine/ui/label.h"
+#include "engine/ui/picture.h"
 #include "engine/ui/slider.h"
 
 class DevScene : public engine::Component {
@@ -95,6 +96,34 @@ public:
 private:
     float Show(float rate);
 };
+
+// Backgrounds that a scene lists. Nothing shows them yet.
+class BackGroundManager : public engine::Component {
+public:
+    enum BGType : int { None, MainLobby, GameRoom, Inventory };
+    struct BGInfo {
+        BGType type = None;
+        engine::Ref<engine::Picture> BGTexture;
+        engine::Ref<engine::Tween> Tweener;
+        HAS_FIELDS(BGInfo)
+    };
+
+    std::vector<BGInfo> BGList;
+    HAS_FIELDS(BackGroundManager)
+
+    void OnLoadDone(const std::string& /*name*/) {}
+    void SetBG(BGType /*type*/) {}
+    void Done(BGType /*type*/) {}
+};
+
+// What tools have left on objects of the content.
+class FileNameChange : public engine::Component {
+public:
+    std::string rootPath, removeName, extension;
+    HAS_FIELDS(FileNameChange)
+};
+class ResourcesSwitch : public engine::Component {};
+class StringToByteArray : public engine::Component {};
 
 // Its object outlives the scene and always comes back to its place.
 class DontDestory : public engine::Component {

@@ -78,6 +78,15 @@ bool SlangFilter::HasUnvalidatedCharacters(const std::string& str) const {
     return false;
 }
 
+std::string SlangFilter::RemoveUnvalidatedCharacters(const std::string& str) const {
+    std::string kept;
+    for (std::size_t at = 0; at < str.size();)
+        if (const char32_t letter = engine::NextLetter(str, at);
+            IsValidateCharacter(static_cast<int>(letter)))
+            engine::AddLetter(kept, letter);
+    return kept;
+}
+
 int SlangFilter::GetStringLength(const std::string& keyword) {
     int length = 0;
     for (char16_t unit : engine::ToUtf16(keyword)) length += unit > 255 ? 2 : 1;

@@ -32,8 +32,11 @@ public:
     // ---- which letters the language allows: digits and a to z, and what is added ----
 
     void AddValidateDataRange(int min, int max) { _charactorValidateRangeDataList.push_back({min, max}); }
+    void AddUnvalidateData(int charNum) { AddValidateDataRange(charNum, charNum); }
+    void ClearValidateData() { _charactorValidateRangeDataList.clear(); }  // from now on none is allowed
     bool IsValidateCharacter(int charNum) const;
     bool HasUnvalidatedCharacters(const std::string& str) const;
+    std::string RemoveUnvalidatedCharacters(const std::string& str) const;
 
     static int GetStringLength(const std::string& keyword);  // Hangul and the like count twice
 

@@ -8,8 +8,13 @@
 #include "engine/assets/template.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
+#include "engine/scene/class_info.h"
 
 using namespace engine;
+
+FIELDS(UISpriteLoader, void, atlasName, uiSprite)
+METHODS(UISpriteLoader, UpdateSprite)
+REGISTER_COMPONENT(UISpriteLoader)
 
 namespace {
 
@@ -52,4 +57,8 @@ void AtlasManager::SetSprite(const std::string& atlas, const std::string& sprite
     sprite.atlas = found;
     if (!found->Find(spriteName)) return QivLog::LogError("not found sprite name " + spriteName);
     sprite.name = spriteName;
+}
+
+void UISpriteLoader::UpdateSprite() {
+    if (uiSprite) AtlasManager::SetSprite(atlasName, *uiSprite);
 }

@@ -16,3 +16,16 @@ public:
     static void SetSprite(const std::string& atlasName, engine::Sprite& sprite);
     static void SetSprite(const std::string& atlas, const std::string& spriteName, engine::Sprite& sprite);
 };
+
+// Gives its sprite an atlas by name, whatever the case.
+class UISpriteLoader : public engine::Component {
+public:
+    std::string atlasName = "Atlas_ver2";
+    engine::Ref<engine::Sprite> uiSprite;
+    HAS_FIELDS(UISpriteLoader)
+
+    void UpdateSprite();
+
+private:
+    void OnCreated() override { UpdateSprite(); }
+};

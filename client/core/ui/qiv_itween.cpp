@@ -84,11 +84,16 @@ RoutineHandle QivItween::ITweenMoveTo(Target targetObj, glm::vec3 pos, float wai
                  [targetObj](const glm::vec3& value) { targetObj->SetPosition(value); });
 }
 
+RoutineHandle QivItween::ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                          QivEaseType EaseType) {
+    return Start(targetObj, targetObj->Local().position, pos, waitTime, EaseType,
+                 [targetObj](const glm::vec3& value) { targetObj->SetLocalPosition(value); });
+}
+
 RoutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> targetObj, glm::vec2 pos, float waitTime,
                                                   QivEaseType EaseType) {
     const Target object = &targetObj->Owner();
-    return Start(object, object->Local().position, {pos, object->Local().position.z}, waitTime, EaseType,
-                 [object](const glm::vec3& value) { object->SetLocalPosition(value); });
+    return ITweenPositionTo(object, {pos, object->Local().position.z}, waitTime, EaseType);
 }
 
 void QivItween::Stop(const Target& targetObj) {

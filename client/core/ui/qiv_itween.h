@@ -27,6 +27,8 @@ public:
                                                QivEaseType EaseType);
     static engine::RoutineHandle ITweenMoveTo(Target targetObj, glm::vec3 pos, float waitTime,
                                               QivEaseType EaseType);
+    static engine::RoutineHandle ITweenPositionTo(Target targetObj, glm::vec3 pos, float waitTime,
+                                                  QivEaseType EaseType);  // within its parent
     static engine::RoutineHandle ITweenMoveTo_AnchoredPos(engine::Ref<engine::Widget> targetObj,
                                                           glm::vec2 pos, float waitTime,
                                                           QivEaseType EaseType);

@@ -10,9 +10,26 @@ using namespace engine;
 
 FIELDS(UITextListEx, TextList, FilterList)
 FIELDS(UiDrag, void)
+FIELDS(UiButtonEx, Button, normalActiveObject, hoverActiveObject)
+FIELDS(PopupCloseEvent, void)
+FIELDS(UiHoverDetecotr, void)
+FIELDS(UITweenController, void, _onEnableTween, _tweenerArr)
+FIELDS(UiContentsRoot, void, tweenAlpha)
+FIELDS(QivToggle, Toggle)
+FIELDS(QivToggleGroup, void, _toggleList)
 FIELDS(UIGridCustomizingSort, Grid, sortValue)
+METHODS(UITweenController, PlayTween)
+METHODS(UiContentsRoot, ShowUI, HideUI)
+METHODS(QivToggleGroup, SetSelect)
 REGISTER_COMPONENT(UITextListEx)
 REGISTER_COMPONENT(UiDrag)
+REGISTER_COMPONENT(UiButtonEx)
+REGISTER_COMPONENT(PopupCloseEvent)
+REGISTER_COMPONENT(UiHoverDetecotr)
+REGISTER_COMPONENT(UITweenController)
+REGISTER_COMPONENT(UiContentsRoot)
+REGISTER_COMPONENT(QivToggle)
+REGISTER_COMPONENT(QivToggleGroup)
 REGISTER_COMPONENT(UIGridCustomizingSort)
 
 // ---- focus ----
@@ -23,6 +40,12 @@ void UIInputFocusController::Select(int step) {
     const auto focused = std::ranges::find_if(_inputs, [](auto& input) { return input && input->Focused(); });
     const auto place = static_cast<int>(focused - _inputs.begin());
     _inputs[focused == _inputs.end() ? 0 : (place + step + count) % count]->Focus();
+}
+
+void UIInputFocusController::SelectTarget(const Ref<Input>& target) {
+    if (target && std::ranges::count(_inputs, target) > 0) return target->Focus();
+    QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target " + (target ? target->Owner().name : "") +
+                " is Not Managed by this Controller");
 }
 
 void UIInputFocusController::SetEnableInputs(bool isEnable) {
@@ -59,6 +82,59 @@ void UiDrag::OnFrame() {
     const glm::vec2 before = std::exchange(Curr, Controls::Now().Pointer());
     Dele(Curr.x - before.x);
     onDragPosition(Curr - before);
+}
+
+void PopupCloseEvent::OnFrame() {
+    if (Controls::Now().Released(keys::Mouse1)) Owner().SetActive(false);
+}
+
+// ---- tweens ----
+
+void UITweenController::OnSwitchedOn() {
+    if (_onEnableTween) PlayTween();
+}
+
+void UITweenController::PlayTween() {
+    for (const auto& tween : _tweenerArr)
+        if (tween) tween->Restart();
+    _waitDurationCoroutine.Stop();
+    _waitDurationCoroutine = StartRoutine(WaitDuration());
+}
+
+Routine UITweenController::WaitDuration() {
+    co_await Seconds(Longest(&Tween::delay) + Longest(&Tween::duration));
+    std::exchange(_finishAction, {})();
+}
+
+float UITweenController::Longest(float Tween::* time) const {
+    float longest = 0;
+    for (const auto& tween : _tweenerArr)
+        if (tween) longest = std::max(longest, (*tween).*time);
+    return longest;
+}
+
+void UiContentsRoot::Fade(float from, float to) {
+    tweenAlpha->from = from;
+    tweenAlpha->to = to;
+    tweenAlpha->Restart();
+}
+
+// ---- toggles ----
+
+void QivToggleGroup::OnCreated() {
+    for (std::size_t i = 0; i < _toggleList.size(); ++i) {
+        const auto& toggle = _toggleList[i];
+        if (!toggle) continue;
+        toggle->SetIndex(static_cast<int>(i));
+        toggle->group = &Owner();
+        toggle->onChange.Add({this, [this, toggle] {
+                                  if (toggle->on) DoOnChange(*toggle);
+                              }});
+    }
+}
+
+void QivToggleGroup::SetSelect(int index) {
+    if (index >= 0 && index < static_cast<int>(_toggleList.size())) _toggleList[index]->Set(true);
 }
 
 // ---- order ----

@@ -6,14 +6,18 @@
 #include "engine/ui/grid.h"
 #include "engine/ui/input.h"
 #include "engine/ui/text_list.h"
+#include "engine/ui/toggle.h"
+#include "engine/ui/tweens.h"
 
 // Tab and Shift with Tab walk through the fields of a form.
 class UIInputFocusController {
 public:
     void Add(const engine::Ref<engine::Input>& input) { _inputs.push_back(input); }
+    void Remvoe(const engine::Ref<engine::Input>& input) { std::erase(_inputs, input); }
     void Clear() { _inputs.clear(); }
     void SelectNext() { Select(1); }
     void SelectPrev() { Select(-1); }
+    void SelectTarget(const engine::Ref<engine::Input>& target);  // one of the form's
     void SetEnableInputs(bool isEnable);
     void UpdateInput();  // the owner calls it in every frame
 
@@ -50,6 +54,96 @@ private:
 
     bool isDrag = false;
     glm::vec2 Curr{0, 0};
+};
+
+// A button that knows what belongs to two of its states. It looks like any other.
+class UiButtonEx : public engine::Button {
+public:
+    engine::Ref<engine::SceneObject> normalActiveObject, hoverActiveObject;
+    HAS_FIELDS(UiButtonEx)
+};
+
+// Its object goes when the right mouse button is let go.
+class PopupCloseEvent : public engine::Component {
+public:
+    HAS_FIELDS(PopupCloseEvent)
+
+private:
+    void OnFrame() override;
+};
+
+// Tells others that the mouse is over its object.
+class UiHoverDetecotr : public engine::Component {
+public:
+    HAS_FIELDS(UiHoverDetecotr)
+
+    void AddHoverEvent(engine::Handler<bool> ev) { _Callback.Add(std::move(ev)); }
+    void OnHover(bool isOver) override { _Callback(isOver); }
+
+private:
+    engine::Signal<bool> _Callback;
+};
+
+// Plays several tweens as one, from the beginning each time its object is shown.
+class UITweenController : public engine::Component {
+public:
+    bool _onEnableTween = false;  // otherwise only when it is told to
+    std::vector<engine::Ref<engine::Tween>> _tweenerArr;
+    HAS_FIELDS(UITweenController)
+
+    engine::Handler<> _finishAction;  // once, when all have ended; not if the object is hidden before
+
+    void PlayTween();
+    void ResetVariable() { _finishAction = {}; }
+
+private:
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override { ResetVariable(); }
+    engine::Routine WaitDuration();
+    float Longest(float engine::Tween::* time) const;
+
+    engine::RoutineHandle _waitDurationCoroutine;
+};
+
+// Fades in and out what its tween belongs to.
+class UiContentsRoot : public engine::Component {
+public:
+    engine::Ref<engine::AlphaTween> tweenAlpha;
+    HAS_FIELDS(UiContentsRoot)
+
+    void ShowUI() { Fade(0, 1); }
+    void HideUI() { Fade(1, 0); }
+
+private:
+    void Fade(float from, float to);
+};
+
+// Toggles below one object, of which one is on. They are known by their places.
+class QivToggle : public engine::Toggle {
+public:
+    HAS_FIELDS(QivToggle)
+
+    int Index() const { return _index; }
+    void SetIndex(int index) { _index = index; }
+
+private:
+    int _index = 0;
+};
+
+class QivToggleGroup : public engine::Component {
+public:
+    std::vector<engine::Ref<QivToggle>> _toggleList;
+    HAS_FIELDS(QivToggleGroup)
+
+    engine::Signal<int /*index*/, QivToggle& /*newActive*/> OnChange;
+
+    void SetSelect(int index);  // beyond the last one nothing happens
+
+protected:
+    virtual void DoOnChange(QivToggle& newactive) { OnChange(newactive.Index(), newactive); }
+
+private:
+    void OnCreated() override;
 };
 
 // A grid in the order of its objects' names.

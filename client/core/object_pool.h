@@ -1,0 +1,46 @@
+// Copies of downloaded things by name. Free ones are switched off.
+//
+//     const auto spark = ObjectPoolMgr::NewItemRotation("spark", true, wall);
+//     ObjectPoolMgr::Destroy(spark, 2);       // free again in two seconds
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/scene/scene_object.h"
+
+struct ObjectPool {
+    using Thing = engine::Ref<engine::SceneObject>;
+    struct Item {
+        bool active = false;  // in use
+        Thing gameObject, OriginParent;
+        engine::RoutineHandle co;  // frees it later
+    };
+
+    std::vector<Item> ItemList;
+    std::size_t CurrentAddIndex = 0;  // whose turn it is when all are in use
+};
+
+class ObjectPoolMgr {
+public:
+    using Thing = ObjectPool::Thing;
+
+    static void Create(const std::string& name, int count, const Thing& parent);  // so many more
+
+    // None if there is no such thing.
+    static Thing NewItem(const std::string& name, const Thing& parent);
+    // Makes no more of them: when all are in use, the one taken longest ago comes again. A particle begins
+    // anew then.
+    static Thing NewItemRotation(const std::string& name, bool isParticle, const Thing& parent);
+
+    static void Destroy(const Thing& object, float seconds = 0);  // it is free again
+    static void Release(const Thing& object);                     // and goes back to where it was made
+    static void ClearItemPool(const std::string& name);           // all are
+    static void Dispose();                                        // nothing stays
+
+private:
+    struct State;
+    static Thing Take(ObjectPool::Item& item, const Thing& parent);
+    static void Free(ObjectPool::Item& item);
+    static ObjectPool::Item* Find(const Thing& object);
+};

@@ -1,0 +1,146 @@
+// Records and holders of an older data scheme. Nothing fills them any more: whoever asks gets none.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/data/tables/records.h"
+#include "engine/scene/scene_object.h"
+
+namespace engine {
+class Texture;
+}
+
+// ---- weapons and the shop as rows of columns ----
+
+struct FakeWeaponInfo {
+    int WeaponIndex = 0;
+    std::shared_ptr<engine::Texture> HUDIcon, HUDKillMsgIcon;
+    std::string LobbyWeaponIcon;
+};
+struct HudKillMsgIcon {
+    std::shared_ptr<engine::Texture> HeadShoot, Multikill;
+};
+
+class CSVData {
+public:
+    using Record = std::map<std::string, std::string>;  // value by column
+
+    std::vector<Record> FakeShopList, FakeMapInfo, FakeSackInfo, FakeWeaponList;
+    std::map<int, FakeWeaponInfo> FakeWeapons;  // by weapon
+    HudKillMsgIcon KillIcon;
+
+    static CSVData& Instance();
+
+    void InitShopList();  // these two drop what is not in use
+    void InitMapList();
+    void InitWeaponList();  // looks for the weapons' icons
+
+    const Record* GetWeaponInfo(int WeaponIndex) const;
+    std::shared_ptr<engine::Texture> GetWeaponHUDIcon(int WeaponIndex) const;
+    std::shared_ptr<engine::Texture> GetWeaponHUDKillMsgIcon(int WeaponIndex) const;
+    std::string GetLobbyWeaponIcon(int WeaponIndex) const;
+
+private:
+    const FakeWeaponInfo* Find(int WeaponIndex) const;
+};
+
+// ---- products ----
+
+namespace QivData::ProductInfoTable {
+
+struct Info {
+    int ItemCode = 0;
+    std::string ItemName, ItemMainType, ItemSubType;
+    int ItemIndex = 0;
+    std::string ThumbNail, Desc, ToolTipDesc;
+    HAS_FIELDS(Info)
+};
+
+class RootObject : public Records<Info> {
+public:
+    const Info* GetItem(int _idx) const { return byItemCode.Find(*this, _idx); }
+
+private:
+    FirstBy<&Info::ItemCode> byItemCode;
+};
+
+const RootObject& getProductInfoTable();
+void SetProductInfoTable(std::string_view Text);  // throws if it is damaged
+
+}  // namespace QivData::ProductInfoTable
+
+// ---- maps ----
+
+struct MapTableInfo {
+    int index = 0;
+    std::string mapName, mapNameKor, mapNameCN, mapRoomIcon, mapData, modeName, miniMapImage, loadingImage,
+        ThumbNail, ThumbNailGray;
+    bool isTeamMatch = false, isRealLight = false, isMapUse = false;
+    glm::vec2 mapSize{0, 0}, mapCenter{0, 0};
+    float mapImageRot[2] = {0, 0};
+};
+
+// ---- bundles ----
+
+struct CSVBundleInfo {
+    struct Info {
+        std::string Name, Bundle;
+        int Version = 0;
+        std::int64_t CRCCode = 0;
+        int FileSize = 0;
+        std::string BuildTime;
+        HAS_FIELDS(Info)
+    };
+    using RootObject = QivData::Records<Info>;
+
+    static const RootObject& BundleInfo();
+    static const RootObject& GetBundleInfo(std::string_view text);  // reads it; throws if it is damaged
+};
+
+namespace QivEngine {
+
+struct QivData {
+    std::string Name, QivABData, LocalData, Manifest;
+
+    bool IsAuto() const { return QivABData == "auto"; }
+    bool IsNotAuto() const { return !IsAuto(); }
+    bool EqualName(const std::string& name) const { return Name == name; }
+};
+
+// While the list was written by hand: counts names that stood there twice.
+struct QivDataDev : QivData {
+    std::string Type;
+    int DuplicationCount = 0;
+
+    void AddDuplicationName(const QivDataDev& data) { DuplicationCount += EqualName(data.Name); }
+    std::string CheckDuplication() const {  // what to say about it
+        return DuplicationCount < 2 ? "" : Name + " " + std::to_string(DuplicationCount) + "\n";
+    }
+};
+
+}  // namespace QivEngine
+
+class QivBundleDataMgr : public engine::Component {
+public:
+    std::map<std::string, engine::Ref<engine::SceneObject>> BundleDatas;
+    HAS_FIELDS(QivBundleDataMgr)
+
+    void InitBundleDataList();
+    engine::Ref<engine::SceneObject> GetData(const std::string& BundleName) const;
+};
+
+// ---- characters ----
+
+struct CharacterProperties {
+    int _index = 0;
+    std::string _name, _blModelPath, _grModelPath;
+};
+
+struct CharacterPropertieMgr {
+    static std::map<int, CharacterProperties>& _characterProperMap();
+    static void Initialize() { _characterProperMap().clear(); }
+    static const CharacterProperties* GetCharacterProper(int index);
+};

@@ -1,0 +1,140 @@
+// What screens and managers are made with: small controls, lists that rows follow, pools, lines in the log.
+#include "client/core/object_pool.h"
+#include "client/core/qiv_client.h"
+#include "client/core/server_data_manager.h"
+#include "client/core/timestamp.h"
+#include "client/core/ui/atlas_manager.h"
+#include "client/core/ui/ui_widgets.h"
+#include "client/net/protocol/buddy_protocol.h"
+#include "engine/assets/bundle.h"
+#include "engine/ui/tweens.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using QivServerCommon::BuddyProtocol::QivBuddyInfo;
+
+namespace {
+
+// The stage fails the test for every name that it doesn't know.
+TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
+    Stage stage;
+    const auto atlas = stage.Show(R"({"Atlas": {"pieces": [{"name": "coin"}]}})")->Get<Atlas>();
+    AtlasManager::Add("atlas_ver2", atlas);
+    const auto page = stage.Show(R"({"name": "page", "children": [
+        {"name": "coin", "Sprite": {"name": "coin"}, "UISpriteLoader": {"uiSprite": "."}},
+        {"name": "tabs", "QivToggleGroup": {"_toggleList": ["one", "two"]}, "children": [
+            {"name": "one", "QivToggle": {}}, {"name": "two", "QivToggle": {}}]},
+        {"name": "menu", "active": false, "PopupCloseEvent": {}, "UiContentsRoot": {"tweenAlpha": "fade"},
+         "UITweenController": {"_onEnableTween": true, "_tweenerArr": ["fade", "slide"]}, "children": [
+            {"name": "fade", "Widget": {}, "AlphaTween": {"delay": 0.2, "duration": 0.1}},
+            {"name": "slide", "Widget": {}, "PositionTween": {"duration": 0.3}}]},
+        {"name": "rest", "UiButtonEx": {"normalActiveObject": "."}, "UiHoverDetecotr": {},
+         "BackGroundManager": {"BGList": [{"type": 1}]}, "FileNameChange": {"extension": "png"},
+         "ResourcesSwitch": {}, "StringToByteArray": {}, "QivBundleDataMgr": {}}]})");
+    EXPECT_EQ(page->Find("coin")->Get<Sprite>()->atlas, atlas);
+
+    std::vector<int> chosen;
+    const auto tabs = page->Find("tabs")->Get<QivToggleGroup>();
+    tabs->OnChange.Add({tabs.Get(), [&](int index, QivToggle&) { chosen.push_back(index); }});
+    for (const int index : {1, 0, 2, -1}) tabs->SetSelect(index);
+    EXPECT_EQ(chosen, (std::vector<int>{1, 0}));
+    EXPECT_FALSE(page->Find("two")->Get<QivToggle>()->on);
+
+    int finished = 0;
+    const auto menu = page->Find("menu");
+    const auto tweens = menu->Get<UITweenController>();
+    const auto show = [&](double seconds) {
+        tweens->_finishAction = {tweens.Get(), [&] { ++finished; }};
+        menu->SetActive(true);
+        stage.Advance(seconds);
+    };
+    show(0.4);
+    menu->SetActive(false);
+    stage.Advance(1);
+    EXPECT_EQ(finished, 0) << "it was hidden before the longest had waited and run";
+    show(0.6);
+    EXPECT_EQ(finished, 1);
+
+    for (const bool down : {true, false}) {
+        EXPECT_TRUE(menu->Active());
+        stage.Key(keys::Mouse1, down);
+        stage.Frames(1);
+    }
+    EXPECT_FALSE(menu->Active());
+}
+
+struct Row : Object {
+    std::vector<std::string> shown;
+    void UpdateUi(const QivBuddyInfo* info) { shown.push_back(info ? info->LS : "gone"); }
+};
+
+TEST(ServerData, ARowFollowsItsRecordUntilThatIsGone) {
+    ServerDataManager<&QivBuddyInfo::NN> friends;
+    const auto update = [&](const char* name, const char* seen) {
+        QivBuddyInfo info;
+        info.NN = name, info.LS = seen;
+        friends.Update(info);
+    };
+    Row ann, bob;
+    update("Ann", "1");
+    update("Bob", "1");
+    friends.Get("Ann")->onUpdateUi = {&ann, &Row::UpdateUi};
+    friends.Get("Bob")->onUpdateUi = {&bob, &Row::UpdateUi};
+    update("Ann", "2");
+    EXPECT_EQ(friends.list().size(), 2u);
+    EXPECT_FALSE(friends.Get("Ann")->needUpdate);
+    EXPECT_EQ(friends.Remove("Ann")->LS, "2");
+    EXPECT_FALSE(friends.Remove("Ann"));
+    EXPECT_EQ(ann.shown, (std::vector<std::string>{"2", "gone"}));
+
+    friends.ResetUpdateUiCallback();
+    update("Bob", "2");
+    EXPECT_TRUE(friends.Get("Bob")->needUpdate) << "nobody shows it any more";
+    friends.Get("Bob")->onUpdateUi = {&bob, &Row::UpdateUi};
+    friends.RemoveAll();
+    EXPECT_EQ(bob.shown, std::vector<std::string>{"gone"});
+    EXPECT_TRUE(friends.list().empty());
+}
+
+TEST(Pools, TheOneTakenLongestAgoComesAgain) {
+    Stage stage;
+    Bundle bundle("test");
+    bundle.Add("spark", Template::Read("spark", [](auto&) { return R"({"name": "spark"})"; }));
+    Create("GameMain")->Add<QivClient>();
+    const auto store = Create("store"), wall = Create("wall");
+    ObjectPoolMgr::Create("spark", 2, store);
+    const auto take = [&] { return ObjectPoolMgr::NewItemRotation("spark", true, wall); };
+    const auto one = take(), two = take();
+    EXPECT_TRUE(one->Active() && two->Active() && one != two);
+    EXPECT_EQ(take(), one);
+    EXPECT_EQ(take(), two);
+    ObjectPoolMgr::Destroy(two, 0.5f);
+    stage.Advance(0.4);
+    EXPECT_TRUE(two->Active());
+    stage.Advance(0.2);
+    EXPECT_FALSE(two->Active());
+    EXPECT_EQ(take(), two);
+    ObjectPoolMgr::Release(one);
+    EXPECT_EQ(one->Parent(), store);
+    EXPECT_EQ(ObjectPoolMgr::NewItem("spark", wall), one);
+    EXPECT_NE(ObjectPoolMgr::NewItem("spark", wall), nullptr) << "this way there are always enough";
+    EXPECT_EQ(ObjectPoolMgr::NewItem("stone", wall), nullptr);
+    ObjectPoolMgr::Dispose();
+    stage.Frames(1);
+    EXPECT_EQ(wall->ChildCount(), 0u);
+}
+
+TEST(Times, AreSaidForTheNamesOneLooksFor) {
+    Stage stage;
+    auto& times = Utils::Timestamp::Instance();
+    times.Fillter = "Lob";
+    for (const char* key : {"lobby", "shop"}) {
+        times.Log(key);
+        times.Log(key, "open");
+    }
+    const std::string line = stage.TakeLog();
+    EXPECT_TRUE(line.starts_with("[Info] @ lobby : ") && line.ends_with(" - open\n")) << line;
+    EXPECT_EQ(line.find("shop"), line.npos);
+}
+
+}  // namespace
