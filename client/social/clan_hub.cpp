@@ -85,6 +85,19 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
         *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
 }
 
+void ClanHub::LookForNews() {
+    if (!isLoggedIn_ || !Manager::IsAlive(eConnectAddressType::clan)) return;
+    const auto answered = [this](const ANS_CLAN_INFO& answer) {
+        if (answer.RS != eRtn_Success || answer.S == static_cast<int>(Mine().State)) return;
+        ans_clan_state(answer);
+        _LobbyClanUiUpdate();
+        Clan::Instance().OnReceiveClanState();
+    };
+    REQ_CLAN_INFO request;
+    request.CU = _cu;
+    Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, answered});
+}
+
 // Without a clan what was known of the last one stays, but for its key: that would keep it in the lobby.
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     MyClanInfo& mine = Mine();

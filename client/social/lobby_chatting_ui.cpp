@@ -9,7 +9,7 @@
 using namespace engine;
 
 FIELDS(LobbyChattingUI, UiContents, TextInput, _TextList, TagButton, ChattingTypeSprite)
-METHODS(LobbyChattingUI, SendChatting, OnClickFilterBtn, OnClick_ExitBtn, OnClickReconnecting)
+METHODS(LobbyChattingUI, SendChatting, OnClickFilterBtn, OnClickType, OnClick_ExitBtn, OnClickReconnecting)
 REGISTER_COMPONENT(LobbyChattingUI)
 FIELDS(MiniChattingUI, void, CallchattingButton, OneLineChatting)
 REGISTER_COMPONENT(MiniChattingUI)
@@ -25,7 +25,6 @@ void LobbyChattingUI::OnCreated() {
 
 void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
-    TextInput->hint = UILabelEx::GetString(110318);
     auto& chat = ChattingManager::Instance();
     if (!chat.draft.empty()) SetChatString(std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
@@ -74,6 +73,10 @@ void LobbyChattingUI::AddMessage(const std::string& line, ChattingType type) {
 
 void LobbyChattingUI::OnChattingTypeChange(ChattingType type) {
     if (ChattingTypeSprite) ChattingTypeSprite->colour = *ColourOf(ChattingManager::ColourOf(type));
+    TextInput->hint = UILabelEx::GetString(type == ChattingType::GroupMessage     ? 110321
+                                           : type == ChattingType::ClanMessage    ? 110322
+                                           : type == ChattingType::WhisperMessage ? 110323
+                                                                                  : 110318);
 }
 
 void LobbyChattingUI::OnClickFilterBtn(ChattingType type) {
@@ -97,6 +100,8 @@ void LobbyChattingUI::ApplyFilter() {
     hide(ChattingType::ClanMessage, ClanChattingFilter);
     _TextList->SetFilter(std::move(hidden));
 }
+
+void LobbyChattingUI::OnClickType() { ChattingManager::Instance().ChangeChattingType_Scroll(true); }
 
 void LobbyChattingUI::OnClick_ExitBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
 

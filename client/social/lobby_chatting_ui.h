@@ -27,6 +27,7 @@ public:
 
     void SendChatting();
     void OnClickFilterBtn(ChattingType type);  // shows or hides that kind of lines
+    void OnClickType();                        // the next line goes to others
     void OnClick_ExitBtn();
     void OnClickReconnecting();
 

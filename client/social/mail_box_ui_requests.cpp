@@ -6,6 +6,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/social/clan_interwork.h"
 #include "client/social/mail_box_ui.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
@@ -27,7 +28,11 @@ std::string NameOfItem(int id) {
 
 }  // namespace
 
-void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) { LobbyScene::AddNewEventIndicator("mail"); }
+// Clans write when they take somebody, or send him away.
+void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
+    LobbyScene::AddNewEventIndicator("mail");
+    Clan_Interwork::Now()._clanHub.LookForNews();
+}
 
 // ---- lists ----
 

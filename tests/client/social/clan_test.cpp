@@ -185,6 +185,11 @@ TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     Press("confirm/okay");
     Press("alert/okay");
     EXPECT_TRUE(page->_subMenu[ClanUI::ClanInfo]->Owner().Active()) << "the clan was quicker";
+
+    servers.answers["FUNC_ANS_CLAN_INFO"] = R"({"RS":0,"S":100})";
+    Clan_Interwork::Now()._clanHub.LookForNews();
+    stage.Advance(1);
+    EXPECT_TRUE(page->_subMenu[ClanUI::Choice]->Owner().Active()) << "he was sent away";
 }
 
 TEST_F(ClanPage, AnOpenClanTakesOneAtOnceAndItsLastLeaderBreaksItUp) {
