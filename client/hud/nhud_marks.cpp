@@ -87,6 +87,29 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     mark->Owner().SetActive(show);
 }
 
+int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
+    if (!_originalObject) return -1;
+    const Mark mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
+    mark->Owner().name = markName;
+    mark->_uid = _uid++;
+    mark->traceObject = target;
+    mark->isShow = true;
+    if (mark->_Icon) mark->_Icon->name = markName, mark->_Icon->colour = kMarks[0].color;
+    _markList.push_back(mark);
+    return mark->_uid;
+}
+
+int NHUDObjectMarkeManager::AddPVEDropItem(const Ref<SceneObject>& target) {
+    return AddTraceDropItem("HUD_A", target);
+}
+
+void NHUDObjectMarkeManager::RemoveMark(int uid) {
+    const auto found = std::ranges::find(_markList, uid, [](const Mark& mark) { return mark->_uid; });
+    if (uid < 0 || found == _markList.end()) return;
+    Destroy(&(*found)->Owner());
+    _markList.erase(found);
+}
+
 void NHUDObjectMarkeManager::OnUpdate() {
     if (!hud::Me()) return;
     auto marks = _markList;

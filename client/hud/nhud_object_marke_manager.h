@@ -21,6 +21,7 @@ public:
     ObjectMarkType markType = ObjectMarkType::None;
     engine::Ref<engine::SceneObject> traceObject;  // what it follows
     int traceUser = -1;                            // whose name it is
+    int _uid = -1;                                 // of an item's mark
     bool isShow = false;                           // wanted, though it may be behind the camera
     float distance = 0;
 };
@@ -35,6 +36,11 @@ public:
     void AddUserName(int characterIndex);
     void SetUserNameShow(int characterIndex, bool isShow);
 
+    // Things that lie around. The answer is the mark's number.
+    int AddTraceDropItem(const std::string& markName, const engine::Ref<engine::SceneObject>& target);
+    int AddPVEDropItem(const engine::Ref<engine::SceneObject>& target);
+    void RemoveMark(int uid);
+
     void OnInit() override;
     void OnUpdate() override;
 
@@ -45,4 +51,5 @@ private:
     void Follow(NHUDObjectMark& mark, int depth) const;
 
     std::vector<Mark> _markList;
+    int _uid = 0;  // the next item's
 };

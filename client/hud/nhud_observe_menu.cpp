@@ -17,6 +17,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/button.h"
 #include "engine/ui/grid.h"
@@ -239,6 +240,32 @@ void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
     if (_currentObserveMode != CameraState::ObserveGV) return;
     glm::vec2& turned = Cameras().thirdCameraRotation;  // pitch and yaw
     turned = {std::clamp(turned.x - drag.y * kDegrees, -kSteepest, kSteepest), turned.y + drag.x * kDegrees};
+}
+
+// ---- with keyboard and mouse: T, Y and H, and with Caps Lock the mouse turns the camera ----
+
+void NHUDObserveMenu::OnFrame() {
+    if (!UiRoot || !UiRoot->SwitchedOn() || !GameCameraManager::isObserverTeam()) return;
+    CheckKeyPress();
+    CheckMouseClick();
+}
+
+void NHUDObserveMenu::CheckKeyPress() {
+    const Controls& hands = Controls::Now();
+    if (hands.Pressed('t')) ChangeObserverView(true);
+    if (hands.Pressed('y')) ChangeObserverView(false);
+    if (hands.Pressed('h')) ActiveHelpPopup(true);
+    const bool needsCursor =
+        _currentObserveMode == CameraState::ObservePV || (_helpPopup && _helpPopup->SwitchedOn());
+    if (hands.Pressed(keys::CapsLock) && !needsCursor) QivCursor::SetVisible(hands.locked);
+    if (!hands.locked) return;
+    if (hands.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
+    if (hands.Pressed(keys::Mouse1)) MoveToNextPlayer(true);
+}
+
+void NHUDObserveMenu::CheckMouseClick() {
+    const Controls& hands = Controls::Now();
+    if (hands.locked) Rotate3rdCamera({hands.Axis("Mouse X"), hands.Axis("Mouse Y")});
 }
 
 void NHUDObserveMenu::FollowAnother() {

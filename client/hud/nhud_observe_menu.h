@@ -83,6 +83,9 @@ private:
     void OnClickListShowBtn(bool isOpen);
     void ActiveHelpPopup(bool isOpen);
     void Rotate3rdCamera(const glm::vec2& drag);
+    void OnFrame() override;
+    void CheckKeyPress();
+    void CheckMouseClick();
     void FollowAnother();
     engine::Routine DieObserverChange();
 

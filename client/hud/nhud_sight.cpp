@@ -256,6 +256,9 @@ void NHUDHitEffect::AddPacketListner() {
     AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsWatched(push.charIndex)) Hide();
                }));
+    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
+                   if (hud::IsWatched(push.charIndex)) Hide();  // the dead see clearly who did it
+               }));
     AddListner("SYNC_DAMAGE", hud::Reads<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
                    ShowHitScreen(push.victimCharIndex, push.damage);
                    if (hud::IsWatched(push.victimCharIndex)) ShowDamageArrow(push.attackerIndex);
@@ -278,9 +281,11 @@ void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
 }
 
 Routine NHUDHitEffect::FadeOut() {
+    constexpr float kFades = 0.6f;  // a second
     co_await Seconds(ShowTime);
     while (HitEffectWidget->alpha > 0) {
-        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - 0.01f, 0.0f);
+        const float less = kFades * static_cast<float>(World::now->clock.delta);
+        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - less, 0.0f);
         co_await NextFrame();
     }
 }

@@ -192,6 +192,8 @@ public:
     // ---- hands ----
 
     virtual void UpdateCheckInput();
+    void UpdateCheckInputPC();  // the same from the keys themselves, for programs without a key map
+    void OnCurWeaponExistAmmoCheck();
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
     void OnCommandOn_WeaponSpecial();

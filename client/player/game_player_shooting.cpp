@@ -9,6 +9,7 @@
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_talk.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/game_protocol.h"
@@ -19,6 +20,7 @@
 #include "client/world/models/ak47_controller.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
+#include "engine/input/controls.h"
 #include "engine/scene/transform.h"
 #include "engine/scene/world.h"
 
@@ -137,6 +139,52 @@ void GamePlayer::UpdateCheckInputMobile() {
         OnCommandDuck();
     else
         SetNormalMoveType();
+}
+
+// ---- what the keys want ----
+
+void GamePlayer::UpdateCheckInputPC() {
+    const Controls& hands = Controls::Now();
+    _moveDir = {0, 0, 0};
+    for (const auto& [key, way] :
+         {std::pair('w', glm::vec3(0, 0, 1)), {'s', {0, 0, -1}}, {'a', {-1, 0, 0}}, {'d', {1, 0, 0}}})
+        if (hands.Held(key)) AddInputDir(way, 1);
+    if (hands.Pressed(keys::Space)) OnCommandOn_Jump();
+    if (const auto slots = hands.Pressed('g') ? weaponSlotMgr() : nullptr) DropItem(slots->curSlot);
+
+    if (hands.Pressed(keys::CapsLock)) OnCommandWalk();
+    if (hands.Pressed(keys::LeftShift)) OnCommandDuck();
+    if (hands.Released(keys::LeftShift)) OnCommandWalk();
+    const bool letsGo = hands.Released(keys::LeftShift) || hands.Released(keys::CapsLock);
+    if (letsGo && !hands.Held(keys::CapsLock) && !hands.Pressed(keys::LeftShift))
+        SetMovementType(MOVETYPE_RUN, false);
+
+    if (hands.Pressed(keys::Mouse0))
+        OnCurWeaponExistAmmoCheck();
+    else if (hands.Held(keys::Mouse0))
+        OnCommandOn_Shoot();
+    else if (hands.Released(keys::Mouse0))
+        OnCommandBtnUpOn_Shoot();
+    if (hands.Pressed(keys::Mouse1))
+        OnCommandOn_WeaponSpecial();
+    else if (hands.Released(keys::Mouse1))
+        OnKnifeChargeCheck();
+    if (hands.Pressed('r')) OnCommandOn_WeaponReaload();
+
+    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
+    const bool isCalling = calls && calls->UiRoot && calls->UiRoot->Active();  // the numbers are calls then
+    for (int key = '1'; key <= '5' && !isCalling; ++key)
+        if (hands.Pressed(key)) {
+            UpdateInputWeaponSlot(key);
+            break;
+        }
+    if (hands.Pressed('p')) OnCommandOn_Suicide();
+    if (hands.Pressed('q')) ChangePreWeapon();
+    WheelSlotChange(hands.Axis("Mouse ScrollWheel"));
+}
+
+void GamePlayer::OnCurWeaponExistAmmoCheck() {
+    if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
 }
 
 WEAPON_HANDACT GamePlayer::GetHandAct() const {

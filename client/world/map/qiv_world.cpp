@@ -51,7 +51,11 @@ QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::st
     return started;
 }
 
-void QivWorld::ActiveWorldLights(bool active) { Switch(WorldLights, active); }
+// The sun shines on: without it a map would lie in the dark.
+void QivWorld::ActiveWorldLights(bool active) {
+    for (const auto& light : WorldLights)
+        if (light && light->kind != Light::Kind::Sun) light->SetEnabled(active);
+}
 
 Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
     const auto& points = team == 0 ? aiBot.RedMoveStartTarget : aiBot.BlueMoveStartTarget;
@@ -59,10 +63,13 @@ Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
     return points[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(points.size())))];
 }
 
-// What lights the figures also lets the map's lights cast shadows.
+// What lights the figures also softens the map's shadows.
 void QivWorld::ActiveCharacterLight(bool active) {
-    for (const auto& light : WorldLights)
-        if (light) light->shadows = active ? Light::Shadows::Soft : Light::Shadows::None;
+    for (const auto& light : WorldLights) {
+        if (!light) continue;
+        const bool isSun = light->kind == Light::Kind::Sun;
+        light->shadows = active ? Light::Shadows::Soft : isSun ? Light::Shadows::Hard : Light::Shadows::None;
+    }
     Switch(CharacterLight, active);
 }
 

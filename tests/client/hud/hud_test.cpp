@@ -7,6 +7,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_notice.h"
+#include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_remain_player.h"
@@ -247,6 +248,22 @@ TEST_F(Match, CountsWhoIsLeftFromHisOwnSide) {
     EXPECT_EQ(TextOf("notice/time"), "05:00") << "nobody saw the other one";
     notice->SetTimeCount("04:58");
     EXPECT_EQ(TextOf("notice/time"), "04:58");
+}
+
+TEST_F(Match, MarksFollowItemsUntilTheyAreTaken) {
+    Begin(ModeIndex_TeamDeath);
+    const auto marks = Hud<NHUDObjectMarkeManager>();
+    const auto ahead = Create("ahead"), behind = Create("behind");
+    ahead->SetPosition({0, 0, 10});
+    behind->SetPosition({0, 0, -10});
+    const int first = marks->AddTraceDropItem("HUD_C4", ahead);
+    marks->AddTraceDropItem("HUD_B", behind);
+    stage.Advance(0.3);
+    EXPECT_TRUE(At("marks/HUD_C4")->Active());
+    EXPECT_FALSE(At("marks/HUD_B")->Active()) << "nobody has eyes in his back";
+    marks->RemoveMark(first);
+    stage.Advance(0.3);
+    EXPECT_FALSE(At("marks/HUD_C4"));
 }
 
 TEST_F(Match, ABlowSwingsTheViewOutAndBack) {

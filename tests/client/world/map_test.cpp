@@ -9,6 +9,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/map/map_props.h"
+#include "client/world/map/mesh_combiner.h"
 #include "client/world/map/rocket.h"
 #include "client/world/models/qiv_out_line_object.h"
 #include "engine/physics/rigid_body.h"
@@ -131,6 +132,33 @@ TEST_F(MapTest, ThingsShineUntilTheLastOfTheirAreasIsLeft) {
     EXPECT_TRUE(shines(1.5f));
     EXPECT_TRUE(shines(4));
     EXPECT_FALSE(shines(9));
+}
+
+TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
+    const auto tile = std::make_shared<Mesh>();
+    tile->corners = {{{0, 0, 0}}, {{0, 0, 1}}, {{1, 0, 0}}};
+    tile->triangles = {0, 1, 2};
+    const auto stone = std::make_shared<Material>(), wood = std::make_shared<Material>();
+    const auto floor = Create("floor");
+    floor->SetPosition({10, 0, 0});
+    std::vector<Ref<MeshRenderer>> pieces;
+    for (const auto& material : {stone, stone, wood}) {
+        const auto piece = Create("piece", floor);
+        piece->SetLocal({{static_cast<float>(pieces.size()) * -2, 0, 0}, {1, 0, 0, 0}, {-1, 1, 1}});
+        pieces.push_back(piece->Add<MeshRenderer>());
+        pieces.back()->mesh = tile;
+        pieces.back()->materials = {material};
+    }
+    const auto whole = floor->Add<MeshRenderer>();
+    floor->Add<MeshCombiner>();
+    stage.Frames(1);
+    EXPECT_TRUE(!pieces[0]->Enabled() && !pieces[1]->Enabled() && pieces[2]->Enabled());
+    ASSERT_TRUE(whole->mesh);
+    EXPECT_EQ(whole->mesh->Bounds().low, glm::vec3(-3, 0, 0));
+    EXPECT_EQ(whole->mesh->Bounds().high, glm::vec3(0, 0, 1));
+    const auto& t = whole->mesh->triangles;
+    const auto at = [&](std::size_t i) { return whole->mesh->corners[t[i]].position; };
+    EXPECT_GT(glm::cross(at(1) - at(0), at(2) - at(0)).y, 0) << "mirrored, and still to be seen from above";
 }
 
 }  // namespace
