@@ -239,7 +239,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MO
 std::vector<ChannelInfo> AuthHub::Channels() const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = "Local";
+    channel.ChName = "Harbour";
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
     channel.MU = kChannelHolds;
     channel.CCU = realm_.players.InLobby();

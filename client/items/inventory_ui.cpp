@@ -11,7 +11,8 @@
 using namespace engine;
 
 FIELDS(InventoryUi::Tab, void, button, indicator)
-FIELDS(InventoryUi, UiContents, _tabs, CurrentSelectFilter, filterRoot, _filters, _itemPoolParent, _pages)
+FIELDS(InventoryUi, UiContents, _tabs, CurrentSelectFilter, filterRoot, _filters, _itemPoolParent, _emptyList,
+       _pages)
 METHODS(InventoryUi, SelectTab, SelectFilter, OnClick_OpenFilter, ShowBag)
 REGISTER_COMPONENT(InventoryUi)
 
@@ -183,6 +184,7 @@ void InventoryUi::SelectFilter(int idx) {
 }
 
 void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
+    if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     const auto cells = _itemPoolParent->GetAllBelow<InventoryUiItem>();
     const int perPage = static_cast<int>(cells.size());
     _pages->Show(pageIndex, PageButtons::PagesFor(static_cast<int>(_lastViewItems.size()), perPage));

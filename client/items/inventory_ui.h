@@ -21,6 +21,7 @@ public:
     engine::Ref<engine::SceneObject> filterRoot;  // the list of filters, which drops down
     std::vector<engine::Ref<UIButtonContainer>> _filters;
     engine::Ref<engine::SceneObject> _itemPoolParent;  // holds as many cells as a page has
+    engine::Ref<engine::SceneObject> _emptyList;       // shows where there is nothing to list
     engine::Ref<PageButtons> _pages;
     HAS_FIELDS(InventoryUi)
 

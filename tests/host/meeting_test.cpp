@@ -36,7 +36,7 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
     EXPECT_EQ(auth.Ask("ANS_XJ_SET_NICKNAME", me + R"(,"NN":"Anna"})"), R"({"RS":0,"DebugMsg":""})");
     const std::string hubs = host->Address() + "hub";
     EXPECT_EQ(auth.Ask("ANS_GAME_CHANNEL_LIST", me + "}"),
-              R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Local","LobbyURL":")" + hubs +
+              R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Harbour","LobbyURL":")" + hubs +
                   R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs +
                   R"(","MU":100,"CCU":0,"State":0}]})");
     const std::string entry =
