@@ -129,6 +129,7 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
 }
 
 ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+    realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});  // also who has to train meanwhile
     Room* best = nullptr;
     for (auto& [number, room] : rooms_) {
         const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
@@ -139,7 +140,6 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     ANS_QUICK_JOIN answer;
     answer.RI = Enter(player, *best).Current();
     answer.UL = best->UsersFor(player);
-    realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
     return answer;
 }
 
