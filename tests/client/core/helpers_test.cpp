@@ -1,4 +1,5 @@
 // What screens and managers are made with: small controls, lists that rows follow, pools, lines in the log.
+#include "client/core/extensions.h"
 #include "client/core/object_pool.h"
 #include "client/core/qiv_client.h"
 #include "client/core/server_data_manager.h"
@@ -122,6 +123,18 @@ TEST(Pools, TheOneTakenLongestAgoComesAgain) {
     ObjectPoolMgr::Dispose();
     stage.Frames(1);
     EXPECT_EQ(wall->ChildCount(), 0u);
+}
+
+TEST(Extensions, ReadRotationsAsTheyWereMade) {
+    float yaw, pitch, roll;
+    QuaternionExtensions::EulerAngle(engine::FromAngles({20, 30, 10}), yaw, pitch, roll);
+    EXPECT_NEAR(glm::degrees(pitch), 20, 0.01);
+    EXPECT_NEAR(glm::degrees(yaw), 30, 0.01);
+    EXPECT_NEAR(glm::degrees(roll), 10, 0.01);
+    const auto right = QuaternionExtensions::RotateAround({1, 0, 0, 0}, 90, {0, 1, 0});
+    EXPECT_TRUE(VectorExtensions::NearlyEquals(QuaternionExtensions::Forward(right), {1, 0, 0}, 1e-5f));
+    EXPECT_EQ(VectorExtensions::Norm({0, 0, 0}, 3), glm::vec3(0));
+    EXPECT_EQ(VectorExtensions::Norm({0, 2, 0}, 3), glm::vec3(0, 3, 0));
 }
 
 TEST(Times, AreSaidForTheNamesOneLooksFor) {

@@ -1,0 +1,75 @@
+// Shorthands for rotations, vectors, time and scene objects.
+//
+//     const glm::vec3 ahead = QuaternionExtensions::Forward(view);
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <glm/gtc/quaternion.hpp>
+#include <string_view>
+
+#include "engine/core/maths.h"
+#include "engine/scene/scene_object.h"
+#include "engine/scene/world.h"
+
+struct QuaternionExtensions {
+    static glm::vec3 Right(const glm::quat& q) { return q * glm::vec3(1, 0, 0); }
+    static glm::vec3 Up(const glm::quat& q) { return q * glm::vec3(0, 1, 0); }
+    static glm::vec3 Forward(const glm::quat& q) { return q * glm::vec3(0, 0, 1); }
+
+    // Turned further around an axis of the world, in degrees.
+    static glm::quat Rotate(const glm::quat& q, const glm::vec3& axis, float angle) {
+        return engine::AroundAxis(axis, angle) * q;
+    }
+    static glm::quat RotateAround(const glm::quat& q, float angle, const glm::vec3& axis) {
+        return Rotate(q, axis, angle);
+    }
+
+    static glm::quat Init(const glm::vec3& axis, float angle) { return glm::angleAxis(angle, axis); }
+    static void EulerAngle(const glm::quat& q, float& yaw, float& pitch, float& roll) {  // in radians
+        pitch = std::asin(std::clamp(2 * (q.w * q.x - q.y * q.z), -1.0f, 1.0f));
+        yaw = std::atan2(2 * (q.x * q.z + q.w * q.y), q.w * q.w + q.z * q.z - q.x * q.x - q.y * q.y);
+        roll = std::atan2(2 * (q.x * q.y + q.w * q.z), q.w * q.w + q.y * q.y - q.x * q.x - q.z * q.z);
+    }
+    static glm::mat4 ToMatrix4x4(const glm::quat& q) { return glm::mat4_cast(glm::normalize(q)); }
+    static glm::quat Conjugate(const glm::quat& q) { return glm::conjugate(q); }
+    static glm::quat MakeMinusQuaternion(const glm::quat& q) { return -q; }
+    static bool IsIdentity(const glm::quat& q) { return q == glm::quat(1, 0, 0, 0); }
+};
+
+struct VectorExtensions {
+    template <class Vector>
+    static bool NearlyEquals(const Vector& a, const Vector& b, float radius) {
+        return Dot(a - b, a - b) <= radius * radius;
+    }
+    template <class Vector>
+    static float Dot(const Vector& a, const Vector& b) {
+        return glm::dot(a, b);
+    }
+    static glm::vec3 Multiply(const glm::vec3& a, const glm::vec3& b) { return a * b; }
+    static glm::vec3 Divide(const glm::vec3& a, const glm::vec3& b) { return a / b; }
+    static glm::vec3 Norm(const glm::vec3& v, float length) { return engine::Normalised(v) * length; }
+};
+
+struct QivTime {
+    static double time() { return engine::World::now->clock.real; }  // since the start, in seconds
+    static std::int64_t ms() { return static_cast<std::int64_t>(ToMilliseconds(time())); }
+    static double deltaTime() { return engine::World::now->clock.delta; }
+    static unsigned deltaMS() { return static_cast<unsigned>(ToMilliseconds(deltaTime())); }
+    static long frameCount() { return engine::World::now->clock.frame; }
+
+    static double ToMilliseconds(double seconds) { return seconds * 1000; }
+    static double ToSeconds(double milliseconds) { return milliseconds / 1000; }
+};
+
+// None as an object is allowed.
+struct QivSceneTools {
+    using Object = engine::Ref<engine::SceneObject>;
+
+    static Object GetChildObj(const Object& source, std::string_view name) {
+        return source ? source->Find(name) : nullptr;
+    }
+    static void SetLayerRecursively(const Object& obj, int layer) {
+        if (obj) obj->Walk([layer](engine::SceneObject& each) { return each.layer = layer, false; });
+    }
+};
