@@ -92,7 +92,12 @@ void ShopProductItem::OnClick() {
     }
     constexpr int kNotOpenYet = 107;
     MessageManager::AddMessage(kNotOpenYet, 2);
-    if (store) store->StoreInit(Shop::Open().onRefreshViewer, {});  // the next try finds its prices
+    if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});  // the next try finds its prices
+}
+
+void ShopProductItem::InitStore() {
+    if (auto* store = Elements::iap()) store->GetMarketProducts();
+    Shop::Open().onRefreshViewer();
 }
 
 void ShopProductItem::OnPurchaseSuccess(int amount) {

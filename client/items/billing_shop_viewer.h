@@ -21,6 +21,7 @@ public:
 
 private:
     engine::Routine WaitForMarketPrice();
+    void InitStore();
     void OnPurchaseSuccess(int amount);
     void OnPurchaseFail(int code);
 

@@ -229,7 +229,12 @@ void EventPackageShop::BuyForMoney(const Shop::Row& row) {
     constexpr int kNotOpenYet = 107;
     buyPopup->StopWaiting();
     MessageManager::AddMessage(kNotOpenYet, 2);
-    if (store) store->StoreInit({}, {});  // the player can try again once it knows its prices
+    // The player can try again once it knows its prices.
+    if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
+}
+
+void EventPackageShop::InitStore() {
+    if (auto* store = Elements::iap()) store->GetMarketProducts();
 }
 
 void EventPackageShop::OnBuyDone(int result) {

@@ -70,6 +70,7 @@ private:
     void BuyFromPopup(int package, const Shop::OnBuyResult& action);
     void StartPurchase();
     void BuyForMoney(const Shop::Row& row);
+    void InitStore();
     void OnBuyDone(int result);
     void OnPurchaseSuccess(int cash);
     void OnPurchaseFail(int code);

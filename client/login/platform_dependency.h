@@ -62,6 +62,7 @@ public:
     virtual void StartPurchase(bool isGuest, int shopItemID, engine::Handler<int> success,
                                engine::Handler<int> failure) = 0;
     virtual void StoreInit(engine::Handler<> success, engine::Handler<> failure) = 0;
+    virtual void GetMarketProducts() = 0;  // fetches what is sold and the prices, once it is set up
     virtual bool hasConsumeList() const = 0;
     virtual void ConsumeProcess() = 0;
     virtual bool IsConnect() const = 0;

@@ -21,6 +21,8 @@ using eState = BuddyMenuUi::eState;
 
 namespace {
 
+constexpr int kOnItsWay = 110353;
+
 // Tells the player why not.
 void Explain(int code) {
     static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, 110350},
@@ -119,7 +121,7 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
     Ask<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
-        if (answer.RS == eRtn_Success) MessageManager::AddMessage(110353, 1);
+        if (answer.RS == eRtn_Success) MessageManager::AddMessage(kOnItsWay, 1);
         callback(nickName);
     });
 }
@@ -149,6 +151,8 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     Ask<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(),
                                         [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
+                                            if (answer.RS == eRtn_Success && !answer.isn.empty())
+                                                MessageManager::AddMessage(kOnItsWay, 1);
                                             for (const auto& nickName : answer.isn) callback(nickName);
                                         });
 }

@@ -174,7 +174,8 @@ TEST_F(PackagePages, WhatCouldNotBePaidIsNotBought) {
         std::string GetProductName(const std::string&) const override { return ""; }
         int GetProductSale(const std::string&) const override { return 0; }
         void StartPurchase(bool, int, Handler<int>, Handler<int> failure) override { failure(0); }
-        void StoreInit(Handler<>, Handler<>) override { price = "1"; }
+        void StoreInit(Handler<> success, Handler<>) override { success(); }
+        void GetMarketProducts() override { price = "1"; }
         bool hasConsumeList() const override { return false; }
         void ConsumeProcess() override {}
         bool IsConnect() const override { return true; }
