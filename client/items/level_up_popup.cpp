@@ -36,6 +36,17 @@ void RewardManager::SendLevelUpReward(Handler<> callback) {
     Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, answered}, true);
 }
 
+void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
+    if (msg.empty()) return;
+    REQ_REFERRAL_REWARD request;
+    request.ReferralType = 1;
+    request.ReferralStr = msg;
+    const auto answered = [callback](const ANS_REFERRAL_REWARD& answer) {
+        if (answer.RS == 0) callback();
+    };
+    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, answered}, true);
+}
+
 std::optional<RewardManager::LevelReward> RewardManager::GetLevepUpReward() {
     if (_levelUpRewardList.empty()) return std::nullopt;
     LevelReward next = std::move(_levelUpRewardList.front());
@@ -67,7 +78,7 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
     SetRewardData(reward.rewardList);
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(
-            "LevelUP", {{"Level", std::to_string(reward.Level)}, {"NickName", MyInfo::Instance().NickName}});
+            "LevelUP", {{"level", std::to_string(reward.Level)}, {"NickName", MyInfo::Instance().NickName}});
 }
 
 void LevelUpPopupUI::SetRankData(int nextLevel) {

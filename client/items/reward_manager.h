@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "client/core/singleton.h"
@@ -18,6 +19,9 @@ public:
     void SendLevelUpReward(engine::Handler<> callback);
     const std::vector<LevelReward>& GetLevelUpRewardList() const { return _levelUpRewardList; }
     std::optional<LevelReward> GetLevepUpReward();  // takes the next one
+
+    // For a message that the phone has shown, with what that says of it. Called once it is given.
+    void SendPushReward(const std::string& msg, engine::Handler<> callback);
 
     bool isLevelUpReward = false;
 
