@@ -175,6 +175,7 @@ private:
         }
         StopIfOver();
         socket_ = socket;
+        buffer_.clear();  // half a message came over the one before: it comes again
         up_ = true;
     }
 

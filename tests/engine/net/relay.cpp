@@ -31,7 +31,12 @@ struct Relay::Work {
             for (;;) {
                 const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
                 if (holds && holdsBack) continue;
-                co_await asio::async_write(*to, asio::buffer(bytes, size), asio::use_awaitable);
+                const auto passed = holds ? std::min(size, left) : size;
+                co_await asio::async_write(*to, asio::buffer(bytes, passed), asio::use_awaitable);
+                if (holds && left != kAny) left -= passed;
+                if (left != 0) continue;
+                left = kAny;
+                throw std::runtime_error("cut");
             }
         } catch (const std::exception&) {
             for (const auto& socket : {from, to}) {
@@ -47,6 +52,8 @@ struct Relay::Work {
     unsigned short server = 0;
     std::set<Socket> open;
     bool refuses = false, holdsBack = false;
+    static constexpr std::size_t kAny = std::numeric_limits<std::size_t>::max();
+    std::size_t left = kAny;  // bytes that the server can still send
     std::thread thread;
 };
 
@@ -70,6 +77,10 @@ void Relay::Cut() {
             socket->close(ignored);
         }
     });
+}
+
+void Relay::CutAfter(int bytes) {
+    asio::post(work_->io, [bytes, work = work_.get()] { work->left = static_cast<std::size_t>(bytes); });
 }
 
 void Relay::Refuse(bool on) {
