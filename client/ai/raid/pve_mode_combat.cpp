@@ -10,7 +10,9 @@
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_cross_hair.h"
+#include "client/hud/nhud_hit_effect.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_observ_info.h"
 #include "client/hud/nhud_raid.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/net/manager.h"
@@ -109,7 +111,10 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
     if (auto* record = Manager::Instance().GetPlayer(charIndex)) record->_g3p = nullptr;
     UpdateRanks();
-    if (_isOut && Cameras::Instance().currentPlayer == charIndex) ObserveNextPlayer();
+    auto& cameras = Cameras::Instance();
+    if (!_isOut || cameras.currentPlayer != charIndex || ObserveNextPlayer()) return;
+    cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);  // nobody is left
+    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
 }
 
 // ---- who has fallen for good watches the others ----
@@ -117,7 +122,9 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
 void PVEMode::ObserveAfterDeath(const Player&) {
     if (Offer()) return;
     _isOut = true;
-    if (ObserveNextPlayer()) ShowHudOfWatchers();
+    if (!ObserveNextPlayer()) return;
+    ShowHudOfWatchers();
+    if (const auto wounds = NHUDManager::Find<NHUDHitEffect>()) wounds->Hide();  // they were his
 }
 
 void PVEMode::GiveUp() {
@@ -134,8 +141,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
         return ShowHudOfTheLiving();
     }
     if (!_isOut) return;
-    const auto& cameras = Cameras::Instance();
-    if (cameras.currentState != Cameras::CameraState::ObservePV || !Get3rdPlayer(cameras.currentPlayer)) {
+    if (Cameras::Instance().currentState != Cameras::CameraState::ObservePV) {
         _coDieCamera.Stop();
         ObserveNextPlayer(charIndex);
     }

@@ -124,6 +124,8 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
     Push("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
     EXPECT_EQ(watches(2.5), 2);
     Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    EXPECT_EQ(watches(0), -1);
+    EXPECT_EQ(cameras.currentPlayer, 0) << "himself, as nobody is left";
     Push("SYNC_RESPAWN", R"({"charIndex":1})");
     EXPECT_EQ(watches(0), 1) << "the only one there is";
     stage.TakeLog();  // nobody has arms or weapons here
