@@ -46,6 +46,7 @@ struct Row {
     int title;
     std::string (*value)(int, int);
     std::size_t first = 0, second = 0;  // of the counters
+    int interval = 0;
 };
 struct Group {
     int title;
@@ -67,15 +68,15 @@ const Group kSheet[] = {
       {132, Number, 11}}},
     {133,
      &Profile::USER_PROFILE::userbaselog,
-     {{135, Matches, 1, 2}, {136, Result, 15, 16}, {101, Result, 17, 18}, {108, Result, 19, 20}}},
+     {{135, Matches, 1, 2, 1}, {136, Result, 15, 16, 1}, {101, Result, 17, 18, 1}, {108, Result, 19, 20, 1}}},
     {141,
      &Profile::USER_PROFILE::userweaponlog,
      {{142, Nothing},
-      {143, OutOf, 0, 1},
-      {144, OutOf, 2, 3},
-      {145, OutOf, 4, 5},
-      {146, OutOf, 6, 7},
-      {147, OutOf, 8, 9},
+      {143, OutOf, 0, 1, 1},
+      {144, OutOf, 2, 3, 1},
+      {145, OutOf, 4, 5, 1},
+      {146, OutOf, 6, 7, 1},
+      {147, OutOf, 8, 9, 1},
       {148, OutOf, 10, 11},
       {149, OutOf, 12, 13},
       {150, Times, 14}}},
@@ -116,7 +117,7 @@ std::vector<ProfileSubInfo> ProfileSubInfo::ListOf(const Profile::USER_PROFILE& 
         auto& info = groups.emplace_back(ProfileSubInfo{Text(group.title), {}});
         for (const Row& row : group.rows) {
             const int first = CountAt(counters, row.first), second = CountAt(counters, row.second);
-            info._recordList.push_back({Text(row.title), row.value(first, second)});
+            info._recordList.push_back({Text(row.title), row.value(first, second), row.interval});
         }
     }
     return groups;

@@ -22,6 +22,7 @@ struct Profile {
 // A part of the record, as texts.
 struct RecordInfo {
     std::string _recordTitle, _recordValue;
+    int _interval = 0;  // how far in it stands
 };
 struct ProfileSubInfo {
     std::string _titleName;

@@ -96,9 +96,30 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
 }
 
+void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::ListOf({})); }
+
+void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
+    const auto views = SubRoot->GetAllBelow<ProfileRecordSub>();
+    if (views.size() != 1) return;
+    for (std::size_t i = 1; i < groups.size(); ++i)
+        Copy(&views[0]->Owner(), SubRoot)->Get<ProfileRecordSub>()->Create(groups[i]);
+    views[0]->Create(groups[0]);
+}
+
 void ProfileRecordElement::SetOpen(bool isOpen) {
     SubRoot->SetActive(isOpen);
     OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 270}));
+}
+
+void ProfileRecordSub::Create(const ProfileSubInfo& group) {
+    constexpr float kStep = 20;
+    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
+    if (lines.size() != 1) return;
+    SceneObject& line = lines[0]->Owner();
+    for (std::size_t i = 1; i < group._recordList.size(); ++i)
+        Copy(&line, line.Parent())->Get<ProfileRecordLabel>()->Subject->left.offset +=
+            kStep * static_cast<float>(group._recordList[i]._interval);
+    lines[0]->Subject->left.offset += kStep * static_cast<float>(group._recordList[0]._interval);
 }
 
 void ProfileRecordSub::Set(const ProfileSubInfo& group) {

@@ -23,12 +23,14 @@ public:
     void SetLabel(const std::string& subject, const std::string& record);
 };
 
-// A group of them. The lines below it are filled in their order, as many as there are.
+// A group of them. The lines below it are filled in their order, as many as there are. One alone stands for
+// all: it is copied.
 class ProfileRecordSub : public engine::Component {
 public:
     engine::Ref<engine::Label> SubTitle;
     HAS_FIELDS(ProfileRecordSub)
 
+    void Create(const ProfileSubInfo& group);
     void Set(const ProfileSubInfo& group);
 };
 
@@ -40,11 +42,12 @@ public:
     engine::Ref<engine::SceneObject> SubRoot;  // holds them
     HAS_FIELDS(ProfileRecordElement)
 
+    void Create(const std::vector<ProfileSubInfo>& groups);
     void SetOpen(bool isOpen);
     void OnClickOpenSub() { SetOpen(!SubRoot->SwitchedOn()); }
 };
 
-// The groups below it are filled in their order, too.
+// The groups below it are filled in their order, too, and a single one is copied. Tables stack them then.
 class ProfileUIRecord : public engine::Component {
 public:
     engine::Ref<engine::Label> NickName, ClanName, Level, Experience;
@@ -54,6 +57,9 @@ public:
     HAS_FIELDS(ProfileUIRecord)
 
     void Init(const std::string& ukey);  // of whom Profile knows
+
+private:
+    void OnCreated() override;
 };
 
 class ProfileUI : public UiContents {

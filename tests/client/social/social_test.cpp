@@ -363,4 +363,20 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
     stage.TakeLog();
 }
 
+// A layout with a single line gets as many as the record has, some further in.
+TEST_F(Social, ARecordIsMadeOfOneLine) {
+    Profile::sData().GetAllocation("you").userweaponlog = {1, 3};
+    const auto record = Add("look/record")->Find("record")->Get<ProfileUIRecord>();
+    record->Init("you");
+    stage.Frames(2);
+    const auto groups = record->Owner().GetAllBelow<ProfileRecordSub>();
+    ASSERT_EQ(groups.size(), 5u);
+    const auto lines = groups[3]->Owner().GetAllBelow<ProfileRecordLabel>();
+    ASSERT_EQ(lines.size(), 9u);
+    EXPECT_EQ(lines[1]->Record->text, "1 / 3 (33.3%)");
+    EXPECT_EQ(lines[1]->Subject->left.offset - lines[0]->Subject->left.offset, 20);
+    EXPECT_LT(lines[8]->Owner().Global().position.y, lines[1]->Owner().Global().position.y - 200);
+    stage.TakeLog();
+}
+
 }  // namespace
