@@ -4,6 +4,8 @@
 #include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/social/buddy_hub.h"
+#include "client/social/buddy_menu_ui.h"
 #include "client/social/chatting_manager.h"
 #include "client/social/lobby_chat_hub.h"
 #include "client/social/lobby_chatting_ui.h"
@@ -376,6 +378,39 @@ TEST_F(Social, ARecordIsMadeOfOneLine) {
     EXPECT_EQ(lines[1]->Record->text, "1 / 3 (33.3%)");
     EXPECT_EQ(lines[1]->Subject->left.offset - lines[0]->Subject->left.offset, 20);
     EXPECT_LT(lines[8]->Owner().Global().position.y, lines[1]->Owner().Global().position.y - 200);
+    stage.TakeLog();
+}
+
+// ---- friends ----
+
+// Who can't take more requests is dealt with like one who was asked; other refusals change nothing.
+TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
+    servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
+    servers.answers["FUNC_ANS_BUDDY_LIST"] = R"({"RS":0})";
+    Buddy_Interwork::buddyHub().Connect();
+    stage.Frames(4);
+    Add("ui_lobby/friend")->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::BuddyList);
+    Tap("mates/head");
+    const struct {
+        int code;
+        bool stays;
+    } answers[] = {{0, false}, {203, false}, {204, false}, {2601, true}, {5, true}};
+    for (const auto& answer : answers) {
+        SCOPED_TRACE(answer.code);
+        servers.answers["FUNC_ANS_REQUEST_BUDDY"] = servers.answers["FUNC_ANS_PROCESS_BUDDY_REQUEST"] =
+            R"({"RS":)" + std::to_string(answer.code) + "}";
+        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Kim","BS":2})"));
+        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Lee","BS":4})"));
+        stage.Frames(2);
+        Tap("mates/players/friend/ask");
+        EXPECT_FALSE(At("popups")->Active()) << "that is another part of the row";
+        EXPECT_EQ(Buddy_Interwork::Find("Kim") != nullptr, answer.stays);
+        Buddy_Interwork::buddyHub().req_process_buddy_request("Lee", false,
+                                                              &Buddy_Interwork::RemoveBuddyInfo);
+        stage.Advance(0.3);
+        EXPECT_EQ(Buddy_Interwork::Find("Lee") != nullptr, answer.code != 0);
+    }
     stage.TakeLog();
 }
 
