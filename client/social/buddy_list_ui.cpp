@@ -51,7 +51,7 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     if (!info) return;
     _info = *info;
     _playerName->text = info->NN;
-    _level->text = Format("Lv. {0}", info->E);
+    _level->text = Format(UILabelEx::GetString(100455), info->E);
     if (_rank) _rank->ShowLevel(info->E);
     if (!_playerState) return;
     constexpr int kOffline = 110360;  // the others follow
