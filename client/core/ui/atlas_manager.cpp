@@ -12,8 +12,10 @@
 
 using namespace engine;
 
+FIELDS(AtlasManager, void)
 FIELDS(UISpriteLoader, void, atlasName, uiSprite)
 METHODS(UISpriteLoader, UpdateSprite)
+REGISTER_COMPONENT(AtlasManager)
 REGISTER_COMPONENT(UISpriteLoader)
 
 namespace {

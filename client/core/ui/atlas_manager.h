@@ -1,4 +1,5 @@
-// The atlases of the content by key, for sprites that learn at run time which one they show.
+// The atlases of the content by key, for sprites that learn at run time which one they show. They stay known
+// from scene to scene, whether a scene holds an AtlasManager or not.
 #pragma once
 
 #include <string>
@@ -6,8 +7,10 @@
 #include "engine/ui/atlas.h"
 #include "engine/ui/sprite.h"
 
-class AtlasManager {
+class AtlasManager : public engine::Component {
 public:
+    HAS_FIELDS(AtlasManager)
+
     static engine::Ref<engine::Atlas> GetAtlas(const std::string& key);  // none if there is no such atlas
     static void AddLoaded();  // those that were downloaded; sprites that name none use the common one
     static void Add(const std::string& _key, const engine::Ref<engine::Atlas>& _atlas);  // the last one holds

@@ -31,7 +31,7 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
             {"name": "slide", "Widget": {}, "PositionTween": {"duration": 0.3}}]},
         {"name": "rest", "UiButtonEx": {"normalActiveObject": "."}, "UiHoverDetecotr": {},
          "BackGroundManager": {"BGList": [{"type": 1}]}, "FileNameChange": {"extension": "png"},
-         "ResourcesSwitch": {}, "StringToByteArray": {}, "QivBundleDataMgr": {}}]})");
+         "ResourcesSwitch": {}, "AtlasManager": {}, "StringToByteArray": {}, "QivBundleDataMgr": {}}]})");
     EXPECT_EQ(page->Find("coin")->Get<Sprite>()->atlas, atlas);
 
     std::vector<int> chosen;
