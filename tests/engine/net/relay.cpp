@@ -32,11 +32,10 @@ struct Relay::Work {
                 const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
                 if (holds && holdsBack) continue;
                 const auto passed = holds ? std::min(size, left) : size;
+                const bool cuts = holds && left != kAny && (left -= passed) == 0;
+                if (cuts) left = kAny;
                 co_await asio::async_write(*to, asio::buffer(bytes, passed), asio::use_awaitable);
-                if (holds && left != kAny) left -= passed;
-                if (left != 0) continue;
-                left = kAny;
-                throw std::runtime_error("cut");
+                if (cuts) throw std::runtime_error("cut");
             }
         } catch (const std::exception&) {
             for (const auto& socket : {from, to}) {

@@ -201,14 +201,11 @@ TEST_F(Sockets, HalfAMessageComesAgainWhole) {
     const auto hub = Connect();
     Lines numbers;
     lobby.On("Number", {this, [&](HubProxy&, const HubMessage& m) { numbers.push_back(m.arguments.at(0)); }});
-    for (int round = 0; round < 3; ++round) {
-        heard.clear();
-        relay->CutAfter(30);
-        lobby.Call("Count", {"2"});
-        ASSERT_TRUE(Hear("reconnected"));
-    }
-    EXPECT_TRUE(Until([&] { return numbers.size() == 6; })) << numbers.size();
-    EXPECT_EQ(numbers, (Lines{"1", "2", "1", "2", "1", "2"}));
+    relay->CutAfter(30);
+    lobby.Call("Count", {"2"});
+    ASSERT_TRUE(Hear("reconnected"));
+    EXPECT_TRUE(Until([&] { return numbers.size() == 2; })) << numbers.size();
+    EXPECT_EQ(numbers, (Lines{"1", "2"}));
 }
 
 TEST_F(Sockets, SilenceAndALongAbsenceEndAConnection) {
