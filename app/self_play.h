@@ -18,6 +18,7 @@
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/interact_item_element.h"
+#include "client/world/map/weapon_spawns.h"
 #include "engine/core/maths.h"
 #include "engine/input/keys.h"
 #include "engine/navigation/navigation.h"
@@ -86,10 +87,12 @@ private:
         if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
     }
 
-    // To the next box, and takes what it holds.
+    // To the next box or weapon, and takes it.
     void Collect(GamePlayer& me, std::set<int>& keys) {
         const Vector feet = me.Owner().Global().position;
-        const auto boxes = InteractItemElement::FullOnes();
+        auto boxes = InteractItemElement::FullOnes();
+        if (const auto weapons = WeaponSpawns::instance())  // or to what lies in the map
+            for (const auto& place : weapons->Owner().Children()) boxes.push_back(place->Global().position);
         const auto next =
             std::ranges::min_element(boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
         if (next == boxes.end()) return;

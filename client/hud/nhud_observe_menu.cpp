@@ -189,6 +189,8 @@ void NHUDObserveMenu::OnUpdate() {
     const auto watched = hud::Watched();
     Switch(_UserInfoUi, bool(watched));
     if (watched && _UserInfoUi) _UserInfoUi->UpdateUser(*watched);
+    if (!_canInteract && watched && watched->IsDead && Cameras().currentState == CameraState::ObservePV)
+        Cameras().SetCameraMode(CameraState::DeadCam);  // the round has ended with him
     if (_canInteract && (!watched || watched->IsDead) && !_changeNextObserver.Running())
         _changeNextObserver = StartRoutine(DieObserverChange());
 }

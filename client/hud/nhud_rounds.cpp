@@ -45,6 +45,15 @@ REGISTER_COMPONENT(NHUDRespawn)
 REGISTER_COMPONENT(NHUDBombTimer)
 REGISTER_COMPONENT(NHUDProgressBar)
 
+namespace {
+
+// From where he stands: who watches has lost nothing.
+bool IsWonBy(int team) {
+    return team == hud::MyTeam() || (team >= 0 && hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM);
+}
+
+}  // namespace
+
 // ---- before a round ----
 
 void NHUDRoundStart::OnInit() {
@@ -122,12 +131,14 @@ void NHUDRoundStart::OnRoundStart() {
 // ---- after a round ----
 
 void NHUDMatchInfo::OnRecRoundStartReady(int WinTeam, bool UseTeamChange) {
-    const bool isWon = WinTeam == hud::MyTeam();
+    const bool isWon = IsWonBy(WinTeam);
     Switch(SucceseLabel, isWon);
     Switch(DrawLabel, !isWon && WinTeam == -1);
     Switch(FailedLabel, !isWon && WinTeam != -1);
     for (const auto& text : {SucceseLabel, DrawLabel, FailedLabel})
         if (text) text->alpha = 0;
+    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM)  // the colour tells who
+        hud::Paint(SucceseLabel, WinTeam == 0 ? hud::kRedTeam : hud::kBlueTeam);
     for (const auto& part : {BackGround, RuleChangeRoot})
         if (part) part->alpha = 0;
     Switch(RuleChangeRoot, false);
@@ -142,7 +153,7 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float time) {
 }
 
 Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
-    const Ref<Label> text = winTeam == hud::MyTeam() ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
+    const Ref<Label> text = IsWonBy(winTeam) ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
     Fade(BackGround, 0.7f, 0.5f);
     co_await Seconds(0.7);
     Fade(text, 1, 0.5f);
@@ -203,7 +214,7 @@ void NHUDRoundResult::SetResult(int winTeam) {
     const GameMode* mode = hud::Mode();
     if (!mode || leaving_.Running()) return;
     if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
-    const auto& banner = winTeam == -1 ? gameDraw : winTeam == hud::MyTeam() ? gameWin : gameLose;
+    const auto& banner = winTeam == -1 ? gameDraw : IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
     Show();
     const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;

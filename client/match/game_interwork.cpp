@@ -206,6 +206,12 @@ void Game_Interwork::update_reload_finish(int characterIndex) {
     Tell(update);
 }
 
+void Game_Interwork::update_CHANGE_DEVMODE_WEAPON(int _weaponIdx) {
+    UPDATE_CHANGE_DEVMODE_WEAPON update;
+    update.weaponIdx = _weaponIdx;
+    Tell(update);
+}
+
 void Game_Interwork::update_CHANGE_WEAPON_SLOT(int _weaponIdx) {
     UPDATE_CHANGE_WEAPON_SLOT update;
     update.slot = _weaponIdx;

@@ -56,6 +56,7 @@ public:
     static void update_RELOAD();
     static void update_reload_finish(int characterIndex);
     static void update_CHANGE_WEAPON_SLOT(int _weaponIdx);
+    static void update_CHANGE_DEVMODE_WEAPON(int _weaponIdx);  // for developers: any weapon at once
 
     // ---- things on the ground ----
 
