@@ -253,7 +253,7 @@ void Manager::Update(float dt) {
 
 // All go for the same player: each wants a place of its own, and none stands in him.
 void Manager::KeepApart(float dt) {
-    constexpr float kRoomOfPlayers = 2, kHaste = 3;
+    constexpr float kHaste = 3;
     const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
         glm::vec3 way = agent.NextPosition() - other;
         way.y = 0;
@@ -271,7 +271,7 @@ void Manager::KeepApart(float dt) {
                 way += away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->_g3p->GetPos(), room + kRoomOfPlayers);
+                way += away(*agent, player->_g3p->GetPos(), monster->RoomForPlayers());
         const float length = glm::length(way);
         if (length < 0.001f) continue;
         way *= std::min(1.0f, kHaste * dt / length);

@@ -52,6 +52,7 @@ public:
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
     float Room() const;  // from its middle to where others may stand
+    virtual float RoomForPlayers() const { return Room() + 2; }
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _fromStage = 0;
@@ -149,6 +150,7 @@ public:
     void MoveStart() override;
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
+    float RoomForPlayers() const override { return 2.6f * Room(); }  // or all they see is its belly
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
     void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);

@@ -274,6 +274,7 @@ void TitanMoveState::CatchUp(const SyncMove& move) {
     const bool whirls = Titan()._bossState == TitanBossAi::eBossState::moveingAttack;
     const float speed = static_cast<float>(Row().MoveSpeed);
     Agent().speed = speed * (whirls ? 1.5f : 1.0f);
+    Agent().stoppingDistance = _subject->RoomForPlayers();
     if (whirls) {
         Agent().stopped = true;  // until it spins
         if (startTime == 0) startTime = hitTime = Now();
