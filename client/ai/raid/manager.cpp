@@ -11,7 +11,9 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
 #include "engine/scene/scene_object.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 using MapTool::SpawnPointData;
@@ -225,18 +227,22 @@ bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) con
     return false;
 }
 
-// Round what stands in between.
+// As far along the way to them as one can see from there.
 glm::quat Manager::GetLookRot(const glm::vec3& place) const {
-    constexpr float kAhead = 4;
+    constexpr glm::vec3 kEyes{0, 3.5f, 0};
     glm::vec3 nearest = place;
     for (const auto& monster : _npcList) {
         if (!monster->_navMeshAgent || monster->_isDead) continue;
         const glm::vec3 there = monster->_navMeshAgent->NextPosition();
         if (nearest == place || glm::distance(place, there) < glm::distance(place, nearest)) nearest = there;
     }
-    for (const glm::vec3& corner : FindPath(place, nearest).corners)
-        if (glm::distance(place, corner) > kAhead) return Towards(corner - place);
-    return Towards(nearest - place);
+    const auto& corners = FindPath(place, nearest).corners;
+    const LayerMask walls = World::now->layers.Mask({"WorldModel"});
+    const auto isSeen = [&](const glm::vec3& corner) {
+        return !CastRay(place + kEyes, corner - place, glm::distance(place, corner), walls);
+    };
+    const auto last = std::find_if(corners.rbegin(), corners.rend(), isSeen);
+    return Towards((last == corners.rend() ? nearest : *last) - place);
 }
 
 // ---- time ----
