@@ -127,7 +127,8 @@ TEST_F(Sockets, FilesComeWithTheirStatus) {
         Http::Get({.url = Address() + "/json/a b.json?" + std::to_string(i), .priority = i % 2},
                   {this, [&order, i](const HttpAnswer& a) { order.push_back(a.Ok() ? i % 2 : -1); }});
     ASSERT_TRUE(Until([&] { return order.size() == 200; }));
-    EXPECT_EQ(std::count(order.begin() + 1, order.begin() + 100, 1), 99);
+    // Those before have begun while the rest was still being asked for.
+    EXPECT_GT(std::count(order.begin(), order.begin() + 100, 1), 75);
     EXPECT_EQ(std::count(order.begin(), order.end(), -1), 0);
 }
 
