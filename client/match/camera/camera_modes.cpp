@@ -90,47 +90,20 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 
 // ---- after death ----
 
-glm::vec3 DeadCameraMode::FindPlace(const glm::vec3& eye, const glm::vec3& towardsKiller) {
-    constexpr float kAway = 7, kAbove = 2, kRoom = 0.4f, kEnough = 5;
-    constexpr float kTurns[] = {0, 40, -40, 80, -80, 130, -130, 180};  // degrees
-    glm::vec3 best = eye;
-    float farthest = 0;
-    for (const float turn : kTurns) {
-        const glm::vec3 way = AroundAxis({0, 1, 0}, turn) * -towardsKiller * kAway + glm::vec3(0, kAbove, 0);
-        const Hit wall =
-            CastSphere(eye, kRoom, way, glm::length(way), World::now->layers.Mask({"WorldModel"}));
-        const float free = wall ? wall.distance : glm::length(way);
-        if (free <= farthest) continue;
-        farthest = free;
-        best = eye + Normalised(way) * free;
-        if (free >= kEnough) break;
-    }
-    return best;
-}
-
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     Switch(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
+    _tempOriginCamPos = camera->Owner().Global().position;
     _diePlayer = Watched();
-    if (!_diePlayer) return;
-    GameMode& mode = *Define::QivClient()->GetGameMode();
-    mode.OnVisibleGVModel(_diePlayer, true);
-    const glm::vec3 eye = _diePlayer->GetEyePos();
-    const auto killer = mode.Get3rdPlayer(_diePlayer->lastKillerIndex);
-    const bool isKnown = killer && killer != _diePlayer;
-    const glm::vec3 there =
-        isKnown ? killer->GetEyePos() : eye + camera->Owner().Global().rotation * glm::vec3(0, 0, 1);
-    const glm::vec3 level = (there - eye) * glm::vec3(1, 0, 1);
-    _calcCamDir = glm::length(level) > 0.1f ? Normalised(level) : glm::vec3(0, 0, 1);
-    camera->Owner().SetPosition(FindPlace(eye, _calcCamDir));
+    if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
-// Over the body as it falls, towards whoever did it.
 void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_diePlayer) return;
     const auto body = _diePlayer->GetGvHitBox(eHitBoxType::Body);
     const auto model = body ? Ref<SceneObject>(&body->Owner()) : _diePlayer->GetTrans();
-    if (model) gameCamera->LookAt(model->Global().position + _calcCamDir * 4.0f + glm::vec3(0, 1.2f, 0));
+    gameCamera->Owner().SetPosition(_diePlayer->GetEyePos());
+    if (model) gameCamera->Owner().SetRotation(Looking(model->Global().position - _tempOriginCamPos));
 }
 
 // ---- fixed ones ----

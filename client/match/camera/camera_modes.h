@@ -30,17 +30,14 @@ private:
     glm::quat _camRot{1, 0, 0, 0};
 };
 
-class DeadCameraMode : public GameCameraManager::ICameraMode {  // the dead see their body, and by whom
+class DeadCameraMode : public GameCameraManager::ICameraMode {  // the dead look at their body
 public:
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera& pvCamera, const Camera& gameCamera) override;
 
-    // Farther from the killer than the body and above it; where walls leave no room there, from aside.
-    static glm::vec3 FindPlace(const glm::vec3& eye, const glm::vec3& towardsKiller);
-
 private:
     engine::Ref<Game3rdPlayer> _diePlayer;
-    glm::vec3 _calcCamDir{0, 0, 1};  // from the body to the killer
+    glm::vec3 _tempOriginCamPos{0};  // where he saw from when he died
 };
 
 struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies

@@ -8,14 +8,15 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_notice.h"
 #include "client/hud/nhud_object_marke_manager.h"
+#include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/items/item_manager.h"
+#include "client/lobby/game_room.h"
 #include "client/login/my_info.h"
-#include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/net/manager.h"
@@ -284,23 +285,36 @@ TEST_F(Match, ABlowSwingsTheViewOutAndBack) {
     EXPECT_NEAR(seen[2], 0, 0.001f);
 }
 
-TEST_F(Match, TheDeadLookFromWhereThereIsRoom) {
+TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
     Begin(ModeIndex_TeamDeath);
-    stage.world.layers[8] = "WorldModel";
-    const auto wall = [](const glm::vec3& place, const glm::vec3& size) {
-        const auto object = Create("wall");
-        object->layer = World::now->layers.Number("WorldModel");
-        object->SetPosition(place);
-        object->Add<BoxCollider>()->size = size;
+    Who(Me)->CreateGvViewer();
+    const auto eye = World::now->Find("eye");
+    eye->SetPosition({0, 4, 0});
+    auto& cameras = GameCameraManager::Instance();
+    cameras.SetCameraMode(GameCameraManager::CameraState::DeadCam);
+    Who(Me)->GetTrans()->SetPosition({0, 0, 4});  // he falls
+    cameras.Update();
+    EXPECT_EQ(eye->Global().position, Who(Me)->GetEyePos());
+    EXPECT_NEAR(ToAngles(eye->Global().rotation).x, 45, 0.01f) << "from where he was";
+}
+
+TEST_F(Match, WhatAnObserverTypesMovesNothing) {
+    Begin(ModeIndex_TeamDeath, 2);
+    GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
+    NHUDManager::instance()->SetObserveHUD();
+    const auto help = Hud<NHUDObserveMenu>()->_helpPopup;
+    help->SetActive(false);
+    const auto type = [&] {
+        stage.Key('h', true);
+        stage.Frames(1);
+        stage.Key('h', false);
+        stage.Frames(1);
+        return help->Active();
     };
-    const glm::vec3 eye(0, 3.5f, 0), killer(0, 0, 1);
-    EXPECT_LT(DeadCameraMode::FindPlace(eye, killer).z, -6) << "he stands beyond the body";
-    wall({0, 5, -1.5f}, {100, 10, 1});
-    wall({1.5f, 5, 0}, {1, 10, 100});
-    const glm::vec3 place = DeadCameraMode::FindPlace(eye, killer);
-    EXPECT_GT(glm::distance(place, eye), 5) << "not in the corner with his body";
-    EXPECT_GT(place.z, -0.7f);
-    EXPECT_LT(place.x, 0.7f);
+    Hud<NHUDMobileChatting>()->ShowChatting();
+    EXPECT_FALSE(type());
+    Hud<NHUDMobileChatting>()->HideChatting();
+    EXPECT_TRUE(type());
 }
 
 TEST_F(Match, ActionsAndBombsTakeTheirTime) {
