@@ -5,9 +5,9 @@
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_chatting.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_talk.h"
 #include "client/login/game_option.h"
 #include "client/net/manager.h"
 #include "engine/core/process_state.h"
@@ -92,7 +92,7 @@ void ExternManager::OpenGameMenu() {
     const auto client = Define::QivClient();
     const auto* hud = client && !isLobby ? client->GetGameHUD() : nullptr;
     if (!hud) return;
-    const auto chat = hud->GetHUD<NHUDChatting>();
+    const auto chat = hud->GetHUD<NHUDMobileChatting>();
     const auto menu = hud->GetHUD<NHUDGameMenu>();
     if (menu && !(chat && chat->isChattingShow)) menu->Show();
 }

@@ -87,20 +87,26 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     mark->Owner().SetActive(show);
 }
 
-int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
+int NHUDObjectMarkeManager::AddItem(const std::string& name, const std::string& sprite,
+                                    const Ref<SceneObject>& target) {
     if (!_originalObject) return -1;
     const Mark mark = Copy(&_originalObject->Owner(), UiRoot)->Get<NHUDObjectMark>();
-    mark->Owner().name = markName;
+    mark->Owner().name = name;
     mark->_uid = _uid++;
     mark->traceObject = target;
     mark->isShow = true;
-    if (mark->_Icon) mark->_Icon->name = markName, mark->_Icon->colour = kMarks[0].color;
+    if (mark->_Icon) mark->_Icon->name = sprite, mark->_Icon->colour = kMarks[0].color;
     _markList.push_back(mark);
     return mark->_uid;
 }
 
-int NHUDObjectMarkeManager::AddPVEDropItem(const Ref<SceneObject>& target) {
-    return AddTraceDropItem("HUD_A", target);
+int NHUDObjectMarkeManager::AddTraceDropItem(const std::string& markName, const Ref<SceneObject>& target) {
+    return AddItem(markName, markName, target);
+}
+
+int NHUDObjectMarkeManager::AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
+                                           const Ref<SceneObject>& target) {
+    return AddItem(std::to_string(item.ID), "HUD_A", target);
 }
 
 void NHUDObjectMarkeManager::RemoveMark(int uid) {

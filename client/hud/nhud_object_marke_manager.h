@@ -10,6 +10,10 @@ class Label;
 class Sprite;
 }  // namespace engine
 
+namespace QivData::ConsumableInfo {
+struct Info;
+}
+
 enum class ObjectMarkType : int { None, BombSiteA, BombSiteB, DropedC4, PlacedC4, ObserverPlayerName };
 
 class NHUDObjectMark : public engine::Component {
@@ -38,7 +42,8 @@ public:
 
     // Things that lie around. The answer is the mark's number.
     int AddTraceDropItem(const std::string& markName, const engine::Ref<engine::SceneObject>& target);
-    int AddPVEDropItem(const engine::Ref<engine::SceneObject>& target);
+    int AddPVEDropItem(const QivData::ConsumableInfo::Info& item,
+                       const engine::Ref<engine::SceneObject>& target);
     void RemoveMark(int uid);
 
     void OnInit() override;
@@ -46,6 +51,8 @@ public:
 
 private:
     using Mark = engine::Ref<NHUDObjectMark>;
+    int AddItem(const std::string& name, const std::string& sprite,
+                const engine::Ref<engine::SceneObject>& target);
     Mark GetObjectMark(ObjectMarkType type) const;
     Mark FindUserMark(int characterIndex) const;
     void Follow(NHUDObjectMark& mark, int depth) const;

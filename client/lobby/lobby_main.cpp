@@ -103,9 +103,8 @@ void LobbyMain::UpdateUI_Clan() {
 }
 
 void LobbyMain::ShowGuidButton() {
-    const bool hasFought = MyInfo::Instance().CurExp > 0;
-    trainingHint->SetActive(levelValue < 4 && !hasFought);
-    quickPlayHint->SetActive(levelValue <= 5 && hasFought);
+    trainingHint->SetActive(levelValue < 4);
+    quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
 }
 
 // ---- into a match ----

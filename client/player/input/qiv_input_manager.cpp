@@ -4,8 +4,8 @@
 #include <array>
 #include <map>
 
-#include "client/hud/nhud_chatting.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_talk.h"
 #include "client/social/chatting_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -40,7 +40,7 @@ ButtonState StateOf(int key) {
 
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
-    if (const auto chat = NHUDManager::Find<NHUDChatting>())
+    if (const auto chat = NHUDManager::Find<NHUDMobileChatting>())
         chat->AddMessage(engine::Format(text, QivInputManager::MouseSensitivity()), ChattingType::SystemMessage);
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }

@@ -96,6 +96,7 @@ void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& Dist) {
 
 void Game3rdPlayerRagdollController::SetDead(bool TF) {
     StopRoutines();
+    CheckDeadAnimationCollider();
     if (Anima) Anima->SetEnabled(!TF);
     ResetAllBody(!TF);
     if (!TF || !std::exchange(isVectorSet, false) || IsRaid()) return;

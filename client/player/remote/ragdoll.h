@@ -68,7 +68,8 @@ public:
     void ResetAllBody(bool Kinematic);
     void SetForceVector(const glm::vec3& Dist);  // the next death throws the body away from there
     void SetDead(bool TF);
-    void OnHit(RagdollInfo info, const glm::vec3& Dist, float Force);
+    void OnHit(RagdollInfo info, const glm::vec3& Dist, float Force);  // starts Hit() on a living body
+    engine::Routine Hit(RagdollInfo info, glm::vec3 Dist, float Force);
 
     // While a death clip plays: at a wall the body falls by itself.
     void CheckDeadAnimationCollider();
@@ -80,7 +81,6 @@ public:
 private:
     void OnLateFrame() override;
     void Free(RagdollInfo info, const glm::vec3& force);
-    engine::Routine Hit(RagdollInfo info, glm::vec3 Dist, float Force);
     engine::Routine Check();
 
     std::map<RagdollInfo, Limb> HitinfoDictonary;

@@ -1,5 +1,6 @@
 #include "client/world/map/rocket.h"
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_cross_hair.h"
@@ -32,6 +33,8 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
     shooter = mode ? mode->Get3rdPlayer(Index) : nullptr;
+    Owner().SetLocalRotation({1, 0, 0, 0});
+    Owner().SetLocalScale(glm::vec3(1));
     weaponItemID = weaponID;
     _destroyThis = std::move(destroyThis);
     _doExplosion = doExplosion;
@@ -39,19 +42,20 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
 
 void QivRoketObject::Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
     constexpr float kLift = 0.05f, kGravity = 12;  // a second
-    Fire(firePos, (dir + glm::vec3(0, kLift, 0)) * moveSpeed, kGravity);
+    Fire(firePos, dir, (dir + glm::vec3(0, kLift, 0)) * moveSpeed, kGravity);
 }
 
 void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
-    Fire(firePos, dir * moveSpeed, 0);
+    Fire(firePos, dir, dir * moveSpeed, 0);
 }
 
-void QivRoketObject::Fire(const glm::vec3& firePos, const glm::vec3& velocity, float gravity) {
+void QivRoketObject::Fire(const glm::vec3& firePos, const glm::vec3& dir, const glm::vec3& velocity,
+                          float gravity) {
     constexpr double kFuse = 5;
     StopRoutines();
     _moveDir = velocity;
     Owner().SetPosition(firePos);
-    Owner().SetRotation(Looking(velocity));
+    Owner().SetRotation(Looking(dir));
     if (!shooter) return DoExplosion();
     StartRoutine(Fly(gravity));
     StartRoutine([](QivRoketObject* self) -> Routine {
@@ -87,7 +91,9 @@ void QivRoketObject::DoExplosion() {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (std::exchange(_doExplosion, false) && weapon) {
         Explosion(place);
-        const auto hurt = CheckBoom(*weapon, place);
+        auto* const raid = PVE::PVEMode::Now();
+        const auto hurt = raid ? raid->CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
+                               : CheckBoom(*weapon, place);
         const auto cross = hurt.empty() ? nullptr : NHUDManager::Find<NHUDCrossHair>();
         if (cross) cross->CombateState(false);
         Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, {hurt.begin(), hurt.end()});

@@ -19,7 +19,7 @@ public:
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
-    void Fire(const glm::vec3& firePos, const glm::vec3& velocity, float gravity);
+    void Fire(const glm::vec3& firePos, const glm::vec3& dir, const glm::vec3& velocity, float gravity);
     engine::Routine Fly(float gravity);
     void DoExplosion();
 
