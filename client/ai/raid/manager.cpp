@@ -227,6 +227,24 @@ bool Manager::GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) con
     return false;
 }
 
+// Monsters stand where they have felled him. None ends up behind a wall.
+void Manager::MakeRoom(const glm::vec3& place) {
+    constexpr float kRoom = 15;
+    for (const auto& monster : _npcList) {
+        const Agent& agent = monster->_navMeshAgent;
+        if (!agent || monster->_isDead || glm::distance(agent->NextPosition(), place) >= kRoom) continue;
+        const glm::quat away = Towards(agent->NextPosition() - place);
+        for (const float turn : {0, 45, -45, 90, -90, 135, -135, 180}) {
+            const glm::vec3 aside = away * FromAngles({0, turn, 0}) * glm::vec3(0, 0, kRoom);
+            const auto there = NearestGround(place + aside, 2);
+            const NavPath way = there ? FindPath(place, *there) : NavPath();
+            if (way.reach != NavPath::Complete || way.Length() > 1.5f * kRoom) continue;
+            agent->Warp(*there);
+            break;
+        }
+    }
+}
+
 // As far along the way to them as one can see from there.
 glm::quat Manager::GetLookRot(const glm::vec3& place) const {
     constexpr glm::vec3 kEyes{0, 3.5f, 0};

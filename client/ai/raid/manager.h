@@ -73,6 +73,7 @@ public:
     // ---- places and things ----
 
     bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
+    void MakeRoom(const glm::vec3& place);               // for somebody who comes back there
     glm::quat GetLookRot(const glm::vec3& place) const;  // from there to the monsters
     void ActiveInteractItem(int stageID, int uid, int getCost);
     void MonsterDropItem(int uid, const glm::vec3& position);

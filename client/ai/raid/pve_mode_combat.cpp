@@ -134,6 +134,7 @@ void PVEMode::GiveUp() {
 
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    Manager::Instance().MakeRoom(vPos);
     if (IsLocal(charIndex)) {
         _isOut = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));

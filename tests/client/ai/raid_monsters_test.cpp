@@ -240,6 +240,17 @@ TEST_F(RaidMonsters, DoNotStandInEachOther) {
     EXPECT_LT(glm::distance(PlaceOf(*other), {0, 0, 25}), 7);
 }
 
+TEST_F(RaidMonsters, MakeRoomForWhoComesBack) {
+    const auto& monster = Begin(kDrifter, {{0, 0, 45}});
+    Manager::Instance().MakeRoom({0, 0, -40});
+    EXPECT_NEAR(PlaceOf(monster).z, 0, 0.1f);
+    monster._navMeshAgent->Warp({47, 0, 1});  // with the end of the world behind it
+    Manager::Instance().MakeRoom({45, 0, 1});
+    const glm::vec3 place = monster._navMeshAgent->NextPosition();
+    EXPECT_NEAR(glm::distance(place, {45, place.y, 1}), 15, 2.1f);
+    EXPECT_LT(place.x, 50);
+}
+
 TEST_F(RaidMonsters, StayInTheirStage) {
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();
