@@ -84,7 +84,8 @@ private:
             !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
         if (!sees || deed_ == Deed::Meet) return Walk(me, {chest->x, feet.y, chest->z}, keys);
         constexpr float kSure = 0.04f;
-        if (Turn(me, way) < kSure) keys.insert(engine::keys::Mouse0);
+        const bool pulls = std::fmod(engine::World::now->clock.real, 0.8) < 0.5;  // pistols want it each time
+        if (Turn(me, way) < kSure && pulls) keys.insert(engine::keys::Mouse0);
     }
 
     // To the next box or weapon, and takes it.
