@@ -171,6 +171,10 @@ void QivClient::ReturnToLogin() {
     login = false;
 }
 
+void QivClient::OnDisconnecting() {
+    if (login) ReturnToLogin();
+}
+
 void QivClient::MoveToServerCheckScene() {
     _sceneSwitcher->SwitchScene(eSceneName::serverCheckScene);
     Manager::CloseAll();

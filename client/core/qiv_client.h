@@ -56,6 +56,7 @@ public:
     // ---- ways out ----
 
     void ReturnToLogin();
+    void OnDisconnecting();  // the same, for who is in a channel
     void MoveToServerCheckScene();
     void QuitGame();
 

@@ -53,3 +53,7 @@ void TextureManager::DownloadBundle(const std::string& _bundleName, const std::s
     };
     Define::QivDataLoader()->LoadResourceBundle(_bundleName, {this, arrived}, kPriority);
 }
+
+TextureManager::Texture TextureManager::DuplicateTexture(const Texture& source) {
+    return source ? std::make_shared<engine::Texture>(*source) : nullptr;
+}

@@ -33,6 +33,8 @@ public:
 
     void DisposePool() { TexturePool.clear(); }
 
+    static Texture DuplicateTexture(const Texture& source);  // to be changed without changing the other
+
 private:
     Texture Add(const std::string& name, const std::shared_ptr<engine::Asset>& asset);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/ui/anchor_safe_area.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/render/camera.h"
 #include "engine/scene/class_info.h"
@@ -91,4 +92,12 @@ void UiContents::InitAnchor() {
         anchor->Owner().SetActive(true);
         anchor->Apply();
     }
+}
+
+void UiContents::AttachSafeArea() {
+    using Side = ScreenAnchor::Side;
+    for (const auto& anchor : uiAnchors)
+        if (anchor && anchor->side <= Side::BottomRight && anchor->side != Side::Top &&
+            !anchor->Owner().Get<AnchorSafeArea>())
+            anchor->Owner().Add<AnchorSafeArea>();
 }

@@ -19,6 +19,7 @@ public:
     virtual bool Show();  // answers whether it began to show
     virtual void Exit();
     virtual void Hide();
+    void AttachSafeArea();  // what hangs at the sides keeps clear of a notch from now on
 
 protected:
     void InitAnchor();

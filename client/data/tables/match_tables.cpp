@@ -39,6 +39,11 @@ std::vector<const Info*> RootObject::GetItems(int _categoryID) const {
     return All([&](const Info& row) { return row.UseMode && row.UpperCategoryID == _categoryID; });
 }
 
+void RootObject::GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const {
+    for (const Info* row : All([](const Info& row) { return row.UseMode; }))
+        _ref[row->UpperCategoryID].push_back(row);
+}
+
 }  // namespace QivData::ModeInfoTable
 
 namespace QivData::WeaponSpawnNumTable {

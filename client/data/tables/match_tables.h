@@ -1,6 +1,8 @@
 // Where and how matches are played, who plays them, and what is heard.
 #pragma once
 
+#include <map>
+
 #include "client/data/tables/records.h"
 
 enum eModeIndex : std::int16_t;
@@ -61,7 +63,9 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _idx) const { return byID.Find(*this, _idx); }
     const Info* GetItemByModeType(int ModeType) const { return byModeType.Find(*this, ModeType); }
-    std::vector<const Info*> GetItems(int _categoryID) const;  // those that are offered
+    // Those that are offered; the second adds them to the lists of their categories.
+    std::vector<const Info*> GetItems(int _categoryID) const;
+    void GetAllToDic(std::map<int, std::vector<const Info*>>& _ref) const;
 
 private:
     FirstBy<&Info::ID> byID;

@@ -2,9 +2,12 @@
 #include "client/core/extensions.h"
 #include "client/core/object_pool.h"
 #include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
 #include "client/core/server_data_manager.h"
 #include "client/core/timestamp.h"
+#include "client/core/ui/anchor_safe_area.h"
 #include "client/core/ui/atlas_manager.h"
+#include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/net/protocol/buddy_protocol.h"
 #include "engine/assets/bundle.h"
@@ -135,6 +138,24 @@ TEST(Extensions, ReadRotationsAsTheyWereMade) {
     EXPECT_TRUE(VectorExtensions::NearlyEquals(QuaternionExtensions::Forward(right), {1, 0, 0}, 1e-5f));
     EXPECT_EQ(VectorExtensions::Norm({0, 0, 0}, 3), glm::vec3(0));
     EXPECT_EQ(VectorExtensions::Norm({0, 2, 0}, 3), glm::vec3(0, 3, 0));
+}
+
+TEST(Lines, TakeBracesAsTheyAre) {
+    Stage stage;
+    QivLog::LogErrorFormat("{0} of %s", {"1", "2"});
+    EXPECT_EQ(stage.TakeLog(), "error: [Info]{0} of %s 1  2 \n");
+    QivLog::WriteErrorLogCallStack();
+    EXPECT_TRUE(stage.TakeLog().starts_with("error: [Info] 0-[CallStack] : "));
+}
+
+TEST(Pages, KeepTheirSidesClearOfANotch) {
+    Stage stage;
+    const auto page =
+        stage.Show(R"({"name": "page", "UiContents": {"uiAnchors": ["top", "left"]}, "children": [
+        {"name": "top", "ScreenAnchor": {"side": "Top"}}, {"name": "left", "ScreenAnchor": {"side": "Left"}}]})");
+    page->Get<UiContents>()->AttachSafeArea();
+    EXPECT_FALSE(page->Find("top")->Get<AnchorSafeArea>());
+    EXPECT_TRUE(page->Find("left")->Get<AnchorSafeArea>());
 }
 
 TEST(Times, AreSaidForTheNamesOneLooksFor) {
