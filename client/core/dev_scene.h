@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "client/core/ui/ui_contents_loader.h"
+#include "engine/render/renderer.h"
 #include "engine/ui/label.h"
-#include "engine/ui/picture.h"
 #include "engine/ui/slider.h"
 
 class DevScene : public engine::Component {
@@ -103,7 +103,7 @@ public:
     enum BGType : int { None, MainLobby, GameRoom, Inventory };
     struct BGInfo {
         BGType type = None;
-        engine::Ref<engine::Picture> BGTexture;
+        engine::Ref<engine::SpriteRenderer> BGTexture;
         engine::Ref<engine::Tween> Tweener;
         HAS_FIELDS(BGInfo)
     };
@@ -114,6 +114,8 @@ public:
     void OnLoadDone(const std::string& /*name*/) {}
     void SetBG(BGType /*type*/) {}
     void Done(BGType /*type*/) {}
+    std::shared_ptr<engine::Texture> GetSprite(const std::string& /*name*/) const { return nullptr; }
+    std::shared_ptr<engine::Texture> GetBG(BGType /*type*/) const { return nullptr; }
 };
 
 // What tools have left on objects of the content.

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "engine/core/maths.h"
+#include "engine/render/renderer.h"
 #include "engine/scene/scene_object.h"
 #include "engine/scene/world.h"
 
@@ -71,5 +72,13 @@ struct QivSceneTools {
     }
     static void SetLayerRecursively(const Object& obj, int layer) {
         if (obj) obj->Walk([layer](engine::SceneObject& each) { return each.layer = layer, false; });
+    }
+    // Puts all that shows of it into one layer of what is see-through.
+    static void SetSortLayer(const Object& obj, const std::string& layerName) {
+        if (!obj) return;
+        for (const auto& renderer : obj->GetAllBelow<engine::Renderer>()) {
+            renderer->sortingOrder = 0;
+            renderer->sortingLayer = layerName;
+        }
     }
 };

@@ -1,7 +1,7 @@
 // The rows of a list: hidden ones are used again before new ones are made.
 //
-//     rows_.InitPool(&grid->Owner());             what stands there already, and the last is copied from then
-//     on for (const auto& mail : mails) rows_.GetPoolElement()->Set(mail);
+//     rows_.InitPool(&grid->Owner());             // what stands there already; the last one is copied
+//     for (const auto& mail : mails) rows_.GetPoolElement()->Set(mail);
 #pragma once
 
 #include <algorithm>

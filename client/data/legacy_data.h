@@ -115,7 +115,8 @@ struct QivDataDev : QivData {
     std::string Type;
     int DuplicationCount = 0;
 
-    void AddDuplicationName(const QivDataDev& data) { DuplicationCount += EqualName(data.Name); }
+    bool EqualName(const QivDataDev& data) const { return Name == data.Name; }
+    void AddDuplicationName(const QivDataDev& data) { DuplicationCount += EqualName(data); }
     std::string CheckDuplication() const {  // what to say about it
         return DuplicationCount < 2 ? "" : Name + " " + std::to_string(DuplicationCount) + "\n";
     }

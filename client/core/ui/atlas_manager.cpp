@@ -62,5 +62,5 @@ void AtlasManager::SetSprite(const std::string& atlas, const std::string& sprite
 }
 
 void UISpriteLoader::UpdateSprite() {
-    if (uiSprite) AtlasManager::SetSprite(atlasName, *uiSprite);
+    if (uiSprite) AtlasManager::SetSprite(kCommon, *uiSprite);
 }

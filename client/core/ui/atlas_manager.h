@@ -20,7 +20,7 @@ public:
     static void SetSprite(const std::string& atlas, const std::string& spriteName, engine::Sprite& sprite);
 };
 
-// Gives its sprite an atlas by name, whatever the case.
+// Gives its sprite the common atlas, whichever the layout names.
 class UISpriteLoader : public engine::Component {
 public:
     std::string atlasName = "Atlas_ver2";

@@ -16,6 +16,7 @@ FIELDS(UiHoverDetecotr, void)
 FIELDS(UITweenController, void, _onEnableTween, _tweenerArr)
 FIELDS(UiContentsRoot, void, tweenAlpha)
 FIELDS(QivToggle, Toggle)
+FIELDS(QivToggleGroup::toggleInfo, void, toggle)
 FIELDS(QivToggleGroup, void, _toggleList)
 FIELDS(UIGridCustomizingSort, Grid, sortValue)
 METHODS(UITweenController, PlayTween)
@@ -34,8 +35,9 @@ REGISTER_COMPONENT(UIGridCustomizingSort)
 
 // ---- focus ----
 
-void UIInputFocusController::Select(int step) {
-    if (_inputs.empty()) return QivLog::Log(" *** [ UIInputFocusController ] _inputs count is 0");
+void UIInputFocusController::Select(int step, const std::string& caller) {
+    if (_inputs.empty())
+        return QivLog::Log(" *** [ UIInputFocusController." + caller + " ] _inputs count is 0");
     const auto count = static_cast<int>(_inputs.size());
     const auto focused = std::ranges::find_if(_inputs, [](auto& input) { return input && input->Focused(); });
     const auto place = static_cast<int>(focused - _inputs.begin());
@@ -43,8 +45,9 @@ void UIInputFocusController::Select(int step) {
 }
 
 void UIInputFocusController::SelectTarget(const Ref<Input>& target) {
-    if (target && std::ranges::count(_inputs, target) > 0) return target->Focus();
-    QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target " + (target ? target->Owner().name : "") +
+    if (!target) return QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target is Null");
+    if (std::ranges::count(_inputs, target) > 0) return target->Focus();
+    QivLog::Log(" *** [ UIInputFocusController.SetTarget ] target " + target->Owner().name +
                 " is Not Managed by this Controller");
 }
 
@@ -56,7 +59,10 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
 void UIInputFocusController::UpdateInput() {
     const auto& controls = Controls::Now();
     if (!controls.Pressed(keys::Tab)) return;
-    Select(controls.Held(keys::LeftShift) || controls.Held(keys::RightShift) ? -1 : 1);
+    if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
+        SelectPrev();
+    else
+        SelectNext();
 }
 
 // ---- text ----
@@ -102,8 +108,8 @@ void UITweenController::PlayTween() {
 }
 
 Routine UITweenController::WaitDuration() {
-    co_await Seconds(Longest(&Tween::delay) + Longest(&Tween::duration));
-    std::exchange(_finishAction, {})();
+    co_await Seconds(GetMaxStartDelay() + GetMaxDuration());
+    _finishAction();
 }
 
 float UITweenController::Longest(float Tween::* time) const {
@@ -123,7 +129,7 @@ void UiContentsRoot::Fade(float from, float to) {
 
 void QivToggleGroup::OnCreated() {
     for (std::size_t i = 0; i < _toggleList.size(); ++i) {
-        const auto& toggle = _toggleList[i];
+        const auto& toggle = _toggleList[i].toggle;
         if (!toggle) continue;
         toggle->SetIndex(static_cast<int>(i));
         toggle->group = &Owner();
@@ -134,7 +140,8 @@ void QivToggleGroup::OnCreated() {
 }
 
 void QivToggleGroup::SetSelect(int index) {
-    if (index >= 0 && index < static_cast<int>(_toggleList.size())) _toggleList[index]->Set(true);
+    if (index < 0 || index >= MaxIndex()) return;
+    if (const auto& toggle = _toggleList[index].toggle) toggle->Set(true);
 }
 
 // ---- order ----

@@ -15,14 +15,14 @@ public:
     void Add(const engine::Ref<engine::Input>& input) { _inputs.push_back(input); }
     void Remvoe(const engine::Ref<engine::Input>& input) { std::erase(_inputs, input); }
     void Clear() { _inputs.clear(); }
-    void SelectNext() { Select(1); }
-    void SelectPrev() { Select(-1); }
+    void SelectNext() { Select(1, "SelectNext"); }
+    void SelectPrev() { Select(-1, "SelectPrev"); }
     void SelectTarget(const engine::Ref<engine::Input>& target);  // one of the form's
     void SetEnableInputs(bool isEnable);
     void UpdateInput();  // the owner calls it in every frame
 
 private:
-    void Select(int step);
+    void Select(int step, const std::string& caller);
 
     std::vector<engine::Ref<engine::Input>> _inputs;
 };
@@ -91,10 +91,12 @@ public:
     std::vector<engine::Ref<engine::Tween>> _tweenerArr;
     HAS_FIELDS(UITweenController)
 
-    engine::Handler<> _finishAction;  // once, when all have ended; not if the object is hidden before
+    engine::Handler<> _finishAction;  // when all have ended; forgotten when the object is hidden
 
     void PlayTween();
     void ResetVariable() { _finishAction = {}; }
+    float GetMaxStartDelay() const { return Longest(&engine::Tween::delay); }
+    float GetMaxDuration() const { return Longest(&engine::Tween::duration); }
 
 private:
     void OnSwitchedOn() override;
@@ -132,12 +134,17 @@ private:
 
 class QivToggleGroup : public engine::Component {
 public:
-    std::vector<engine::Ref<QivToggle>> _toggleList;
+    struct toggleInfo {
+        engine::Ref<QivToggle> toggle;
+        HAS_FIELDS(toggleInfo)
+    };
+    std::vector<toggleInfo> _toggleList;
     HAS_FIELDS(QivToggleGroup)
 
     engine::Signal<int /*index*/, QivToggle& /*newActive*/> OnChange;
 
-    void SetSelect(int index);  // beyond the last one nothing happens
+    int MaxIndex() const { return static_cast<int>(_toggleList.size()); }
+    void SetSelect(int index);  // below MaxIndex; for others nothing happens
 
 protected:
     virtual void DoOnChange(QivToggle& newactive) { OnChange(newactive.Index(), newactive); }

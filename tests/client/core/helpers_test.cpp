@@ -25,8 +25,8 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
     const auto atlas = stage.Show(R"({"Atlas": {"pieces": [{"name": "coin"}]}})")->Get<Atlas>();
     AtlasManager::Add("atlas_ver2", atlas);
     const auto page = stage.Show(R"({"name": "page", "children": [
-        {"name": "coin", "Sprite": {"name": "coin"}, "UISpriteLoader": {"uiSprite": "."}},
-        {"name": "tabs", "QivToggleGroup": {"_toggleList": ["one", "two"]}, "children": [
+        {"name": "coin", "Sprite": {"name": "coin"}, "UISpriteLoader": {"uiSprite": ".", "atlasName": "other"}},
+        {"name": "tabs", "QivToggleGroup": {"_toggleList": [{"toggle": "one"}, {"toggle": "two"}]}, "children": [
             {"name": "one", "QivToggle": {}}, {"name": "two", "QivToggle": {}}]},
         {"name": "menu", "active": false, "PopupCloseEvent": {}, "UiContentsRoot": {"tweenAlpha": "fade"},
          "UITweenController": {"_onEnableTween": true, "_tweenerArr": ["fade", "slide"]}, "children": [
@@ -65,6 +65,8 @@ TEST(SmallControls, WorkAsALayoutPutsThemTogether) {
         stage.Frames(1);
     }
     EXPECT_FALSE(menu->Active());
+    UIInputFocusController().SelectPrev();
+    EXPECT_EQ(stage.TakeLog(), "[Info]  *** [ UIInputFocusController.SelectPrev ] _inputs count is 0\n");
 }
 
 struct Row : Object {
