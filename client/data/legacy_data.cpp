@@ -8,8 +8,6 @@
 using namespace engine;
 
 FIELDS(CSVBundleInfo::Info, void, Name, Bundle, Version, CRCCode, FileSize, BuildTime)
-FIELDS(QivData::ProductInfoTable::Info, void, ItemCode, ItemName, ItemMainType, ItemSubType, ItemIndex,
-       ThumbNail, Desc, ToolTipDesc)
 FIELDS(QivBundleDataMgr, void)
 METHODS(QivBundleDataMgr, InitBundleDataList)
 REGISTER_COMPONENT(QivBundleDataMgr)
@@ -74,31 +72,14 @@ std::string CSVData::GetLobbyWeaponIcon(int WeaponIndex) const {
     return weapon ? weapon->LobbyWeaponIcon : "";
 }
 
-// ---- products and bundles ----
-
-namespace {
-
-template <class RootObject>
-void Set(std::string_view text) {
-    RootObject read;
-    read.Read(text);
-    ProcessState::Of<RootObject>() = std::move(read);
-}
-
-}  // namespace
-
-namespace QivData::ProductInfoTable {
-
-const RootObject& getProductInfoTable() { return ProcessState::Of<RootObject>(); }
-void SetProductInfoTable(std::string_view Text) { Set<RootObject>(Text); }
-
-}  // namespace QivData::ProductInfoTable
+// ---- bundles ----
 
 const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return ProcessState::Of<RootObject>(); }
 
 const CSVBundleInfo::RootObject& CSVBundleInfo::GetBundleInfo(std::string_view text) {
-    Set<RootObject>(text);
-    return BundleInfo();
+    RootObject read;
+    read.Read(text);
+    return ProcessState::Of<RootObject>() = std::move(read);
 }
 
 void QivBundleDataMgr::InitBundleDataList() {

@@ -47,31 +47,6 @@ private:
     const FakeWeaponInfo* Find(int WeaponIndex) const;
 };
 
-// ---- products ----
-
-namespace QivData::ProductInfoTable {
-
-struct Info {
-    int ItemCode = 0;
-    std::string ItemName, ItemMainType, ItemSubType;
-    int ItemIndex = 0;
-    std::string ThumbNail, Desc, ToolTipDesc;
-    HAS_FIELDS(Info)
-};
-
-class RootObject : public Records<Info> {
-public:
-    const Info* GetItem(int _idx) const { return byItemCode.Find(*this, _idx); }
-
-private:
-    FirstBy<&Info::ItemCode> byItemCode;
-};
-
-const RootObject& getProductInfoTable();
-void SetProductInfoTable(std::string_view Text);  // throws if it is damaged
-
-}  // namespace QivData::ProductInfoTable
-
 // ---- maps ----
 
 struct MapTableInfo {

@@ -15,7 +15,7 @@ using namespace engine;
 using QivData::GameData;
 
 FIELDS(RankUI, void, RankImage, RankStepImage)
-FIELDS(UITextureLoader, void, uiTexture, root, loadingMark, fitOption, fitHeightWidthValue)
+FIELDS(UITextureLoader, void, uiTexture, spriteRenderer, root, loadingMark, fitOption, fitHeightWidthValue)
 FIELDS(AnchorSafeArea, void)
 REGISTER_COMPONENT(RankUI)
 REGISTER_COMPONENT(UITextureLoader)
@@ -74,6 +74,7 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
 
 bool UITextureLoader::Show() {
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));
+    if (texture && spriteRenderer) return spriteRenderer->texture = texture, true;
     if (!texture || !uiTexture) return false;
     if (basedOnHeightValue < 0) basedOnHeightValue = uiTexture->size.y;
     uiTexture->texture = texture;

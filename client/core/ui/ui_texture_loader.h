@@ -3,14 +3,16 @@
 
 #include <string>
 
+#include "engine/render/renderer.h"
 #include "engine/ui/picture.h"
 #include "engine/ui/tweens.h"
 
 class UITextureLoader : public engine::Component {
 public:
     engine::Ref<engine::Picture> uiTexture;
-    engine::Ref<engine::AlphaTween> root;    // of the loading mark
-    engine::Ref<engine::Tween> loadingMark;  // turns
+    engine::Ref<engine::SpriteRenderer> spriteRenderer;  // in the world; shows it instead if there is one
+    engine::Ref<engine::AlphaTween> root;                // of the loading mark
+    engine::Ref<engine::Tween> loadingMark;              // turns
     engine::Picture::Aspect fitOption = engine::Picture::Aspect::BasedOnHeight;
     int fitHeightWidthValue = -1;  // the width or height it gets; -1 keeps the one it has
     HAS_FIELDS(UITextureLoader)

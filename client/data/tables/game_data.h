@@ -36,6 +36,7 @@
     TABLE(MissionInfoTable, GetMissionInfoTable, SetMissionInfoTable)                  \
     TABLE(ModeInfoTable, getModeInfoTable, SetModeInfoTable)                           \
     TABLE(PackageInfoTable, getPackageInfoTable, SetPackageInfoTable)                  \
+    TABLE(ProductInfoTable, getProductInfoTable, SetProductInfoTable)                  \
     TABLE(RandomBoxInfoTable, getRandomBoxInfoTable, SetRandomBoxInfoTable)            \
     TABLE(RewardInfoTable, getRewardInfoTable, SetRewardInfoTable)                     \
     TABLE(ServiceItemTable, getServiceItemTable, SetServiceItemTable)                  \

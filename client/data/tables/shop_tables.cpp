@@ -77,3 +77,9 @@ const Info* RootObject::GetRareItem(int boxID) const {
 }
 
 }  // namespace QivData::RandomBoxInfoTable
+
+namespace QivData::ProductInfoTable {
+
+FIELDS(Info, void, ItemCode, ItemName, ItemMainType, ItemSubType, ItemIndex, ThumbNail, Desc, ToolTipDesc)
+
+}  // namespace QivData::ProductInfoTable

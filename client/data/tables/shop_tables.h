@@ -128,3 +128,24 @@ public:
 };
 
 }  // namespace QivData::RandomBoxInfoTable
+
+// An older list of what is sold. Nothing reads it any more.
+namespace QivData::ProductInfoTable {
+
+struct Info {
+    int ItemCode = 0;
+    std::string ItemName, ItemMainType, ItemSubType;
+    int ItemIndex = 0;
+    std::string ThumbNail, Desc, ToolTipDesc;
+    HAS_FIELDS(Info)
+};
+
+class RootObject : public Records<Info> {
+public:
+    const Info* GetItem(int _idx) const { return byItemCode.Find(*this, _idx); }
+
+private:
+    FirstBy<&Info::ItemCode> byItemCode;
+};
+
+}  // namespace QivData::ProductInfoTable
