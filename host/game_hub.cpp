@@ -40,7 +40,7 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
              &Match::PickUp, &Match::StartPlanting, &Match::EndPlanting, &Match::StartDefusing,
              &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb, &Match::TakeBomb, &Match::FindBomb,
              &Match::MoveMonster, &Match::ChangeMonster, &Match::MonsterStrikes, &Match::StrikeMonsters,
-             &Match::TakeGoods, &Match::Revive);
+             &Match::TakeGoods, &Match::Revive, &Match::GoOn);
     realm_.players.onGone = [this](Player& player) { Remove(player); };
 }
 

@@ -163,11 +163,7 @@ void Match::Leave(Player& player) {
     Tell(out, &player);
     const bool led = mode_ == kRaidMode && fighter->index == raid_.leader;
     std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
-    if (led && !fighters_.empty()) {
-        SYNC_CHANGE_HOST change;
-        change.CI = raid_.leader = fighters_.front()->index;
-        Tell(change);
-    }
+    if (led && !fighters_.empty()) Lead(*fighters_.front());
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
     if (EndIfAlone()) return;
     CheckSides();

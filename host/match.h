@@ -40,6 +40,7 @@ struct Fighter {
     int lastAttacker = -1, attackerBefore = -1;
     double strikesAgain = 0;  // at monsters, not before
     double decidesUntil = 0;  // whether he gets up again
+    double lastFrame = 0;     // when his client last said how far his raid is
 
     int Score() const { return 300 * kills + 100 * assists; }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;
@@ -118,6 +119,7 @@ public:
     void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
 
     void TellOfRaid();  // before the start, if it is one
+    void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
     void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
     void ChangeMonster(Fighter& from, const game::UPDATE_MONSTER_CHANGE_STATE& notice);
     void MonsterStrikes(Fighter& from, const game::UPDATE_MONSTER_ATTACK_PLAYER& notice);
@@ -196,6 +198,7 @@ private:
     void LoseBomb(Fighter& carrier);
 
     void PrepareRaid();
+    void Lead(const Fighter& fighter);
     void BeginRaid();
     void BeginStage();
     void EndStage();

@@ -191,6 +191,22 @@ glm::vec3 Match::WhereIs(const Monster& monster) const {
 
 // ---- what the leader says of monsters ----
 
+void Match::Lead(const Fighter& fighter) {
+    SYNC_CHANGE_HOST change;
+    change.CI = raid_.leader = fighter.index;
+    Tell(change);
+}
+
+// Monsters stand still while their leader's client does: on a phone, somebody calls him.
+void Match::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
+    constexpr double kSilence = 10;
+    from.lastFrame = realm_.timers.Now();
+    const Fighter* leader = At(raid_.leader);
+    if (mode_ == kRaidMode && phase_ == Phase::Playing && leader &&
+        from.lastFrame - leader->lastFrame > kSilence)
+        Lead(from);
+}
+
 // To him as well: his monsters wait for it.
 void Match::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
     Monster* monster = Alive(notice.UID);

@@ -212,6 +212,14 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})")
         << "he waits with nobody left to wait for";
 
+    // Anna is called away from her phone, and Bruno leads until he is silent, too.
+    for (int i = 0; i < 2; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(700));
+        (i == 0 ? bruno : anna)->Tell("UPDATE_GAME_FRAME", "\"frame\":20");
+        EXPECT_EQ(Until(*bruno, "SYNC_CHANGE_HOST"),
+                  "SYNC_CHANGE_HOST {\"CI\":" + std::to_string(1 - i) + "}");
+    }
+
     // The boss fells Bruno, who comes back for a coin; Anna leaves, and he is the one who leads.
     anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "RDW"), "60");
