@@ -91,6 +91,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});
+    _modelObj->Owner().SetActive(true);
 }
 
 void NPC::UnLinkModelToAgent() {
@@ -98,6 +99,7 @@ void NPC::UnLinkModelToAgent() {
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(nullptr);
     _modelObj->Owner().SetLocal({kFarBelow});
+    _modelObj->Owner().SetActive(false);  // or the hit boxes of all that wait there would meet
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
@@ -149,6 +151,7 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     _modelObj->Init();
     _modelObj->InitHitBox(_uid);
     _modelObj->SetAniEvent(_OnModelEvent);
+    _modelObj->Owner().SetActive(false);  // until it is met
 }
 
 void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
