@@ -17,8 +17,8 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, until, gone,
-       says, within, rest, picture)
+FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, ways, until,
+       gone, says, within, rest, picture)
 
 namespace {
 
@@ -30,6 +30,7 @@ FIELDS(TourFile, void, steps)
 
 constexpr float kFaint = 0.05f;  // what is fainter can't be seen
 constexpr double kTap = 0.08;    // seconds that a finger stays down
+constexpr double kAnswer = 0.5;  // until something comes of a touch, before another way is tried
 
 bool Leads(const std::string& path, const std::string& name) {
     return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
@@ -188,6 +189,26 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
     return true;
 }
 
+void Tour::Press(const TourStep& step) {
+    if (!held_.erase(step.key)) {
+        Key(step.key, true);
+        Frames(kTap);
+    }
+    if (step.hold)
+        held_.insert(step.key);
+    else
+        Key(step.key, false);
+}
+
+void Tour::TryWays(const TourStep& step) {
+    const auto way = std::ranges::find_if(step.ways, [](const auto& name) { return bool(Showing(name)); });
+    if (way != step.ways.end())
+        Touch(*way, {0, 0}, 1);
+    else
+        Press(step);
+    Frames(kAnswer);
+}
+
 bool Tour::Act(const TourStep& step) {
     if (!step.deed.empty()) {
         if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
@@ -206,18 +227,14 @@ bool Tour::Act(const TourStep& step) {
     }
     if (step.clear || !step.type.empty()) Frames(0);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
-    if (step.key) {
-        if (!held_.erase(step.key)) {
-            Key(step.key, true);
-            Frames(kTap);
-        }
-        if (step.hold)
-            held_.insert(step.key);
-        else
-            Key(step.key, false);
-    }
+    if (step.key && step.ways.empty()) Press(step);
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
-    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
+    const auto comes = [&] {
+        if (Showing(step.until)) return true;
+        if (!step.ways.empty()) TryWays(step);
+        return false;
+    };
+    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", comes)) &&
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() ||

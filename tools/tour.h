@@ -32,6 +32,9 @@ struct TourStep {
     int key = 0;           // see engine/input/keys.h; the mouse's buttons count as keys
     bool hold = false;     // it stays down until it is named again
 
+    // Whichever shows is touched, or else the key pressed, again and again until what should come has come.
+    std::vector<std::string> ways;
+
     std::string until;  // an object that shows at the end
     std::string gone;   // one that doesn't
     std::string says;   // a text that is to be read somewhere
@@ -60,6 +63,8 @@ private:
     bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
     bool Act(const TourStep& step);
     bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
+    void Press(const TourStep& step);
+    void TryWays(const TourStep& step);
     void Save(const std::string& name);
 
     std::filesystem::path folder_;

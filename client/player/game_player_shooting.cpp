@@ -31,6 +31,10 @@ namespace {
 
 double Milliseconds() { return World::now->clock.real * 1000; }
 
+void OpenMenu() {
+    if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+}
+
 bool FiresOnce(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
 }
@@ -99,7 +103,12 @@ bool CountsShots(PV_ANIM_STATE state) {
 // ---- what the thumbs want ----
 
 void GamePlayer::UpdateCheckInput() {
-    if (Define::QivClient()->CanInputPlayer() && !_bDead) UpdateCheckInputMobile();
+    if (!Define::QivClient()->CanInputPlayer()) return;
+    if (!_bDead) return UpdateCheckInputMobile();
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    if (!thumbs || thumbs->ButtonKeyCode != keys::Escape) return;  // the dead can only leave
+    OpenMenu();
+    thumbs->Clear();
 }
 
 void GamePlayer::UpdateCheckInputMobile() {
@@ -115,11 +124,10 @@ void GamePlayer::UpdateCheckInputMobile() {
         thumbs->Clear();
     }
     if (const int key = thumbs->ButtonKeyCode) {
-        constexpr int kEscape = 27;
         UpdateInputWeaponSlot(key);
         switch (key) {
-            case kEscape:
-                if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+            case keys::Escape:
+                OpenMenu();
                 break;
             case ' ':
                 OnCommandOn_Jump();
