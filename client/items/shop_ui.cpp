@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/item_manager.h"
@@ -168,7 +169,8 @@ void ShopUi::SetItem() {
     HideViewers();
     _emptyList->SetActive(items.empty());
     const auto viewer = CurrentViewer();
-    if (!viewer || items.empty()) return;
+    if (!viewer) return;
+    if (items.empty()) return viewer->_pages->Show(0, 0);
     viewer->SetItems(std::move(items));
     viewer->Show();
 }

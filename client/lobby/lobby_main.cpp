@@ -51,6 +51,7 @@ void LobbyMain::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
         if (button) button->SetActive(hasStore);
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     UpdateUI_Profile();
+    ServiceManager::Instance().localizing.onTexts.Add({this, &LobbyMain::UpdateTexts});
     if (!DialogPopup::IsCloseContents(eLoadContents::clan)) {
         Clan_Interwork::Now()._clanHub._LobbyClanUiUpdate = {this, &LobbyMain::UpdateUI_Clan};
         Clan_Interwork::ConnectClanHub(-1);
@@ -91,7 +92,12 @@ void LobbyMain::UpdateUI_Profile() {
                                        : 0;
     levelProgressBar->value = part;
     expText->text = Format("{0}%", static_cast<int>(part * 100));
-    if (levelText) levelText->text = Format(UILabelEx::GetString(100455), level.Level);
+    UpdateTexts();
+}
+
+void LobbyMain::UpdateTexts() {
+    if (levelText) levelText->text = Format(UILabelEx::GetString(100455), levelValue);
+    if (lobbyEventUI && lobbyEventUI->Owner().Active()) lobbyEventUI->Show();
 }
 
 void LobbyMain::UpdateUI_Clan() {

@@ -35,6 +35,7 @@ public:
 private:
     void UpdateUI_Profile();
     void UpdateUI_Clan();
+    void UpdateTexts();
     void ShowGuidButton();
     void OnQuickJoinRequestResult(int code);
     void OnRoomListRequestResult(int code);

@@ -19,6 +19,7 @@
 #include "client/login/my_info.h"
 #include "client/login/native_edge.h"
 #include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/social/buddy_interwork.h"
@@ -140,9 +141,8 @@ void LobbyScene::OnStart() {
     SetContentsIconState();
     ApplyNewEventIndicator();
     if (bgm) bgm->Play();
-    if (channelNumLabel)
-        channelNumLabel->text =
-            Format("{0}. {1}", UILabelEx::GetString(100502), MyInfo::Instance().channelNum);
+    ShowChannel();
+    ServiceManager::Instance().localizing.onTexts.Add({this, &LobbyScene::ShowChannel});
     if (auto* push = Elements::pushMessage()) push->SendPushReward();
     const auto client = Define::QivClient();
     const bool isFirstVisit = client && client->SceneSwitcher()->PrevSceneName() == "channelscene_new";
@@ -182,6 +182,12 @@ void LobbyScene::ShowPoints() {
     };
     show(eFixedItem::Point1, gamePoint, gamePointVelue);
     show(eFixedItem::Point2, cashPoint, cashPointVelue);
+}
+
+void LobbyScene::ShowChannel() {
+    if (channelNumLabel)
+        channelNumLabel->text =
+            Format("{0}. {1}", UILabelEx::GetString(100502), MyInfo::Instance().channelNum);
 }
 
 void LobbyScene::OnExitCommand() {

@@ -117,6 +117,7 @@ private:
     void ApplyNewEventIndicator();
     bool NewEventIndicator(const std::string& name);
     void ShowPoints();
+    void ShowChannel();
 
     ContentsInfo* curContentsInfo = nullptr;
     int gamePointVelue = -1, cashPointVelue = -1;

@@ -60,6 +60,7 @@ std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _
     if (!missing.empty()) return missing;
 
     for (const auto& label : World::now->FindAll<UILabelEx>(Among::Active)) label->UpdateStringFromID();
+    onTexts();
     if (const auto shared = Loaded<Template>(kTargetFont)->root->Get<SharedFont>()) {
         shared->font = Loaded<Font>(system.font);
         SharedFont::usual = shared;

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "engine/core/signal.h"
+
 enum class eLocalizing : int { none, ko, en, cn, br, max };
 
 class LocalizingSystemManager {
@@ -22,6 +24,7 @@ public:
     // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
     // their names are the answer.
     std::vector<std::string> UpdateLocalizing(eLocalizing _type);
+    engine::Signal<> onTexts;  // for texts that are put together; labels with a text's id see to themselves
 
     static bool GetUserLocalizeInfomation(int& localizingFlag);
     void SaveUserLocalizeInfomation() const { SaveUserLocalizeInfomation(static_cast<int>(_localizingType)); }

@@ -12,6 +12,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
+#include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
@@ -225,6 +226,26 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
         EXPECT_EQ(open(), left);
     }
     EXPECT_FALSE(At("back")->Active());
+}
+
+TEST_F(Road, TheLobbyChangesItsLanguageAtOnce) {
+    const auto pages = std::make_shared<Bundle>("pages");
+    auto page = std::make_shared<Template>();
+    page->root = tools::ReadSourceLayout("content", "ui_lobby/lobbymain_new");
+    pages->Add("lobbymain_new", page);
+    QivData::GameData::SetDataInfoTable(R"([{"Name":"lobbymain_new","QivABData":"pages"}])");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
+    QivData::GameData::SetExpInfoTable(R"([{"Level":3,"Value":1000,"Max_Value":1000}])");
+    QivData::GameData::SetStringInfoTable(
+        R"([{"Index":100455,"Value":"Lv. {0}"},{"Index":100502,"Value":"Channel"}])");
+    MyInfo::Instance().channelNum = 7;
+    Show("lobbyscene_new");
+    const auto reads = [this](const char* name) { return At(name)->Get<Label>()->text; };
+    EXPECT_EQ(reads("level") + " " + reads("channel"), "Lv. 3 Channel. 7");
+    QivData::GameData::SetStringInfoTable(
+        R"([{"Index":100455,"Value":"Nv. {0}"},{"Index":100502,"Value":"Canal"}])");
+    ServiceManager::Instance().localizing.onTexts();
+    EXPECT_EQ(reads("level") + " " + reads("channel"), "Nv. 3 Canal. 7");
 }
 
 struct Forum : PlatformDependency::NaverCafe {
