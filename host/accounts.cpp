@@ -50,8 +50,8 @@ constexpr Starter kStarters[] = {
 constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
 
 const Accounts::Mail kWelcome[] = {
-    {.sender = "Local", .title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
-    {.sender = "Local", .title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
+    {.sender = "#110721", .title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
+    {.sender = "#110721", .title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
 };
 
 std::string Hashed(std::string_view text) {

@@ -11,7 +11,7 @@ using namespace engine;
 FIELDS(NickNamePopup, UiContents, _currState, createNickNameParent, createNickNameInput, createNickNameLabel,
        createNickNameConfirmBtn, changeNickNameParent, changeNickNameInput, changeNickNameLabel,
        changeNickNameConfirmBtn, changeNickNameCancelBtn, failParent, failLabel, failConfirmBtn,
-       recheckParent, recheckConfirmBtn, recheckCancelBtn, closeBtn)
+       recheckParent, recheckLabel, recheckConfirmBtn, recheckCancelBtn, closeBtn)
 REGISTER_COMPONENT(NickNamePopup)
 
 namespace {
@@ -116,7 +116,9 @@ void NickNamePopup::OnCreateConfirm() {
 }
 
 void NickNamePopup::OnChangeConfirm() {
-    if (Check()) ShowCurrView("recheck");
+    if (!Check()) return;
+    if (recheckLabel) recheckLabel->text = NickName();
+    ShowCurrView("recheck");
 }
 
 void NickNamePopup::OnRecheckConfirm() { Asker::Now()._nextSequence(NickName()); }

@@ -19,6 +19,7 @@ public:
     engine::Ref<engine::Label> createNickNameLabel, changeNickNameLabel;
     engine::Ref<engine::Button> createNickNameConfirmBtn, changeNickNameConfirmBtn, changeNickNameCancelBtn;
     engine::Ref<UILabelEx> failLabel;
+    engine::Ref<engine::Label> recheckLabel;  // the name that is asked about
     engine::Ref<engine::Button> failConfirmBtn, recheckConfirmBtn, recheckCancelBtn, closeBtn;
     HAS_FIELDS(NickNamePopup)
 

@@ -20,7 +20,7 @@ void ClanExitWindow::ShowMenu() {
     _name->text = mine.ClanName;
     _creatDate->text = mine.ClanCreateDay;
     _master->text = mine.MasterName;
-    _memberCount->text = Format("{0}/{1}", mine.ClanMemberCount, mine.MamberMaxCount);
+    _memberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
     _record->text = mine.GetRecordString();
     _rank->text = std::to_string(mine.ClanRank);
     _markUI->SetClanMark(mine.MarkInfo);

@@ -112,7 +112,10 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     lastItem_ = NameOfItem(mail->ID);
     ++currentReceiveItemCount;
 
-    if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+    if (answer.II.UID == 0) {
+        if (mail->C > 1) lastItem_ = Format("{0:N0} {1}", mail->C, lastItem_);
+        return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+    }
     ItemManager::CreateItem(answer.II);
     ItemManager::Add_Inven_NewItem(answer.II.UID);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();

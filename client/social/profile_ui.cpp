@@ -84,7 +84,7 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     Profile::GetValues(exp, level, currentExp, nextExp, rate);
     NickName->text = profile->NN;
     ClanName->text = profile->CN;
-    Level->text = Format("Lv.{0}", level);
+    Level->text = Format(UILabelEx::GetString(100455), level);
     Experience->text = Format("{0} / {1} ({2}%)", currentExp, nextExp, rate);
     ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
     if (Rank) Rank->UpdateUI(exp);
@@ -108,7 +108,7 @@ void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
 
 void ProfileRecordElement::SetOpen(bool isOpen) {
     SubRoot->SetActive(isOpen);
-    OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 270}));
+    OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 90}));
 }
 
 void ProfileRecordSub::Create(const ProfileSubInfo& group) {
