@@ -328,6 +328,7 @@ void Match::BeginRound() {
     defusingSince_ = -1;
     carrier_ = kNobody;
     std::vector<int> possible;
+    for (const auto& fighter : fighters_) fighter->isAlive = false;  // where they were counts no longer
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
         Place(*fighter);
@@ -355,6 +356,25 @@ void Match::BeginRound() {
     });
 }
 
+// The next start where no enemy is near, else the one that is farthest from all.
+std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
+                                  std::size_t& next) const {
+    constexpr float kFar = 45;
+    std::size_t best = next % starts.size();
+    float most = -1;
+    for (std::size_t tried = 0; tried < starts.size() && most < kFar; ++tried) {
+        const std::size_t at = (next + tried) % starts.size();
+        float nearest = kFar;
+        for (const auto& other : fighters_)
+            if (other->isAlive && other.get() != &fighter && (mode_ == kAll || other->team != fighter.team))
+                nearest = std::min(nearest, glm::distance(other->place, glm::vec3(starts[at].X, starts[at].Y,
+                                                                                  starts[at].Z)));
+        if (nearest > most) best = at, most = nearest;
+    }
+    next = best + 1;
+    return best;
+}
+
 void Match::Place(Fighter& fighter) {
     const int kind = mode_ == kAll ? 2 : fighter.team;
     const auto& starts = realm_.facts.StartsOf(room_.info.MI, kind);
@@ -362,7 +382,7 @@ void Match::Place(Fighter& fighter) {
     back.charIndex = static_cast<std::int16_t>(fighter.index);
     back.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     if (!starts.empty()) {
-        const StartPoint& start = starts[nextStart_[kind]++ % starts.size()];
+        const StartPoint& start = starts[FarFromEnemies(fighter, starts, nextStart_[kind])];
         back.vPos = glm::vec3(start.X, start.Y, start.Z);
         const float half = start.Turn * 3.14159265f / 360;
         back.rot.y = std::sin(half);

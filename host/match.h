@@ -184,6 +184,8 @@ private:
     void BeginRound();
     bool EndIfAlone();
     void Place(Fighter& fighter);
+    std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
+                               std::size_t& next) const;
     void EndRound(int winner, int how);
     void CheckSides();
     void TimeIsUp();
@@ -238,7 +240,7 @@ private:
     double ends_ = 0;    // this round's time
     glm::vec3 bombPlace_{};
     bool isFirstKill_ = true;
-    int nextStart_[3] = {};
+    std::size_t nextStart_[3] = {};
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
 

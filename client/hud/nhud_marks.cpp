@@ -5,6 +5,7 @@
 
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_player_hp_bar.h"
@@ -125,7 +126,7 @@ void NHUDObjectMarkeManager::OnUpdate() {
 }
 
 void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
-    constexpr float MAX_SIZE_DISTANCE = 5;
+    constexpr float MAX_SIZE_DISTANCE = 5, kSolid = 20;
     const glm::vec3 place = mark.traceObject->Global().position +
                             glm::vec3(0, kMarks[static_cast<std::size_t>(mark.markType)].above, 0);
     using Cameras = GameCameraManager;
@@ -138,7 +139,9 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
     mark.Owner().SetPosition({seen.x, seen.y, 0});
     mark.Owner().SetLocalScale({size, size, 1});
-    if (mark._Icon) mark._Icon->depth = depth;
+    if (!mark._Icon) return;
+    mark._Icon->depth = depth;
+    mark._Icon->alpha = std::clamp(mark.distance / kSolid, 0.25f, 1.0f);  // a large one hides nothing
 }
 
 // ---- names for who watches ----
@@ -253,6 +256,8 @@ void NHUDPlayerName::OnUpdate() {
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
     if (aim->IsAiming && aim->TargetPlayer) Write(UserNameLabel, aim->TargetPlayer->strUserName);
-    alpSetting = std::clamp(alpSetting + (aim->IsAiming ? 1 : -1), 0, 3);
+    const auto plates = NHUDManager::Find<NHUDPlayerHpBar>();
+    const bool isNamed = aim->TargetPlayer && plates && plates->Names(aim->TargetPlayer->playerIndex);
+    alpSetting = std::clamp(alpSetting + (aim->IsAiming && !isNamed ? 1 : -1), 0, 3);
     UserNameLabel->alpha = 0.3f * static_cast<float>(alpSetting);
 }

@@ -23,7 +23,7 @@ public:
 
 private:
     engine::Routine Anima(int winTeam, bool UseTeamChange);
-    engine::Routine ChangeSides();
+    engine::Routine ChangeSides(double begins);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float time);
     void PaintSides(float attackIsBlue);  // 0 to 1
 

@@ -23,6 +23,7 @@ public:
 
     void OnPlayersIn(const std::vector<std::string>& ukeys);
     void OnPlayerIn(const std::string& ukey);
+    bool Names(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -38,7 +39,7 @@ private:
     int lastAimedIndex = -1;
 };
 
-// The same enemy's name beside the cross-hair: it fades in and out.
+// The enemy's name beside the cross-hair, where none stands above his head: it fades in and out.
 class NHUDPlayerName : public NHUDBase {
 public:
     engine::Ref<engine::Label> UserNameLabel;

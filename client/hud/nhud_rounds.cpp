@@ -47,6 +47,11 @@ REGISTER_COMPONENT(NHUDProgressBar)
 
 namespace {
 
+// The server doesn't wait for slow machines: what stands between rounds goes by the real time.
+Wait RealTime(double when) {
+    return Until([when] { return Now() >= when; });
+}
+
 // From where he stands: who watches has lost nothing.
 bool IsWonBy(int team) {
     return team == hud::MyTeam() || (team >= 0 && hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM);
@@ -98,26 +103,28 @@ void NHUDRoundStart::ShowGoal() {
     Switch(ModeGoalPanel, true);
 }
 
-// The server doesn't wait for slow machines: the numbers go by the real time.
+// Goal and numbers come after what is said of the round before.
 Routine NHUDRoundStart::RoundStart(float waitTime) {
     constexpr int kNumbers = 3;
     const double begins = Now() + waitTime;
-    const auto left = [begins](double seconds) {
-        return Until([begins, seconds] { return begins - Now() <= seconds; });
-    };
     const float fades = ModeGoalInfoTweenAlpha ? ModeGoalInfoTweenAlpha->duration : 0;
+    const auto before = NHUDManager::Find<NHUDMatchInfo>();
     Switch(CountDownText, false);
+    co_await Until([before, until = begins - kNumbers - fades] {
+        return !before || !before->UiRoot || !before->UiRoot->SwitchedOn() || Now() >= until;
+    });
     ShowGoal();
-    co_await left(kNumbers + fades);
+    co_await RealTime(begins - kNumbers - fades);
     if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Restart();
-    co_await left(kNumbers);
+    co_await RealTime(begins - kNumbers);
+    if (before) before->Hide();
     Switch(ModeGoalPanel, false);
     Switch(CountDownText, true);
     for (int n = kNumbers; n > 0; --n) {
         hud::PlaySound(Format("sound_count_{0:00}", n));
         Write(CountDownText, std::to_string(n));
         if (CountDownScaleTween) CountDownScaleTween->Restart();
-        co_await left(n - 1);
+        co_await RealTime(begins - n + 1);
     }
     OnRoundStart();
 }
@@ -154,27 +161,28 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float time) {
 
 Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
     const Ref<Label> text = IsWonBy(winTeam) ? SucceseLabel : winTeam == -1 ? DrawLabel : FailedLabel;
+    const double ended = Now();
     Fade(BackGround, 0.7f, 0.5f);
-    co_await Seconds(0.7);
+    co_await RealTime(ended + 0.7);
     Fade(text, 1, 0.5f);
-    co_await Seconds(0.7);
+    co_await RealTime(ended + 1.4);
     if (UseTeamChange) {
-        co_await ChangeSides();
+        co_await ChangeSides(ended + 1.4);
         for (const Ref<Widget>& part : {RuleChangeRoot, BackGround, Ref<Widget>(text)}) Fade(part, 0, 0.5f);
-        co_await Seconds(0.5);
+        co_await RealTime(ended + 4.4);
         Switch(StartSecondRoundText, true);
-        co_await Seconds(1);
+        co_await RealTime(ended + 5.4);
     } else {
         Fade(BackGround, 0, 1.5f);
-        co_await Seconds(1.5);
+        co_await RealTime(ended + 2.9);
         Fade(text, 0, 1.5f);
-        co_await Seconds(1.5);
+        co_await RealTime(ended + 4.4);
     }
     Hide();
 }
 
 // The mode has changed the rule already: the panel shows what it was, then what it is.
-Routine NHUDMatchInfo::ChangeSides() {
+Routine NHUDMatchInfo::ChangeSides(double begins) {
     if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->IsFirstRoundByRule = true;
     const BombGameMode* bomb = BombGameMode::Now();
     const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
@@ -183,15 +191,14 @@ Routine NHUDMatchInfo::ChangeSides() {
     PaintSides(before);
     Switch(RuleChangeRoot, true);
     Fade(RuleChangeRoot, 1, 0.5f);
-    co_await Seconds(1);
+    co_await RealTime(begins + 1);
     if (RotationTweener) RotationTweener->Restart();
-    const double start = Now();
     for (float part = 0; part < 1;) {
         co_await NextFrame();
-        part = Clamp01(static_cast<float>(Now() - start));
+        part = Clamp01(static_cast<float>(Now() - begins - 1));
         PaintSides(std::lerp(before, 1 - before, part));
     }
-    co_await Seconds(0.5);
+    co_await RealTime(begins + 2.5);
 }
 
 void NHUDMatchInfo::PaintSides(float attackIsBlue) {
