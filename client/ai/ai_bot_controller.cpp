@@ -32,6 +32,8 @@ void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mod
     _navAgent = Owner().Add<NavAgent>();
     _navAgent->speed = levelTable.RunMoveSpeed;
     _navAgent->turns = false;
+    _navAgent->avoids = true;
+    _navAgent->radius = 1;
     _navAgent->SetEnabled(false);
 }
 

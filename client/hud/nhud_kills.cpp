@@ -25,7 +25,8 @@ using hud::Switch, hud::Write;
 
 FIELDS(NHUDKillMarkShower, NHUDBase, KillMarkImage, KillMarkText, KillMarkWidget)
 FIELDS(NHUDKillMarkSaver, NHUDBase, MarkshowerRoot, OriginMarker)
-FIELDS(NHUDKillMessageSlot, void, KilledNameText, KillerNameText, GunImage, AlphaTween, _textureAlphaTween)
+FIELDS(NHUDKillMessageSlot, void, KilledNameText, KillerNameText, GunImage, Plate, AlphaTween,
+       _textureAlphaTween)
 FIELDS(NHUDKillMessage, NHUDBase, KillMessageRoot, OriginSlot)
 REGISTER_COMPONENT(NHUDKillMarkShower)
 REGISTER_COMPONENT(NHUDKillMarkSaver)
@@ -198,7 +199,11 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
         _textureAlphaTween->Stop(), _textureAlphaTween->SetValue(1);
 }
 
-void NHUDKillMessage::OnInit() { Switch(OriginSlot, false); }
+void NHUDKillMessage::OnInit() {
+    constexpr Colour kDark{0.25f, 0.42f, 0.45f, 0.9f};
+    Switch(OriginSlot, false);
+    if (OriginSlot && hud::IsMode(ModeIndex_DeathMatch)) hud::Paint(OriginSlot->Plate, kDark);  // white names
+}
 
 void NHUDKillMessage::AddPacketListner() {
     AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {

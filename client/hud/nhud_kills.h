@@ -77,6 +77,7 @@ class NHUDKillMessageSlot : public engine::Component {
 public:
     engine::Ref<engine::Label> KilledNameText, KillerNameText;
     engine::Ref<engine::Picture> GunImage;
+    engine::Ref<engine::Widget> Plate;
     engine::Ref<engine::AlphaTween> AlphaTween,
         _textureAlphaTween;  // the line fades, a precious weapon blinks
     HAS_FIELDS(NHUDKillMessageSlot)

@@ -145,6 +145,12 @@ void DMResultViewer::SetupResultProp(const Users& users, int /*winTeam*/) {
     Users sorted = users;
     SortByUserRank(sorted);
     SetupUserProp(sorted, _userProps, true, true);
+
+    // Who needs no second column has the first one in the middle.
+    const auto first = Owner().Find("first"), then = Owner().Find("then");
+    const bool isOne = first && then && sorted.size() <= first->GetAllBelow<LobbyRoundResultProp>().size();
+    ::Show(then, !isOne);
+    if (isOne) first->SetLocalPosition({0, first->Local().position.y, 0});
 }
 
 // ---- a raid ----
