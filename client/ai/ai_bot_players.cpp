@@ -6,6 +6,7 @@
 #include "client/match/game_mode_ai_td.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "engine/navigation/nav_agent.h"
 #include "engine/scene/scene_object.h"
 
 using namespace engine;
@@ -58,6 +59,10 @@ GameMode_AI_TD& Training(GameMode& mode) { return dynamic_cast<GameMode_AI_TD&>(
 void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+    if (Owner().Get<NavAgent>()) return;
+    const auto room = Owner().Add<NavAgent>();  // the bots go around him
+    room->radius = 1;
+    room->turns = false;
 }
 
 void AIBotGamePlayer::SendReload() { Mode().PlayVoiceSound(m_nPlayerIndex, PlayerVoiceType::Reload); }
