@@ -63,13 +63,17 @@ void QivClient::MakeManagers() {
     Define::QivGVModelFactory().Init();
 }
 
-// The player's own arms touch nothing but what is made for them.
+// The player's own arms touch nothing but what is made for them. Places and things to take look for players,
+// not for what only shots and the eye meet.
 void QivClient::OnStart() {
     const auto& layers = World::now->layers;
     const int arms = layers.Number("PV");
     QivPhysics::IgnoreLayerCollisionAll(arms);
     for (const char* name : {"Character_Collider", "GVModel", "Character_Trigger"})
         QivPhysics::IgnoreLayerCollision(arms, layers.Number(name), false);
+    QivPhysics::IgnoreLayerCollisionAll(layers.Number("AssistCollider"));
+    for (const char* name : {"HitBox_BL", "HitBox_GR"})
+        QivPhysics::IgnoreLayerCollision(layers.Number(name), layers.Number("Character_Trigger"), true);
     GameOption::Init();
 }
 

@@ -3,10 +3,10 @@
 #include <SDL.h>
 
 #include <cstdio>
-#include <thread>
 
 #include "engine/application/application.h"
 #include "engine/assets/settings.h"
+#include "engine/core/alarm.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/render/camera.h"
@@ -306,7 +306,7 @@ void Program::Wait() {
         duration<double>(1.0 / std::max(Application::Now().frameRate, 1)));
     const auto now = steady_clock::now();
     due_ = std::max(due_ + frame, now - frame);  // what was lost isn't caught up
-    if (due_ > now) std::this_thread::sleep_until(due_);
+    if (due_ > now && Alarm::SleepUntil(due_)) due_ = steady_clock::now();
 }
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 #include "engine/assets/scene_load.h"
 
 #include "engine/assets/bundle.h"
+#include "engine/core/alarm.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -34,6 +35,7 @@ void SceneLoad::Activate() {
     if (activated_ || number_ != ProcessState::Of<Latest>().number) return;
     activated_ = true;
     World::now->Enter(scene_->root);
+    Alarm::Ring();
 }
 
 bool SceneLoad::Over() const {

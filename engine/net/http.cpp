@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "engine/core/alarm.h"
 #include "engine/core/process_state.h"
 #include "engine/net/stream.h"
 #include "engine/scene/world.h"
@@ -68,6 +69,7 @@ private:
             const std::lock_guard lock(self->mutex_);
             self->done_.push_back(std::move(done));
         }
+        Alarm::Ring();
         --self->running_;
         self->StartNext();
     }

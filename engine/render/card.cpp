@@ -24,6 +24,22 @@ GLuint Compile(GLenum kind, const char* body) {
     throw std::runtime_error(text);
 }
 
+// Each pixel of the smaller picture is the middle of four.
+void Halve(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
+    const glm::ivec2 half = glm::max(size / 2, 1);
+    const int right = size.x > 1 ? 4 : 0, below = size.y > 1 ? size.x * 4 : 0;
+    std::uint8_t* to = pixels.data();
+    for (int y = 0; y < half.y; ++y) {
+        const std::uint8_t* from = pixels.data() + std::size_t(y) * 2 * size.x * 4;
+        for (int x = 0; x < half.x; ++x, from += 8)
+            for (int i = 0; i < 4; ++i)
+                *to++ = static_cast<std::uint8_t>(
+                    (from[i] + from[i + right] + from[i + below] + from[i + right + below] + 2) / 4);
+    }
+    size = half;
+    pixels.resize(std::size_t(size.x) * size.y * 4);
+}
+
 // With colours multiplied by alpha, so that edges stay clean when the picture is shrunk.
 void Upload(const Texture& texture) {
     const auto& size = texture.Size();
@@ -37,18 +53,28 @@ void Upload(const Texture& texture) {
         return;
     }
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    const auto* const whole = texture.Pixels().data();
     constexpr int kRows = 16;  // few enough to stay near the processor
-    std::vector<std::uint8_t> pixels;
+    std::vector<std::uint8_t> pixels, smaller;
     for (int y = 0; y < size.y; y += kRows) {
-        const int rows = std::min(kRows, size.y - y);
-        const auto* const first = texture.Pixels().data() + std::size_t(y) * size.x * 4;
-        pixels.assign(first, first + std::size_t(rows) * size.x * 4);
+        glm::ivec2 part(size.x, std::min(kRows, size.y - y));
+        const auto* const first = whole + std::size_t(y) * size.x * 4;
+        pixels.assign(first, first + std::size_t(part.y) * size.x * 4);
         for (std::size_t i = 0; i < pixels.size(); i += 4)
             for (std::size_t colour = i; colour < i + 3; ++colour)
                 pixels[colour] = static_cast<std::uint8_t>(pixels[colour] * pixels[i + 3] / 255);
-        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, rows, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, y, size.x, part.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+        if (part.y == 1 && y > 0) break;  // the last of an odd number of rows
+        Halve(pixels, part);
+        smaller.insert(smaller.end(), pixels.begin(), pixels.end());
     }
-    glGenerateMipmap(GL_TEXTURE_2D);
+    glm::ivec2 half = glm::max(size / 2, 1);
+    for (int level = 1;; ++level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, half.x, half.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     smaller.data());
+        if (half == glm::ivec2(1)) break;
+        Halve(smaller, half);
+    }
 }
 
 }  // namespace
@@ -83,6 +109,7 @@ void Card::Bind(const std::shared_ptr<const Texture>& texture) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
     Upload(*texture);
+    texture->LetGo();
 }
 
 void Card::TakeCorners() {
