@@ -122,7 +122,7 @@ public:
 
     const std::string token;
     Socket socket;
-    bool opened = false;
+    bool opened = false, isKnown = false;  // the latter to the rules
     bool over = false;
     int sockets = 0;  // how many it has had
 
@@ -296,9 +296,10 @@ Task<> HubServer::Serve(Stream stream, Request request) {
     if (!error && !again) {
         static const std::string first = "{\"C\":\"0\",\"S\":1,\"M\":[]}";
         co_await socket->async_write(asio::buffer(first), asio::redirect_error(asio::use_awaitable, error));
-        if (!error) rules_.Came(*line);
     }
-    if (!error && number == line->sockets) line->Use(socket);
+    if (number != line->sockets) co_return;  // meanwhile it goes on over another socket, or has ended
+    if (!error && !std::exchange(line->isKnown, true)) rules_.Came(*line);
+    if (!error) line->Use(socket);
 
     beast::flat_buffer buffer;
     while (!error) {
@@ -341,7 +342,7 @@ void HubServer::End(LinePtr line) {
     line->over = true;
     line->sockets++;
     line->Drop();
-    if (line->opened) rules_.Left(*line);
+    if (line->isKnown) rules_.Left(*line);
 }
 
 }  // namespace host

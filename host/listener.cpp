@@ -56,7 +56,11 @@ struct Listener::Work {
             timer.expires_after(kTick);
             co_await timer.async_wait(asio::use_awaitable);
             const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
-            timers->Advance(passed.count() * hurry);
+            try {
+                timers->Advance(passed.count() * hurry);
+            } catch (const std::exception& error) {  // one of them; the others wait for the next tick
+                log("something that was due failed: " + std::string(error.what()));
+            }
         }
     }
 

@@ -30,7 +30,10 @@ struct Relay::Work {
         try {
             for (;;) {
                 const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
-                if (holds && holdsBack) continue;
+                if (holds && holdsBack) {
+                    heldBack += size;
+                    continue;
+                }
                 const auto passed = holds ? std::min(size, left) : size;
                 const bool cuts = holds && left != kAny && (left -= passed) == 0;
                 if (cuts) left = kAny;
@@ -51,6 +54,7 @@ struct Relay::Work {
     unsigned short server = 0;
     std::set<Socket> open;
     bool refuses = false, holdsBack = false;
+    std::atomic<std::size_t> heldBack = 0;
     static constexpr std::size_t kAny = std::numeric_limits<std::size_t>::max();
     std::size_t left = kAny;  // bytes that the server can still send
     std::thread thread;
@@ -87,7 +91,10 @@ void Relay::Refuse(bool on) {
 }
 
 void Relay::HoldBack(bool on) {
+    if (on) work_->heldBack = 0;
     asio::post(work_->io, [on, work = work_.get()] { work->holdsBack = on; });
 }
+
+std::size_t Relay::HeldBack() const { return work_->heldBack; }
 
 }  // namespace engine

@@ -12,10 +12,11 @@ public:
     ~Relay();
     unsigned short Port() const;
 
-    void Cut();                // every connection that is open now
-    void CutAfter(int bytes);  // once the server has sent so many more
-    void Refuse(bool on);      // cuts new ones at once
-    void HoldBack(bool on);    // what the server sends stays here; what is held back is lost in a cut
+    void Cut();                    // every connection that is open now
+    void CutAfter(int bytes);      // once the server has sent so many more
+    void Refuse(bool on);          // cuts new ones at once
+    void HoldBack(bool on);        // what the server sends stays here; what is held back is lost in a cut
+    std::size_t HeldBack() const;  // bytes, since it was last asked to
 
 private:
     struct Work;

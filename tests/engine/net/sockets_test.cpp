@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <mutex>
+#include <set>
 #include <thread>
 
 #include "engine/core/process_state.h"
@@ -24,20 +26,30 @@ namespace {
 // Answers with what it got; some methods do more.
 struct Parrot : host::Rules {
     bool Admits(const host::Connection& connection) override {
+        const std::lock_guard wait(busy);
         return !connection.query.contains("stranger");
     }
-    void Came(host::Connection&) override { ++present; }
-    void Left(host::Connection&) override { --present; }
+    void Came(host::Connection& one) override {
+        here.insert(&one);
+        present = static_cast<int>(here.size());
+    }
+    void Left(host::Connection& one) override {
+        here.erase(&one);
+        present = static_cast<int>(here.size());
+    }
     std::optional<std::string> Call(host::Connection& from, std::string_view hub, std::string_view method,
                                     std::string_view text) override {
         if (method == "Tell") return std::nullopt;
         if (method == "Count")
             for (int i = 1; i <= std::stoi(std::string(text)); ++i)
                 from.Push(hub, "Number", std::to_string(i));
+        counts += method == "Count";
         if (method == "Leave") from.Close("go away");
         return std::string(text);
     }
-    std::atomic<int> present = 0;
+    std::set<const host::Connection*> here;
+    std::atomic<int> present = 0, counts = 0;
+    std::mutex busy;  // whoever holds it keeps the server from answering once a hub was asked for
 };
 
 struct Sockets : testing::Test, Object {
@@ -121,15 +133,18 @@ TEST_F(Sockets, FilesComeWithTheirStatus) {
     }
 
     // 200 at once over few connections, the important ones first.
-    std::vector<int> order;
+    std::vector<int> order, wanted(100, 1);
+    wanted.resize(200, 0);
     NetSettings::Now().downloads = 1;
-    for (int i = 0; i < 200; ++i)
-        Http::Get({.url = Address() + "/json/a b.json?" + std::to_string(i), .priority = i % 2},
-                  {this, [&order, i](const HttpAnswer& a) { order.push_back(a.Ok() ? i % 2 : -1); }});
+    {
+        const std::lock_guard until(parrot.busy);
+        Http::Get({.url = Address() + "/hub/negotiate?connectionData=[]"}, {this, [](const HttpAnswer&) {}});
+        for (int i = 0; i < 200; ++i)
+            Http::Get({.url = Address() + "/json/a b.json?" + std::to_string(i), .priority = i % 2},
+                      {this, [&order, i](const HttpAnswer& a) { order.push_back(a.Ok() ? i % 2 : -1); }});
+    }
     ASSERT_TRUE(Until([&] { return order.size() == 200; }));
-    // Those before have begun while the rest was still being asked for.
-    EXPECT_GT(std::count(order.begin(), order.begin() + 100, 1), 75);
-    EXPECT_EQ(std::count(order.begin(), order.end(), -1), 0);
+    EXPECT_EQ(order, wanted);
 }
 
 TEST_F(Sockets, RequestsThatFailEndToo) {
@@ -187,7 +202,7 @@ TEST_F(Sockets, ACutConnectionGoesOnWithoutLosingAPush) {
         ASSERT_TRUE(Until([&] { return expected > 0; }));
         relay->HoldBack(true);  // some of it gets lost on the way
         lobby.Call("Count", {"2000"});
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ASSERT_TRUE(Until([&] { return parrot.counts == 2 * round && relay->HeldBack() > 0; }));
         relay->Cut();
         relay->HoldBack(false);
         ASSERT_TRUE(Hear("reconnected"));
@@ -248,6 +263,26 @@ TEST_F(Sockets, BothSidesCanClose) {
     HubConnection early(Address() + "/hub", {&lobby});
     early.Open();
     early.Close();
+}
+
+TEST_F(Sockets, WhoHangsUpWhileTheLineIsMadeWasNeverHere) {
+    Serve();
+    for (int i = 0; i < 150; ++i) {
+        HubConnection hub(Address() + "/hub", {&lobby});
+        hub.Open();
+        ASSERT_TRUE(Until([&] { return hub.Now() != State::Negotiating; }));
+        std::this_thread::sleep_for(std::chrono::microseconds(i * 10));
+    }
+    EXPECT_TRUE(Until([&] { return parrot.present == 0; })) << parrot.present;
+}
+
+TEST_F(Sockets, WhatIsDueHappensThoughSomethingBeforeItFailed) {
+    std::atomic<bool> came = false;
+    timers.After(0, [] { throw std::runtime_error("no room on the disk"); });
+    timers.After(0, [&] { came = true; });
+    Serve();
+    EXPECT_TRUE(Until([&] { return bool(came); }));
+    EXPECT_EQ(complaints, 1);
 }
 
 TEST_F(Sockets, ClientsThatMisbehaveAreClosed) {
