@@ -306,13 +306,15 @@ engine::Routine BundlePatcher::DownloadAssetBundleManifest() {
 // ---- a change of language ----
 
 engine::Routine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
-    const DownloadFileSettingInfo file = LanguageFile(languageType);
-    const auto copy = file.LoadByResources();
-    if (copy && file.Take(*copy)) {
-        answer(true);
-        co_return;
+    Files files = Agreements();
+    files.insert(files.begin(), LanguageFile(languageType));
+    Requests requests = Ask(std::move(files));
+    bool hasTexts = false;
+    for (auto& [file, fetched] : requests) {
+        while (fetched && !*fetched) co_await engine::NextFrame();
+        const bool isHere = !fetched || Take(file, **fetched);
+        if (&file == &requests.front().file) hasTexts = isHere;
+        if (!hasTexts) break;  // the agreements, too, stay as they are
     }
-    const Fetched fetched = Fetch(this, file.Url);
-    while (!*fetched) co_await engine::NextFrame();
-    answer(Take(file, **fetched));
+    answer(hasTexts);
 }

@@ -271,7 +271,10 @@ Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
 // ---- the region ----
 
 void GameOptionUi::InitializeRegionUi() {
-    _regionDropdown->SetLine(Lines(ServiceManager::GetRegionInfoList()));
+    std::vector<UIDropDown::DropDownValue> names;
+    for (const auto& region : ServiceManager::GetRegionInfoList())
+        names.emplace_back().TextID = region.NameID;
+    _regionDropdown->SetLine(std::move(names));
     _regionDropdown->OnValueChange.Add({this, &GameOptionUi::OnRegionDropdownValueChange});
     ShowCurrentRegion();
 }

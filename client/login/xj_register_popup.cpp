@@ -6,6 +6,7 @@
 
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
+#include "client/data/tables/game_data.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
 #include "engine/core/date.h"
@@ -33,9 +34,25 @@ std::vector<UIDropDown::DropDownValue> Numbers(int from, int to, const char* pat
     return lines;
 }
 
-bool Judge(const Ref<UILabelEx>& label, const char* fault) {
-    label->SetText(fault ? fault : "");
-    return !fault;
+struct Words {
+    int id;
+    const char* text;  // until there are texts in the player's language
+};
+constexpr Words kNoAddress{110132, "Please enter email"},
+    kBadAddress{110133, "Please enter a valid email address"}, kOtherAddress{110134, "Email does not match"},
+    kShortPassword{110135, "Password is too short"}, kOtherPassword{110136, "Password does not match"},
+    kShortName{110137, "NickName is too short"}, kYear{110138, "Year"}, kMonth{110139, "Month"},
+    kDay{110140, "Day"};
+
+std::string Say(const Words& words) {
+    std::string text = words.text;
+    if (const auto* table = QivData::GameData::getStringInfoTable()) table->GetItem(words.id, text);
+    return text;
+}
+
+bool Judge(const Ref<UILabelEx>& label, bool isRight, const Words& fault) {
+    label->SetText(isRight ? "" : Say(fault));
+    return isRight;
 }
 
 }  // namespace
@@ -86,9 +103,9 @@ void XJRegisterPopupImpl::ResetValues() {
     for (const auto& input :
          {_emailInput, _emailRetypeInput, _passwordInput, _passwordRetypeInput, _nickNameInput})
         input->text = "";
-    _yearDropDown->CurrentHold->SetValue("Year");
-    _monthDropDown->CurrentHold->SetValue("Month");
-    _dayDropDown->CurrentHold->SetValue("Day");
+    _yearDropDown->CurrentHold->SetValue(Say(kYear));
+    _monthDropDown->CurrentHold->SetValue(Say(kMonth));
+    _dayDropDown->CurrentHold->SetValue(Say(kDay));
     _isAcceptEmail = true;
     _emailReciveSprite->Owner().SetActive(true);
     for (const auto& label : {_emailErrorText, _emailRetypeErrorText, _passwordErrorText,
@@ -136,30 +153,30 @@ void XJRegisterPopupImpl::OnClickConfirm() {
 
 bool XJRegisterPopupImpl::IsEmailValid() {
     const std::string mail = Trim(_emailInput->text);
-    if (mail.empty()) return Judge(_emailErrorText, "Please enter email");
+    if (mail.empty()) return Judge(_emailErrorText, false, kNoAddress);
     const auto dot = mail.find('.');
     const bool isValid =
         std::ranges::count(mail, '@') == 1 && dot != std::string::npos && dot != mail.size() - 1;
-    return Judge(_emailErrorText, isValid ? nullptr : "Please enter a valid email address");
+    return Judge(_emailErrorText, isValid, kBadAddress);
 }
 
 bool XJRegisterPopupImpl::IsRetypeEmailValid() {
     const bool same = Trim(_emailRetypeInput->text) == Trim(_emailInput->text);
-    return Judge(_emailRetypeErrorText, same ? nullptr : "Email does not match");
+    return Judge(_emailRetypeErrorText, same, kOtherAddress);
 }
 
 bool XJRegisterPopupImpl::IsPassworValid() {
-    return Judge(_passwordErrorText, _passwordInput->text.size() > 5 ? nullptr : "Password is too short");
+    return Judge(_passwordErrorText, _passwordInput->text.size() > 5, kShortPassword);
 }
 
 bool XJRegisterPopupImpl::IsRetypePasswordValid() {
     const bool same = _passwordRetypeInput->text == _passwordInput->text;
-    return Judge(_passwordRetypeErrorText, same ? nullptr : "Password does not match");
+    return Judge(_passwordRetypeErrorText, same, kOtherPassword);
 }
 
 bool XJRegisterPopupImpl::IsNicknameValid() {
     const bool isLong = Utf16Length(_nickNameInput->text) > 3;
-    return Judge(_nickNameErrorText, isLong ? nullptr : "NickName is too short");
+    return Judge(_nickNameErrorText, isLong, kShortName);
 }
 
 std::string XJRegisterPopupImpl::GetBirthDay() const {

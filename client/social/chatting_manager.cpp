@@ -84,7 +84,7 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
     SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
     priveChatting = line.Message;
     if (line.type == ChattingType::GroupMessage && !IsInRoom())
-        return ShowSystemLine("Group Chatting send fail on Lobby");
+        return ShowSystemLine(UILabelEx::GetString(110371));
     if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
         return OnGetChattingExeption(ChattingException::NoGuild);
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
