@@ -4,6 +4,7 @@
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_talk.h"
 #include "client/login/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "engine/input/controls.h"
@@ -37,7 +38,13 @@ void NHUDGameMenu::Hide() {
 }
 
 void NHUDGameMenu::OnFrame() {
-    if (!std::exchange(_opened, false) && show && Controls::Now().Released(keys::Escape)) Hide();
+    if (std::exchange(_opened, false) || !Controls::Now().Released(keys::Escape)) return;
+    if (show) return Hide();
+    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
+    const auto options = NHUDManager::Find<NHUDOption>();
+    const bool isBusy = (chat && chat->isChattingShow) ||
+                        (options && options->UiRoot && options->UiRoot->SwitchedOn());
+    if (GameCameraManager::isObserverTeam() && !isBusy) Show();  // he has no thumbs that the key moves
 }
 
 void NHUDGameMenu::Onclick_OptionButton() {

@@ -281,7 +281,8 @@ void NHUDObserveMenu::FollowAnother() {
 // He sees the fall first.
 Routine NHUDObserveMenu::DieObserverChange() {
     constexpr double CHANGE_PLAYER_WAIT_TIME = 2;
-    if (hud::Watched()) Cameras().SetCameraMode(CameraState::DeadCam);
+    if (hud::Watched() && _currentObserveMode == CameraState::ObservePV)  // from behind he sees it anyway
+        Cameras().SetCameraMode(CameraState::DeadCam);
     co_await Seconds(CHANGE_PLAYER_WAIT_TIME);
     FollowAnother();
 }

@@ -1,5 +1,7 @@
 #include "client/match/camera/camera_modes.h"
 
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/game_mode.h"
@@ -65,7 +67,7 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
                                                      float dist) {
     const glm::vec3 back = rot * glm::vec3(0, 0, -1);
     if (const Hit wall = CastRay(playerPos, back, dist, World::now->layers.Mask({"WorldModel"})))
-        return wall.point - back * 1.5f;
+        return playerPos + back * std::max(wall.distance - 1.5f, wall.distance / 4);  // never before him
     return playerPos + back * dist;
 }
 
@@ -95,6 +97,7 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     camera->Owner().SetParent({});
     _tempOriginCamPos = camera->Owner().Global().position;
     _diePlayer = Watched();
+    _entered = World::now->clock.real;
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
@@ -104,6 +107,15 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     const auto model = body ? Ref<SceneObject>(&body->Owner()) : _diePlayer->GetTrans();
     gameCamera->Owner().SetPosition(_diePlayer->GetEyePos());
     if (model) gameCamera->Owner().SetRotation(Looking(model->Global().position - _tempOriginCamPos));
+
+    // At first his head is still around the camera.
+    constexpr float kClear = 2.2f;
+    constexpr double kFallen = 0.8;  // seconds, wherever he lies
+    const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
+    const bool isClear =
+        !head || World::now->clock.real - _entered > kFallen ||
+        glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
+    _diePlayer->SetGVModelRender(isClear);
 }
 
 // ---- fixed ones ----

@@ -38,6 +38,7 @@ public:
 private:
     engine::Ref<Game3rdPlayer> _diePlayer;
     glm::vec3 _tempOriginCamPos{0};  // where he saw from when he died
+    double _entered = 0;
 };
 
 struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies
