@@ -369,6 +369,10 @@ void Simulation::Gather(Mover& mover) {
     if (pieces == mover.pieces && mover.shape.getNumChildShapes() == static_cast<int>(pieces.size())) return;
 
     mover.pieces = std::move(pieces);
+    if (auto* proxy = mover.body.getBroadphaseHandle()) {  // what it touched was an older shape's
+        broadphase_.getOverlappingPairCache()->cleanProxyFromPairs(proxy, &dispatcher_);
+        mover.body.activate(true);
+    }
     mover.hulls.clear();
     while (const int count = mover.shape.getNumChildShapes()) mover.shape.removeChildShapeByIndex(count - 1);
     const glm::vec3 scale = top.Global().scale;

@@ -171,6 +171,15 @@ TEST_F(Bodies, AreMadeOfAllColliders) {
     EXPECT_EQ(CastRay({0, 10, 0}, {0, -1, 0}).Object().name, "head");
 }
 
+TEST_F(Bodies, LoseTheirShapeAtRest) {
+    Box("floor", {0, -1, 0}, {100, 2, 100})->fixed = true;
+    const auto ball = Ball({0, 0.5f, 0});
+    stage.Advance(5);
+    ball->Owner().Get<SphereCollider>()->SetEnabled(false);
+    stage.Advance(0.5);
+    EXPECT_LT(ball->Owner().Global().position.y, -0.5f) << "nothing holds it any longer";
+}
+
 TEST_F(Bodies, TriggersTellWhoComesStaysAndGoes) {
     const auto zone = Box("zone", {0, 0, 0}, {4, 4, 4});
     zone->trigger = zone->fixed = true;
