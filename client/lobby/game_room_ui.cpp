@@ -30,6 +30,7 @@ REGISTER_COMPONENT(GameRoomUi)
 namespace {
 
 constexpr int kWaiting = 1, kPlaying = 2;  // what a room does
+constexpr int kServersClose = 300435;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 const QivData::ModeInfoTable::Info* RoomMode() { return GameRoom::ModeRow(Room().eMI); }
@@ -318,6 +319,7 @@ Routine GameRoomUi::CountDowner() {
         if (Notification::Now().isServerClose) {  // nobody could end that match
             GameRoom::update_game_start_cancel();
             CountDown(false);
+            RefuseStart(kServersClose);
             co_return;
         }
         BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(i - 1) / kSeconds);
