@@ -452,9 +452,7 @@ void Match::End(int winner) {
     end.winTeam = winner;
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    const auto rewards = mode_ == kRaidMode && winner == 0 ? RewardsOfRaid() : std::vector<Gift>();
-    for (const Gift& gift : rewards) end.nrl.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
-    std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> received;
+    std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> rewards, received;
     const Bonus bonus(realm_.Local());
     end.ES = {bonus.event};
     const int minutes = round_ > 0 ? static_cast<int>((realm_.timers.Now() - began_) / 60) : 0;
@@ -478,9 +476,12 @@ void Match::End(int winner) {
         }
         const int level = realm_.facts.LevelOf(player.Experience());
         realm_.Change(player, [&] {
-            for (const Gift& gift : hasWon ? rewards : std::vector<Gift>())
+            for (const Gift& gift :
+                 mode_ == kRaidMode && hasWon ? RewardOfRaid(*fighter) : std::vector<Gift>()) {
+                rewards[&player].push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
                 if (const auto granted = realm_.Grant(player, gift); granted.item)
                     received[&player].push_back(granted.item->Shown(realm_.Now()));
+            }
             account.counts[0] += result.GE;
             account.counts[1] += result.GG;
             auto& log = fighter->baseLog;
@@ -502,6 +503,7 @@ void Match::End(int winner) {
     for (const auto& receiver : fighters_) {
         const Player& viewer = *receiver->player;
         SYNC_GAME_END seen = end;
+        seen.nrl = rewards[&viewer];
         seen.cil = received[&viewer];
         std::size_t i = 0;
         for (const auto& fighter : fighters_)

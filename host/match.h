@@ -214,7 +214,7 @@ private:
     void FillAgain(int number, std::function<void()> fill);
     void KillMonster(Fighter& from, int number, Monster& monster);
     bool IsStageDone(int killed) const;
-    std::vector<Gift> RewardsOfRaid() const;
+    std::vector<Gift> RewardOfRaid(const Fighter& fighter) const;
 
     template <class Push, class Fill>
     void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept) {

@@ -427,14 +427,18 @@ void Match::FillAgain(int number, std::function<void()> fill) {
 
 // ---- its end ----
 
-// The fewer fell, the better. Answers what he gets for it.
-std::vector<Gift> Match::RewardsOfRaid() const {
-    int deaths = 0;
-    for (const auto& fighter : fighters_) deaths += fighter->deaths;
-    const int rank = deaths == 0 ? 1 : deaths <= static_cast<int>(fighters_.size()) ? 2 : 3;
+// By his place on the list that everybody sees at the end.
+std::vector<Gift> Match::RewardOfRaid(const Fighter& fighter) const {
+    const auto merit = [](const Fighter& one) { return std::tuple(-one.kills, one.deaths, -one.assists); };
+    int place = 1;
+    bool isBehind = false;
+    for (const auto& other : fighters_) {
+        isBehind = isBehind || other.get() == &fighter;
+        if (merit(*other) < merit(fighter) || (!isBehind && merit(*other) == merit(fighter))) ++place;
+    }
     std::vector<Gift> gifts;
     for (const auto* row : realm_.facts.raidRewards.GetItem(room_.info.MI)) {
-        if (row->Mode_Level != room_.info.RO.D || row->Mode_Rank != rank) continue;
+        if (row->Mode_Level != room_.info.RO.D || row->Mode_Rank != place) continue;
         if (const auto* reward = realm_.facts.rewards.GetItem(row->RewardID))
             gifts.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
     }

@@ -233,7 +233,7 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":0})");
     const std::string end = Until(*bruno, "SYNC_GAME_END");
     EXPECT_EQ(Field(end, "winTeam"), "0") << end;
-    EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << end;
+    EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he has fallen, but is the first: " << end;
 }
 
 }  // namespace

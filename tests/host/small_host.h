@@ -97,7 +97,7 @@ struct SmallHost : testing::Test {
 "ZombieInfo":[{"ID":1,"ScriptName":"NormalZombieSyncObject","HP":30,"Damage":40,"Attack_Range":3,"Attack_rate":1},
 {"ID":4,"ScriptName":"TitanBossAi","HP":100,"Damage":150,"Attack_Range":5,"Attack_rate":1,"isBoss":1}],
 "ConsumableItemTable":[{"ID":210000001,"FuncType":1,"FuncValue":50}],
-"ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":2,"RewardID":2}],
+"ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":2}],
 "PVEMapData":{"_dataList":[{"_mapID":75,"_stageDataList":[
 {"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":1,"_vbscc":900}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
 {"_index":3,"_type":2,"_pos":{"x":2,"y":0,"z":0},"_monsters":[1]},{"_index":4,"_type":2,"_pos":{"x":3,"y":0,"z":0},"_monsters":[1]},{"_index":5,"_type":4,"_pos":{"x":0,"y":0,"z":1}}]},
