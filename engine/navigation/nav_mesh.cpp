@@ -137,7 +137,7 @@ bool NavMesh::BuildTile(int x, int y) {
     config.walkableRadius = static_cast<int>(std::ceil(walker_.radius / config.cs));
     config.maxEdgeLen = kTileCells / 2;
     config.maxSimplificationError = 1.3f;
-    config.minRegionArea = 8;
+    config.minRegionArea = 60;  // pockets between things are no ground
     config.mergeRegionArea = 20;
     config.maxVertsPerPoly = kCorners;
     config.detailSampleDist = 6 * config.cs;

@@ -38,8 +38,15 @@ Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, int range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < static_cast<float>(range);
 }
+// Players squeeze into corners that are too narrow for monsters: they come as near as they can.
+glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
+    constexpr float kAside = 4, kNearly = 1;
+    const glm::vec3 place = player.GetPos();
+    const auto ground = NearestGround(place, kAside);
+    return ground && glm::distance(*ground, place) > kNearly ? *ground : place;
+}
 bool BaseZombieState::CanReach(const Game3rdPlayer& player) const {
-    return Agent().PathTo(player.GetPos()).reach == NavPath::Complete;
+    return Agent().PathTo(PlaceBy(player)).reach == NavPath::Complete;
 }
 
 // Whoever stands in the very same place counts less than all others.
@@ -107,7 +114,7 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     const auto* player = Living(playerList, index);
     if (!player) return ChangeTo(eAiState::idle);
     if (IsNear(*player, Row().Attack_Range)) return SendState(NormalZombieSyncObject::kStrike);
-    SendMove(player->GetPos());
+    SendMove(PlaceBy(*player));
 }
 
 int DecidingState::FirstInSight(const PlayerList& playerList) const {
@@ -187,8 +194,8 @@ void MoveZomebieState::Follow(const PlayerList& playerList) {
         ChangeTo(eAiState::idle);
     } else if (IsNear(*player, Row().Attack_Range)) {
         SendState(NormalZombieSyncObject::kStrike);
-    } else if (glm::distance(Agent().Destination(), player->GetPos()) > kStray) {
-        SendMove(player->GetPos());
+    } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray) {
+        SendMove(PlaceBy(*player));
     }
 }
 
@@ -267,7 +274,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     if (!player || !static_cast<TitanBossAi&>(*_subject).IsMovingAttack()) return GoFor(playerList, nearest);
     _subject->targetIndex = nearest;
     SendState(NormalZombieSyncObject::kWhirl);
-    SendMove(player->GetPos());
+    SendMove(PlaceBy(*player));
 }
 
 void TitanMoveState::CatchUp(const SyncMove& move) {
@@ -307,8 +314,9 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }
-    if (!Waits() && glm::distance(Agent().Destination(), target->GetPos()) > kStray)
-        SendMove(target->GetPos());
+    if (const glm::vec3 place = PlaceBy(*target);
+        !Waits() && glm::distance(Agent().Destination(), place) > kStray)
+        SendMove(place);
 }
 
 void TitanMoveState::EndWhirl() {

@@ -34,6 +34,7 @@ protected:
 
     static Game3rdPlayer* Living(const PlayerList& playerList, int index);
     bool IsNear(const Game3rdPlayer& player, int range) const;
+    static glm::vec3 PlaceBy(const Game3rdPlayer& player);
     bool CanReach(const Game3rdPlayer& player) const;
     int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
 

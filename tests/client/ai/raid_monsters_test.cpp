@@ -224,6 +224,11 @@ TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
 }
 
+TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
+    Begin(kTitan, {{0, 0, 52}});  // beside the ground
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
+}
+
 TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
     passesOn = false;
     const auto& monster = Begin(kDrifter, {{0, 0, 25}});
