@@ -16,7 +16,7 @@ using namespace engine;
 FIELDS(BuddyListUiElement, void, _rank, _level, _playerName, _playerState, _normalColour)
 METHODS(BuddyListUiElement, OpenPopup, OnClick_RecommendBuddyToInvite, OnClick_Accept, OnClick_Reject)
 REGISTER_COMPONENT(BuddyListUiElement)
-FIELDS(BuddyRows, void, type, _empty)
+FIELDS(BuddyRows, void, type, _empty, _forAll)
 REGISTER_COMPONENT(BuddyRows)
 FIELDS(BuddyListSubTitle, void, TitleType, _grid, _openList, _buddyCount)
 METHODS(BuddyListSubTitle, OnClick_OpenSubList)
@@ -93,6 +93,7 @@ void BuddyRows::OnFrame() {
     auto next = players.begin();
     for (const auto& row : _pool.TTypeToList()) row->UpdateUi(next == players.end() ? nullptr : &*next++);
     if (_empty) _empty->SetActive(players.empty());
+    if (_forAll) _forAll->SetEnabled(!players.empty());
 }
 
 void BuddyListSubTitle::OnCreated() {

@@ -37,6 +37,7 @@ class BuddyRows : public engine::Component {
 public:
     eBuddyState type = eBuddyState::None;
     engine::Ref<engine::SceneObject> _empty;  // shown instead of them
+    engine::Ref<engine::Button> _forAll;      // of use while there are some
     HAS_FIELDS(BuddyRows)
 
 private:

@@ -1,6 +1,8 @@
 // The two popups of PopupManager.
 #pragma once
 
+#include <optional>
+
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "engine/ui/button.h"
@@ -29,6 +31,7 @@ public:
     void Hide();
 
 private:
+    std::optional<glm::vec3> _contentPlace;  // below a title; without one it stands in the middle
     PopupManager::Token _issueToken;
 };
 

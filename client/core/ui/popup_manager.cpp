@@ -104,6 +104,9 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
     _issueToken.Take();
     _titleLabel->text = title;
     _contentLabel->text = content;
+    SceneObject& words = _contentLabel->Owner();
+    if (!_contentPlace) _contentPlace = words.Local().position;
+    words.SetLocalPosition(*_contentPlace + glm::vec3(0, title.empty() ? 20 : 0, 0));
     _oneBtnSet.Hide();
     _twoBtnSet.Hide();
     const auto thenHide = [this](PopupManager::Action action) {
