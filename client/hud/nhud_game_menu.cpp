@@ -42,8 +42,8 @@ void NHUDGameMenu::OnFrame() {
     if (show) return Hide();
     const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     const auto options = NHUDManager::Find<NHUDOption>();
-    const bool isBusy = (chat && chat->isChattingShow) ||
-                        (options && options->UiRoot && options->UiRoot->SwitchedOn());
+    const bool isBusy =
+        (chat && chat->isChattingShow) || (options && options->UiRoot && options->UiRoot->SwitchedOn());
     if (GameCameraManager::isObserverTeam() && !isBusy) Show();  // he has no thumbs that the key moves
 }
 

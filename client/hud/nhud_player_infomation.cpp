@@ -50,6 +50,9 @@ void NHUDPlayerInfomation::AddPacketListner() {
                    InitWeaponSlot();
                    SetupCharacterThumbnail();
                }));
+    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
+                   if (hud::IsMe(push.charIndex)) SetupCharacterThumbnail();  // he may have come late
+               }));
 }
 
 void NHUDPlayerInfomation::OnUpdate() {

@@ -296,7 +296,7 @@ void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const g
         _gamePlayer->SetIsRoundReady(false);
         isGamePlaying = true;
         if (const auto bars = NHUDManager::Find<NHUDPlayerHpBar>()) bars->Show();
-        if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+        ShowHudOfTheLiving();
     }
     GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
     slots.RestoreToOriginal();

@@ -215,6 +215,7 @@ void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2)
 void GameMode::ShowHudOfTheLiving() {
     if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
 }
 
 void GameMode::ShowHudOfWatchers() {

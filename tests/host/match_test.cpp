@@ -101,6 +101,14 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }
 
+TEST_F(Matches, NobodyComesBackBesideAnEnemy) {
+    Begin(R"("eMI":2,"RO":{"GK":2,"GT":300,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    const std::string first = Until(*anna, "SYNC_RESPAWN"), second = Until(*anna, "SYNC_RESPAWN");
+    EXPECT_NE(first.find(R"("vPos":{"x":0,)"), first.npos) << first;
+    EXPECT_NE(second.find(R"("vPos":{"x":60,)"), second.npos) << second;
+}
+
 TEST_F(Matches, ABombDecidesARound) {
     Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");

@@ -6,6 +6,7 @@
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match_info.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_notice.h"
 #include "client/hud/nhud_object_marke_manager.h"
@@ -13,6 +14,7 @@
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_remain_player.h"
+#include "client/hud/nhud_round_start.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/items/item_manager.h"
@@ -120,6 +122,22 @@ TEST_F(Match, TellsTimeScoresAndWhoLives) {
     EXPECT_LT(At("a1")->Get<Sprite>()->colour.r, 0.1f) << "the dead come last, and dark";
     stage.Advance(9);
     EXPECT_EQ(At("scores/time")->Get<Label>()->colour, (Colour{1, 0, 0, 1}));
+}
+
+TEST_F(Match, ASlowMachineCountsAfterTheLastRound) {
+    Begin(ModeIndex_Eliminate);
+    const double ended = stage.world.clock.real;
+    const auto go = [&](double seconds) {  // ten times slower than it should be
+        while (stage.world.clock.real < ended + seconds) stage.world.Frame(stage.world.clock.real + 0.25);
+    };
+    Hud<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
+    go(2);
+    EXPECT_TRUE(At("round/all")->SwitchedOn());
+    go(5);
+    EXPECT_FALSE(At("round/all")->SwitchedOn()) << "said in time";
+    Hud<NHUDRoundStart>()->OnRoundStartReady(5);
+    go(7.5);
+    EXPECT_EQ(TextOf("start/all/count"), "3");
 }
 
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
