@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <future>
 #include <glm/geometric.hpp>
 #include <glm/trigonometric.hpp>
 #include <glm/vec2.hpp>
@@ -54,6 +55,7 @@ struct NavMesh::Inside {
     std::vector<Box> reaches;  // of each triangle
     Held<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
     Held<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
+    std::future<void> growing;  // the tiles; none once they are there
 
     struct Place {
         dtPolyRef piece = 0;
@@ -77,10 +79,19 @@ struct NavMesh::Inside {
 };
 
 NavMesh::NavMesh() : inside_(std::make_unique<Inside>()) {}
-NavMesh::~NavMesh() = default;
+NavMesh::~NavMesh() {
+    if (inside_->growing.valid()) inside_->growing.wait();
+}
 
 std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> corners, std::vector<std::uint32_t> triangles,
                                         const Walker& walker) {
+    auto made = Prepare(std::move(corners), std::move(triangles), walker);
+    made->BuildTiles();
+    return made;
+}
+
+std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
+                                          std::vector<std::uint32_t> triangles, const Walker& walker) {
     const auto isNumber = [](const glm::vec3& v) { return glm::length(v) < 1e6f; };
     const auto isCorner = [&](std::uint32_t corner) { return corner < corners.size(); };
     if (triangles.empty() || triangles.size() % 3 != 0 || !std::ranges::all_of(triangles, isCorner) ||
@@ -117,11 +128,19 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> corners, std::vec
     params.maxPolys = 1 << (22 - dtIlog2(dtNextPow2(static_cast<unsigned>(params.maxTiles))));
     Need(inside.mesh && inside.query && dtStatusSucceed(inside.mesh->init(&params)) &&
          dtStatusSucceed(inside.query->init(inside.mesh.get(), kNodes)));
-    bool any = false;
-    for (int y = 0; y < inside.tiles.y; ++y)
-        for (int x = 0; x < inside.tiles.x; ++x) any |= made->BuildTile(x, y);
-    if (!any) throw std::runtime_error("there is no ground that one can walk on");
     return made;
+}
+
+void NavMesh::BuildTiles() {
+    bool any = false;
+    for (int y = 0; y < inside_->tiles.y; ++y)
+        for (int x = 0; x < inside_->tiles.x; ++x) any |= BuildTile(x, y);
+    if (!any) throw std::runtime_error("there is no ground that one can walk on");
+}
+
+NavMesh::Inside& NavMesh::Grown() const {
+    if (inside_->growing.valid()) inside_->growing.get();
+    return *inside_;
 }
 
 // Answers whether there is anything to walk on.
@@ -248,6 +267,7 @@ bool NavMesh::BuildTile(int x, int y) {
 
 void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
     if (obstacles == obstacles_) return;
+    const Inside& inside = Grown();
     const auto before = std::exchange(obstacles_, obstacles);
     std::vector<Box> changed;
     const auto addMissing = [&](const std::vector<Box>& from, const std::vector<Box>& in) {
@@ -256,11 +276,11 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
     };
     addMissing(before, obstacles_);
     addMissing(obstacles_, before);
-    const glm::vec3 border{walker_.radius + 4 * inside_->cell, walker_.climbs + walker_.height,
-                           walker_.radius + 4 * inside_->cell};
-    for (int y = 0; y < inside_->tiles.y; ++y)
-        for (int x = 0; x < inside_->tiles.x; ++x) {
-            const Box tile = inside_->TileAt(x, y);
+    const glm::vec3 border{walker_.radius + 4 * inside.cell, walker_.climbs + walker_.height,
+                           walker_.radius + 4 * inside.cell};
+    for (int y = 0; y < inside.tiles.y; ++y)
+        for (int x = 0; x < inside.tiles.x; ++x) {
+            const Box tile = inside.TileAt(x, y);
             if (std::ranges::any_of(changed, [&](const Box& box) {
                     return Touch({box.low - border, box.high + border}, tile);
                 }))
@@ -271,10 +291,11 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
 
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
+    const Inside& inside = Grown();
     const auto before = std::exchange(links_, links);
-    for (int y = 0; y < inside_->tiles.y; ++y)
-        for (int x = 0; x < inside_->tiles.x; ++x) {
-            const Box tile = inside_->TileAt(x, y);
+    for (int y = 0; y < inside.tiles.y; ++y)
+        for (int x = 0; x < inside.tiles.x; ++x) {
+            const Box tile = inside.TileAt(x, y);
             const auto begins = [&](const Link& link) {
                 return Touch(
                     {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
@@ -293,11 +314,12 @@ float NavPath::Length() const {
 }
 
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
+    const Inside& inside = Grown();
     const glm::vec3 reach{std::max(2 * walker_.radius, 1.0f), 2 * walker_.height,
                           std::max(2 * walker_.radius, 1.0f)};
-    const auto start = inside_->Find(from, reach), end = inside_->Find(to, reach);
+    const auto start = inside.Find(from, reach), end = inside.Find(to, reach);
     if (!start.piece || !end.piece) return {};
-    const dtNavMeshQuery& query = *inside_->query;
+    const dtNavMeshQuery& query = *inside.query;
     static dtPolyRef pieces[kLongest], ahead[kLongest];
     static unsigned char kinds[kLongest];
     int count = 0;
@@ -317,27 +339,28 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     path.corners.resize(static_cast<std::size_t>(corners));
     for (std::size_t i = 0; i + 1 < path.corners.size(); ++i)
         if (kinds[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION)
-            if (const auto* link = inside_->mesh->getOffMeshConnectionByRef(ahead[i]))
+            if (const auto* link = inside.mesh->getOffMeshConnectionByRef(ahead[i]))
                 path.links[i] = static_cast<int>(link->userId);
     path.corners.shrink_to_fit();
     return path;
 }
 
 std::optional<glm::vec3> NavMesh::Nearest(const glm::vec3& point, float radius) const {
-    const auto place = inside_->Find(point, glm::vec3(radius));
+    const auto place = Grown().Find(point, glm::vec3(radius));
     if (!place.piece || glm::distance(place.point, point) > radius) return std::nullopt;
     return place.point;
 }
 
 glm::vec3 NavMesh::Walk(const glm::vec3& from, const glm::vec3& to) const {
-    const auto start = inside_->Find(from, {walker_.radius, walker_.height, walker_.radius});
+    const Inside& inside = Grown();
+    const auto start = inside.Find(from, {walker_.radius, walker_.height, walker_.radius});
     if (!start.piece || !std::isfinite(to.x + to.y + to.z)) return from;
     dtPolyRef visited[32];
     int count = 0;
     glm::vec3 end = start.point;
-    inside_->query->moveAlongSurface(start.piece, &start.point.x, &to.x, &kAnywhere, &end.x, visited, &count,
-                                     static_cast<int>(std::size(visited)));
-    if (count > 0) inside_->query->getPolyHeight(visited[count - 1], &end.x, &end.y);
+    inside.query->moveAlongSurface(start.piece, &start.point.x, &to.x, &kAnywhere, &end.x, visited, &count,
+                                   static_cast<int>(std::size(visited)));
+    if (count > 0) inside.query->getPolyHeight(visited[count - 1], &end.x, &end.y);
     return end;
 }
 
@@ -358,7 +381,9 @@ std::shared_ptr<NavMesh> NavMesh::Read(std::string_view bytes) {
     auto corners = in.TakeList<glm::vec3>();
     auto triangles = in.TakeList<std::uint32_t>();
     in.End();
-    return Build(std::move(corners), std::move(triangles), walker);
+    auto made = Prepare(std::move(corners), std::move(triangles), walker);
+    made->inside_->growing = std::async(std::launch::async, [mesh = made.get()] { mesh->BuildTiles(); });
+    return made;
 }
 
 REGISTER_ASSET("ground", NavMesh)

@@ -43,6 +43,7 @@ public:
     static std::shared_ptr<NavMesh> Build(std::vector<glm::vec3> corners,
                                           std::vector<std::uint32_t> triangles, const Walker& walker);
 
+    // What is read is built while the program goes on; whoever asks for it earlier waits.
     std::string Write() const;
     static std::shared_ptr<NavMesh> Read(std::string_view bytes);
     ~NavMesh() override;
@@ -69,7 +70,11 @@ public:
 private:
     struct Inside;
     NavMesh();
+    static std::shared_ptr<NavMesh> Prepare(std::vector<glm::vec3> corners,
+                                            std::vector<std::uint32_t> triangles, const Walker& walker);
+    void BuildTiles();
     bool BuildTile(int x, int y);
+    Inside& Grown() const;
 
     Walker walker_;
     std::vector<glm::vec3> corners_;
