@@ -16,12 +16,16 @@ std::string Font::Write(std::string_view regular, std::string_view bold, std::st
 std::shared_ptr<Font> Font::Read(std::string_view bytes) {
     auto font = std::make_shared<Font>();
     ByteReader in(bytes);
-    const std::string_view fallback = in.TakeText();
+    font->fallback = in.TakeText();
     font->regular = in.TakeText();
     font->bold = in.TakeText();
     in.End();
-    if (!fallback.empty()) font->fallback = FindAsset<Font>(fallback);
     return font;
+}
+
+std::shared_ptr<const Font> Font::Fallback() const {
+    if (!fallback_ && !fallback.empty()) fallback_ = FindAsset<Font>(fallback);
+    return fallback_;
 }
 
 REGISTER_ASSET("font", Font)
