@@ -52,7 +52,8 @@ void XJLoginPopupImpl::Update() {
 }
 
 void XJLoginPopupImpl::OnClickLogin() {
-    if (IsBlank(_emailInput->text) || IsBlank(_passwordInput->text)) return;
+    for (const auto& input : {_emailInput, _passwordInput})
+        if (IsBlank(input->text)) return input->Focus();
     SetInteractable(false);
     _owner->ReqXjAuth(Trim(_emailInput->text), _passwordInput->text);
 }

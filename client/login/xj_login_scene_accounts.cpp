@@ -97,6 +97,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     if (answer.RS != 0) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", answer.RS));
         if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(101147, 101149);
+        if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
             MessageManager::AddMessage(100459, 2);
             return;

@@ -4,6 +4,7 @@
 
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -59,6 +60,13 @@ void UIDropDown::OnDestroyed() {
     if (Current() == this) Current() = nullptr;
 }
 
+// A touch beside it closes it.
+void UIDropDown::OnFrame() {
+    if (Current() != this || !Ui::now || Ui::now->Selected() == selectedBefore) return;
+    const auto& selected = Ui::now->Selected();
+    if (!selected || selected->GetAbove<UIDropDown>() != this) Toggle(false);
+}
+
 void UIDropDown::SetLine(std::vector<DropDownValue> values) {
     if (!std::exchange(knowsLines, true) && DropDownsRoot)
         pool = DropDownsRoot->GetAllBelow<UIDropDownElement>();
@@ -88,6 +96,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 
 void UIDropDown::Toggle(bool open) {
     Current() = open ? this : nullptr;
+    selectedBefore = open && Ui::now ? Ui::now->Selected() : nullptr;
     for (const auto& line : DropDowns)
         if (line->_chosen) line->_chosen->SetActive(line->ToString() == CurrentHold->ToString());
     ShowDropDown(open);

@@ -67,6 +67,7 @@ public:
 protected:
     void OnCreated() override;
     void OnDestroyed() override;
+    void OnFrame() override;
     virtual void ShowDropDown(bool _show);
 
     std::vector<engine::Ref<UIDropDownElement>> DropDowns;
@@ -78,6 +79,7 @@ private:
 
     std::vector<engine::Ref<UIDropDownElement>> pool;
     bool isInited = false, knowsLines = false;
+    engine::Ref<engine::SceneObject> selectedBefore;  // when it opened
 };
 
 // The same with its lines in a scroll view.

@@ -124,6 +124,11 @@ TEST_F(ScreenKit, OneListIsOpenAtATime) {
     EXPECT_EQ(chosen, std::vector<int>{1});
     EXPECT_EQ(At("languages/header/word")->Get<Sprite>()->name, "label_southA");
     EXPECT_FALSE(At("languages/lines/line2")->Active());
+
+    Tap("regions/header");
+    stage.Touch(0, Touch::Phase::Down, {1, 1});
+    stage.Advance(0.5);
+    EXPECT_FALSE(At("regions/lines/line2")->Active()) << "a touch beside it closes it";
 }
 
 TEST_F(ScreenKit, InputIsFreeWhenTheLastHoldEnds) {
