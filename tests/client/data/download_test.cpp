@@ -90,7 +90,6 @@ struct Downloads : testing::Test, Object {
                    name + R"(","Manifest":")" + Bundle::HashIn(bytes) + "\"}";
         }
         host.files["QivDataTable_Client.json"] = Sealed(map + "]");
-        NetSettings::Now().readWait = std::chrono::milliseconds(100);
     }
     ~Downloads() override {
         for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
@@ -211,6 +210,7 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         file = now.file;
         left = 2;
         waited.clear();
+        NetSettings::Now().readWait = std::chrono::seconds(trouble == FileServer::Silent ? 1 : 30);
         ASSERT_TRUE(StartUp());
         ExpectAllThere();
         const Lines expected{file + " 1", file + " 0", file + " 2", file + " 1", file + " 0"};

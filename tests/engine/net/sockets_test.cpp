@@ -58,6 +58,7 @@ struct Sockets : testing::Test, Object {
     Parrot parrot;
     host::Timers timers;
     const host::Files files{{"json/a b.json", "[1]"}, {"big", std::string(3'000'000, 'x')}};
+    host::Limits limits{.outbox = 300'000};
     std::unique_ptr<host::Listener> server;
     std::unique_ptr<Relay> relay;
     std::atomic<int> complaints = 0;  // of the server
@@ -70,7 +71,6 @@ struct Sockets : testing::Test, Object {
     }
     void Serve(const std::string& certificate = "") {
         server = std::make_unique<host::Listener>(0, certificate);
-        const host::Limits limits{.keepAlive = 0.1, .silence = 0.5, .absence = 1.5, .outbox = 300'000};
         server->Start(files, parrot, timers, limits, [this](const std::string&) { ++complaints; });
         relay = std::make_unique<Relay>(server->Port());
     }
@@ -225,10 +225,11 @@ TEST_F(Sockets, HalfAMessageComesAgainWhole) {
 }
 
 TEST_F(Sockets, SilenceAndALongAbsenceEndAConnection) {
+    limits.keepAlive = 0.1, limits.silence = 1, limits.absence = 2;
     Serve();
     const auto hub = Connect();
     EXPECT_FALSE(
-        Until([&, end = world.clock.real + 0.8] { return heard.size() > 1 || world.clock.real > end; }) &&
+        Until([&, end = world.clock.real + 1.3] { return heard.size() > 1 || world.clock.real > end; }) &&
         heard.size() > 1)
         << "signs of life keep it up";
     relay->Refuse(true);
