@@ -4,8 +4,8 @@
 
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
-#include <fstream>
 
+#include "engine/core/files.h"
 #include "host/hub_server.h"
 
 namespace host {
@@ -34,8 +34,7 @@ Files ReadFiles(const std::filesystem::path& folder) {
     Files files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (!entry.is_regular_file()) continue;
-        std::ifstream in(entry.path(), std::ios::binary);
-        files[entry.path().lexically_relative(folder).generic_string()] = {std::istreambuf_iterator(in), {}};
+        files[entry.path().lexically_relative(folder).generic_string()] = ReadFile(entry.path()).value_or("");
     }
     return files;
 }
