@@ -77,6 +77,7 @@ public:
         tour.deeds["restart"] = [this] { Restart(); };
         using Deed = SelfPlay::Deed;
         for (const auto& [name, deed] : {std::pair("fight", Deed::Fight),
+                                         {"fight well", Deed::FightWell},
                                          {"meet them", Deed::Meet},
                                          {"plant the bomb", Deed::Plant},
                                          {"defuse the bomb", Deed::Defuse},

@@ -13,6 +13,8 @@
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/npc.h"
 #include "client/ai/raid/pve_mode.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_raid.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/player/game_player.h"
@@ -27,7 +29,7 @@
 
 class SelfPlay : public engine::Component {
 public:
-    enum class Deed { Stand, Fight, Meet, Plant, Defuse, Collect };
+    enum class Deed { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect };
 
     static void Begin(Deed deed) {
         using namespace engine;
@@ -43,15 +45,20 @@ public:
 private:
     using Vector = glm::vec3;
 
+    bool Fights() const { return deed_ == Deed::Fight || deed_ == Deed::FightWell; }
+
     void OnFrame() override {
         std::set<int> wanted;
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
         if (me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
-            if (deed_ == Deed::Fight || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
+            if (Fights() || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
+        if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
+            Fights() && offer && offer->IsRevivePopupActive())
+            wanted.insert('h');
         for (const int key : held_)
             if (!wanted.contains(key)) Press(key, false);
         for (const int key : wanted)
@@ -76,29 +83,66 @@ private:
                 if (body) consider(body->Owner().Global().position);
             }
         if (!chest) return;
-        const auto* weapon = me.GetMy3rdPlayer()->curWeaponInfo;
-        const float kFar = weapon && weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? 5 : 45;
+        const float kFar = HasBullets(me) ? 45 : 5;
         const Vector eye = feet + Vector(0, 3.5f, 0), way = *chest - eye;
         const bool sees =
             glm::length(way) < kFar &&
             !engine::CastRay(eye, way, glm::length(way), engine::World::now->layers.Mask({"WorldModel"}));
+        const bool isRaider = PVE::PVEMode::Now() && deed_ != Deed::Meet;
+        if (isRaider && LookAfterHimself(me, sees, keys)) return;
         if (!sees || deed_ == Deed::Meet) return Walk(me, {chest->x, feet.y, chest->z}, keys);
+        constexpr float kClose = 18;
+        if (isRaider && glm::length(way) < kClose && HasBullets(me)) {  // out of its reach, not into a corner
+            keys.insert('s');
+            keys.insert(std::fmod(engine::World::now->clock.real, 6) < 3 ? 'a' : 'd');
+        }
         constexpr float kSure = 0.04f;
+        const bool isOrdinary = isRaider && deed_ == Deed::Fight;
         const bool pulls = std::fmod(engine::World::now->clock.real, 0.8) < 0.5;  // pistols want it each time
-        if (Turn(me, way) < kSure && pulls) keys.insert(engine::keys::Mouse0);
+        const Vector aim = isOrdinary ? Unsteady(*chest, way) : way;
+        if (Turn(me, aim) < kSure && pulls && (!isOrdinary || HasFoundIt()))
+            keys.insert(engine::keys::Mouse0);
     }
 
-    // To the next box or weapon, and takes it.
-    void Collect(GamePlayer& me, std::set<int>& keys) {
+    // Between monsters he reloads, and fetches medicine or bullets. Answers whether he is busy with that.
+    bool LookAfterHimself(GamePlayer& me, bool seesOne, std::set<int>& keys) {
+        constexpr int kHurt = 60;
+        if (!HasBullets(me)) return Collect(me, keys);
+        if (seesOne) return false;
+        const auto& gun = me.GetCurWeapon();
+        if (gun && gun->CanReload() && gun->CurAmmo * 2 < gun->Magazine) keys.insert('r');
+        return me.GetMy3rdPlayer()->replicationData._hp < kHurt && Collect(me, keys);
+    }
+    static bool HasBullets(const GamePlayer& me) {  // the knife comes last
+        const auto* weapon = me.GetMy3rdPlayer()->curWeaponInfo;
+        return !weapon || weapon->nWeaponClass != WEAPON_CLASS_STRIKE;
+    }
+
+    // An ordinary player takes a moment to find the next one, and has no steady hand.
+    Vector Unsteady(const Vector& target, const Vector& way) {
+        const double now = engine::World::now->clock.game;
+        constexpr float kAnother = 2, kHand = 0.06f;
+        if (glm::distance(target, target_) > kAnother) found_ = now;
+        target_ = target;
+        return way + kHand * glm::length(way) *
+                         Vector(std::sin(now * 1.7), 0.5 * std::sin(now * 2.3), std::sin(now * 1.1 + 2));
+    }
+    bool HasFoundIt() const { return engine::World::now->clock.game - found_ > 0.6; }
+
+    // To the next box or weapon, and takes it. Answers whether there is one.
+    bool Collect(GamePlayer& me, std::set<int>& keys) {
         const Vector feet = me.Owner().Global().position;
         auto boxes = InteractItemElement::FullOnes();
         if (const auto weapons = WeaponSpawns::instance())  // or to what lies in the map
             for (const auto& place : weapons->Owner().Children()) boxes.push_back(place->Global().position);
         const auto next =
             std::ranges::min_element(boxes, {}, [&](const Vector& box) { return glm::distance(feet, box); });
-        if (next == boxes.end()) return;
-        if (glm::distance(feet, *next) > 3.5f) return Walk(me, *next, keys);
-        if (std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert('f');
+        if (next == boxes.end()) return false;
+        if (glm::distance(feet, *next) > 3.5f)
+            Walk(me, *next, keys);
+        else if (std::fmod(engine::World::now->clock.real, 1) < 0.5)
+            keys.insert('f');
+        return true;
     }
 
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
@@ -156,5 +200,7 @@ private:
     }
 
     Deed deed_ = Deed::Stand;
+    Vector target_{};
+    double found_ = 0;  // then
     std::set<int> held_;
 };
