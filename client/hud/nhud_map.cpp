@@ -8,6 +8,7 @@
 #include "client/ai/raid/npc.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
@@ -193,6 +194,7 @@ void NHUDMinimap::UpdateMinimapScale(float value) {
 }
 
 void NHUDMinimap::EnterArea(int nameID) {
+    if (GameCameraManager::isObserverTeam()) return;  // he sees other places than the one he stands in
     area_ = nameID;
     hud::Write(AreaNameLabel, UILabelEx::GetString(nameID));
 }
