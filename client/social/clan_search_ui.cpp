@@ -35,7 +35,7 @@ void ClanSearchBar::UpdateType(eClanSearchType type) {
 }
 
 void ClanSearchBar::OnClickSearchBtn() {
-    if (searchInput->text.empty()) return;
+    if (searchInput->text.empty()) return searchInput->Focus();
     searchInput->Focus(false);
     Clan::Instance().OnClickSearchClan(_searchType, searchInput->text);
 }

@@ -149,7 +149,8 @@ void MailBoxLetterUI::OnClickRemove() {
 }
 
 void MailBoxLetterUI::OnClickSendLetter() {
+    for (const auto& input : {_sendLetter._sender, _sendLetter._msg})
+        if (input->text.empty()) return input->Focus();
     const std::string &to = _sendLetter._sender->text, &text = _sendLetter._msg->text;
-    if (to.empty() || text.empty()) return;
     _sendMail(to, TextFilter::SlangFilter::Instance().ChatFiltering(text));
 }
