@@ -20,6 +20,7 @@
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "engine/core/json_path.h"
+#include "engine/core/log.h"
 #include "engine/core/text.h"
 #include "engine/navigation/nav_mesh.h"
 #include "engine/net/hub_protocol.h"
@@ -94,6 +95,7 @@ void ReadText(std::string_view text) {
     ToUpper(text);
     FormatAll(text, std::vector<FormatValue>{1, 2.5f, "three"});
     Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
+    Masked(text);
     Url::Read(text);
 }
 
