@@ -22,6 +22,7 @@
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/weapon_spawns.h"
 #include "engine/core/maths.h"
+#include "engine/input/controls.h"
 #include "engine/input/keys.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
@@ -51,7 +52,8 @@ private:
         std::set<int> wanted;
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
-        if (me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
+        const bool aims = engine::Controls::Now().locked;  // else the mouse is for a menu
+        if (aims && me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
             if (Fights() || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
