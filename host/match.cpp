@@ -356,19 +356,23 @@ void Match::BeginRound() {
     });
 }
 
-// The next start where no enemy is near, else the one that is farthest from all.
+// The next start where no enemy is near, else the one that is farthest from all. Where a friend stands there
+// is no room.
 std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                   std::size_t& next) const {
-    constexpr float kFar = 45;
+    constexpr float kFar = 45, kRoom = 3;
     std::size_t best = next % starts.size();
     float most = -1;
     for (std::size_t tried = 0; tried < starts.size() && most < kFar; ++tried) {
         const std::size_t at = (next + tried) % starts.size();
+        const glm::vec3 place(starts[at].X, starts[at].Y, starts[at].Z);
         float nearest = kFar;
-        for (const auto& other : fighters_)
-            if (other->isAlive && other.get() != &fighter && (mode_ == kAll || other->team != fighter.team))
-                nearest = std::min(nearest, glm::distance(other->place, glm::vec3(starts[at].X, starts[at].Y,
-                                                                                  starts[at].Z)));
+        for (const auto& other : fighters_) {
+            if (!other->isAlive || other.get() == &fighter) continue;
+            const float away = glm::distance(other->place, place);
+            const bool isEnemy = mode_ == kAll || other->team != fighter.team;
+            if (isEnemy || away < kRoom) nearest = std::min(nearest, away);
+        }
         if (nearest > most) best = at, most = nearest;
     }
     next = best + 1;

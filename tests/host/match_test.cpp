@@ -141,7 +141,9 @@ TEST_F(Matches, SomebodyComesLate) {
               in.npos)
         << in;
     EXPECT_NE(Until(*bruno, "SYNC_INTRUSION_START_PLAYER_INFO").find(R"("NN":"Clara")"), in.npos);
-    EXPECT_EQ(Field(Until(clara, "SYNC_RESPAWN"), "charIndex"), "1");
+    const std::string comes = Until(clara, "SYNC_RESPAWN");
+    EXPECT_EQ(Field(comes, "charIndex"), "1");
+    EXPECT_NE(comes.find(R"("vPos":{"x":0,)"), comes.npos) << "beside her friend, not in him: " << comes;
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     Shoot(*bruno, 1);
     EXPECT_EQ(Field(Until(clara, "SYNC_DAMAGE"), "victimCharIndex"), "1");
