@@ -7,6 +7,7 @@ using engine::Date;
 namespace {
 
 struct MissionHost : SmallHost {
+    MissionHost() { Date::Set(Date::Of(2026, 3, 4, 12)); }  // far from midnight, which comes fast here
     ~MissionHost() override { Date::Set({}); }
 };
 
