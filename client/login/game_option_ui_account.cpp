@@ -211,19 +211,11 @@ void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& 
 
 // ---- the language ----
 
-namespace {
-
-template <class Entry>
-std::vector<UIDropDown::DropDownValue> Lines(const std::vector<Entry>& entries) {
-    std::vector<UIDropDown::DropDownValue> lines;
-    for (const auto& entry : entries) lines.emplace_back().spriteName = entry.SpriteName;
-    return lines;
-}
-
-}  // namespace
-
 void GameOptionUi::InitializeLanguageUi() {
-    _localizingDropdown->SetLine(Lines(LocalizingSystemManager::LanguageDPInfomations()));
+    std::vector<UIDropDown::DropDownValue> names;
+    for (const auto& language : LocalizingSystemManager::LanguageDPInfomations())
+        names.emplace_back().spriteName = language.SpriteName;
+    _localizingDropdown->SetLine(std::move(names));
     _localizingDropdown->OnValueChange.Add({this, &GameOptionUi::OnLocalizingDropdownValueChange});
     ShowCurrentLanguage();
 }
