@@ -34,9 +34,9 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
 
 bool LobbyChattingUI::Show() {
     const bool begins = UiContents::Show();
-    _TextList->scroll = 1;  // the newest lines first
     TagButton[0]->SetText(GameRoom::currentRoomInfo().RN > 0 ? 110319 : 100439);  // who hears such lines
     TagButton[0]->SetSelect(NormalChattingFilter);
+    _TextList->scroll = 1;  // the newest lines first
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
     return begins;
