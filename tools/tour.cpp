@@ -90,7 +90,8 @@ std::optional<glm::vec2> Reach(const std::string& name) {
         const auto middle = widget->Owner().Global().Outside({widget->Area().At({0.5f, 0.5f}), 0});
         const glm::vec2 pixels = Screen::Now().ToPixels(glm::vec2(middle));
         const auto area = Ui::now->At(pixels);
-        if (area && (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner()))) return pixels;
+        if (Ui::now->Open(area) && (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner())))
+            return pixels;
     }
     return {};
 }
