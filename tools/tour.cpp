@@ -230,12 +230,13 @@ bool Tour::Act(const TourStep& step) {
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key && step.ways.empty()) Press(step);
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
-    const auto comes = [&] {
-        if (Showing(step.until)) return true;
-        if (!step.ways.empty()) TryWays(step);
+    const auto leads = [&] {
+        if (!Showing(step.gone)) return true;
+        TryWays(step);
         return false;
     };
-    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", comes)) &&
+    if (!step.ways.empty() && !Wait(step.within, "a way out of \"" + step.gone + "\"", leads)) return false;
+    return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() ||

@@ -32,7 +32,7 @@ struct TourStep {
     int key = 0;           // see engine/input/keys.h; the mouse's buttons count as keys
     bool hold = false;     // it stays down until it is named again
 
-    // Whichever shows is touched, or else the key pressed, again and again until what should come has come.
+    // Whichever shows is touched, or else the key pressed, again and again until what should go is gone.
     std::vector<std::string> ways;
 
     std::string until;  // an object that shows at the end
