@@ -31,10 +31,6 @@ namespace {
 
 double Milliseconds() { return World::now->clock.real * 1000; }
 
-void OpenMenu() {
-    if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
-}
-
 bool FiresOnce(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
 }
@@ -103,12 +99,7 @@ bool CountsShots(PV_ANIM_STATE state) {
 // ---- what the thumbs want ----
 
 void GamePlayer::UpdateCheckInput() {
-    if (!Define::QivClient()->CanInputPlayer()) return;
-    if (!_bDead) return UpdateCheckInputMobile();
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    if (!thumbs || thumbs->ButtonKeyCode != keys::Escape) return;  // the dead can only leave
-    OpenMenu();
-    thumbs->Clear();
+    if (Define::QivClient()->CanInputPlayer() && !_bDead) UpdateCheckInputMobile();
 }
 
 void GamePlayer::UpdateCheckInputMobile() {
@@ -124,10 +115,11 @@ void GamePlayer::UpdateCheckInputMobile() {
         thumbs->Clear();
     }
     if (const int key = thumbs->ButtonKeyCode) {
+        constexpr int kEscape = 27;
         UpdateInputWeaponSlot(key);
         switch (key) {
-            case keys::Escape:
-                OpenMenu();
+            case kEscape:
+                if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
                 break;
             case ' ':
                 OnCommandOn_Jump();

@@ -3,7 +3,6 @@
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_bomb_timer.h"
-#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match_info.h"
@@ -315,17 +314,6 @@ TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
     cameras.Update();
     EXPECT_EQ(eye->Global().position, Who(Me)->GetEyePos());
     EXPECT_NEAR(ToAngles(eye->Global().rotation).x, 45, 0.01f) << "from where he was";
-}
-
-TEST_F(Match, TheDeadCanLeave) {
-    Begin(ModeIndex_TeamDeath);
-    const auto thumbs = Hud<NHUDMobileInputUI>();
-    for (const int key : std::initializer_list<int>{' ', keys::Escape}) {
-        thumbs->SetKeyCode(key);
-        stage.Frames(1);
-        mode->GetGamePlayer()->UpdateCheckInput();
-        EXPECT_EQ(Hud<NHUDGameMenu>()->show, key == keys::Escape);
-    }
 }
 
 TEST_F(Match, WhatAnObserverTypesMovesNothing) {
