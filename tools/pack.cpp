@@ -56,6 +56,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     const std::string state = engine::HashOf(StateOf(content));
     if (engine::ReadFile(out / "state") == state) return {};
 
+    shop.ReadWeapons();
     // Tables come last: they name what the others bring.
     for (const auto part : {&PackFonts, &PackPictures, &PackAtlases, &PackMaterials, &PackSounds,
                             &PackAnimations, &PackLayouts, &PackTables})

@@ -20,7 +20,8 @@ namespace {
 
 // "pictures/hud/icon.png" -> "hud"; what lies in no folder of its own goes to `usual`.
 std::string BundleOf(const Workshop::File& file, const std::string& usual) {
-    const fs::path below = fs::path(file.name).parent_path().lexically_relative(*fs::path(file.name).begin());
+    const fs::path below =
+        fs::path(file.place).parent_path().lexically_relative(*fs::path(file.place).begin());
     return below == "." ? usual : below.generic_string();
 }
 
@@ -31,12 +32,12 @@ public:
     explicit Layouts(Workshop& shop) : shop_(shop) {
         const Source tokens = ParseSource("tokens.json", ReadFile(shop.content / "tokens.json"));
         for (const auto& file : shop.Files("shapes", ".json"))
-            shop.Try(file.name, [&] { groups_.Add(file.name, ParseSource(file.name, ReadFile(file.path))); });
+            shop.Try(file.name, [&] { groups_.Add(file.name, file.Read()); });
         for (const auto& file : shop.Files("layouts", ".json"))
             shop.Try(file.name, [&] {
                 const std::string name =
-                    fs::path(file.name).lexically_relative("layouts").replace_extension("");
-                Source layout = ParseSource(file.name, ReadFile(file.path));
+                    fs::path(file.place).lexically_relative("layouts").replace_extension("");
+                Source layout = file.Read();
                 ReplaceTokens(file.name, layout, tokens);
                 AddMeshes(file.name, layout);
                 Note(file.name, layout, includes_[name]);
@@ -46,7 +47,7 @@ public:
     }
 
     void Pack(const Workshop::File& file) {
-        const std::string name = fs::path(file.name).lexically_relative("layouts").replace_extension("");
+        const std::string name = fs::path(file.place).lexically_relative("layouts").replace_extension("");
         const std::string folder = BundleOf(file, "ui_core");
         if (folder.starts_with("parts") || folder == "look" || !texts_.contains(name)) return;
         for (const Source& include : includes_[name])
@@ -68,7 +69,7 @@ public:
     // { "usual": settings, "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, settings }
     // } }
     void TakePhotos(const Workshop::File& file) {
-        const Source source = ParseSource(file.name, ReadFile(file.path));
+        const Source source = file.Read();
         const Source* pictures = source.Find("pictures");
         if (!pictures) throw SourceError(file.name, 1, "no \"pictures\"");
         for (const auto& [name, picture] : pictures->members)
@@ -236,7 +237,7 @@ void PackPictures(Workshop& shop) {
         });
     for (const auto& file : shop.Files("pictures", ".json"))
         shop.Try(file.name, [&] {
-            for (const auto& [name, picture] : ParseSource(file.name, ReadFile(file.path)).members) {
+            for (const auto& [name, picture] : file.Read().members) {
                 const auto draw = [&picture = picture] { return DrawPicture(picture)->ToPng(); };
                 std::string png = shop.Once("picture " + picture.Json(), draw);
                 shop.Add(BundleOf(file, "textures"), {{name, "texture", std::move(png)}, file.name});
@@ -270,7 +271,7 @@ void PackAtlases(Workshop& shop) {
 void PackMaterials(Workshop& shop) {
     for (const auto& file : shop.Files("materials", ".json"))
         shop.Try(file.name, [&] {
-            for (const auto& [name, material] : ParseSource(file.name, ReadFile(file.path)).members) {
+            for (const auto& [name, material] : file.Read().members) {
                 Workshop::Piece piece{{name, "material", material.Json()}, file.name};
                 CollectTexts(material, piece.names);
                 shop.Add(file.stem, std::move(piece));
@@ -282,7 +283,7 @@ void PackMaterials(Workshop& shop) {
 void PackAnimations(Workshop& shop) {
     for (const auto& file : shop.Files("animation", ".json"))
         shop.Try(file.name, [&] {
-            const Source source = ParseSource(file.name, ReadFile(file.path));
+            const Source source = file.Read();
             const char* kind = source.Find("layers") ? "controller"
                                : source.Find("base") ? "override"
                                                      : "clips";

@@ -17,7 +17,7 @@ struct Job {
 };
 
 void Collect(const Workshop::File& file, std::vector<Job>& jobs) {
-    const Source source = ParseSource(file.name, ReadFile(file.path));
+    const Source source = file.Read();
     const Source* sounds = source.Find("sounds");
     if (!sounds) throw SourceError(file.name, 1, "no \"sounds\"");
     for (Source sound : sounds->items)

@@ -105,7 +105,7 @@ Rows ReadRows(Workshop& shop) {
     Rows rows;
     for (const auto& file : shop.Files("tables", ".json"))
         shop.Try(file.name, [&] {
-            for (auto& [table, value] : ParseSource(file.name, ReadFile(file.path)).members) {
+            for (auto& [table, value] : file.Read().members) {
                 const Table* known = std::ranges::find(kTables, table, &Table::name);
                 if (table == kRaids.name) known = &kRaids;
                 if (known == std::end(kTables))
@@ -182,7 +182,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::array<std::string, kLanguages.size()> tables, mails;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
-            for (const auto& [id, text] : ParseSource(file.name, ReadFile(file.path)).members) {
+            for (const auto& [id, text] : file.Read().members) {
                 const std::string place = file.name + ":" + std::to_string(text.line);
                 if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
                     throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
@@ -276,7 +276,7 @@ std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
         for (const auto& file : shop.Files("layouts/scenes", ".json"))
             shop.Try(file.name, [&] {
                 if (file.stem != scene) return;
-                const Source tree = ParseSource(file.name, ReadFile(file.path));
+                const Source tree = file.Read();
                 const Source* world = FindWorld(tree);
                 for (int team = 0; world && team < 3; ++team) {
                     const Source* list = world->Find(kLists[team]);

@@ -30,11 +30,26 @@ std::vector<Workshop::File> Workshop::Files(const std::string& folder, const std
     std::vector<File> files;
     std::error_code none;
     for (const auto& entry : fs::recursive_directory_iterator(content / folder, none))
-        if (entry.is_regular_file() && entry.path().extension() == ending)
-            files.push_back({entry.path().lexically_relative(content).string(), entry.path().stem().string(),
-                             entry.path()});
+        if (entry.is_regular_file() && entry.path().extension() == ending) {
+            const std::string name = entry.path().lexically_relative(content);
+            files.push_back({name, name, entry.path().stem(), entry.path()});
+        }
     std::sort(files.begin(), files.end(), [](const File& a, const File& b) { return a.name < b.name; });
+    std::vector<File> weapons;
+    for (const SourcePart& part : weapons_)
+        if (part.place.starts_with(folder + "/") && part.place.ends_with(ending))
+            weapons.push_back({part.file, part.place, fs::path(part.place).stem(), {}, &part.source});
+    files.insert(files.begin(), weapons.begin(), weapons.end());
     return files;
+}
+
+Source Workshop::File::Read() const { return part ? *part : ParseSource(name, ReadFile(path)); }
+
+void Workshop::ReadWeapons() {
+    weapons_ = tools::ReadWeapons(
+        content,
+        {[this](const std::string& mistake) { report.mistakes.push_back(mistake); },
+         [this](const std::string& file, int line, const std::string& text) { Miss(file, line, text); }});
 }
 
 void Workshop::Try(const std::string& file, const std::function<void()>& work) {

@@ -12,6 +12,7 @@
 #include "engine/assets/bundle.h"
 #include "tools/pack.h"
 #include "tools/source_file.h"
+#include "tools/weapons.h"
 
 namespace tools {
 
@@ -25,12 +26,19 @@ public:
     // ---- sources ----
 
     struct File {
-        std::string name;  // below content/, for messages
-        std::string stem;  // without folders and ending
+        std::string name;   // below content/, for messages
+        std::string place;  // the same, but for what a weapon's file stands for: as if it were a file there
+        std::string stem;   // of the place, without folders and ending
         std::filesystem::path path;
+        const Source* part = nullptr;  // of a weapon's file
+
+        Source Read() const;  // JSON
     };
-    // In the order of their names, with those in folders below. None if there is no such folder.
+    // In the order of their names, with those in folders below; what weapons bring comes first. None if there
+    // is no such folder.
     std::vector<File> Files(const std::string& folder, const std::string& ending) const;
+
+    void ReadWeapons();
 
     // Runs it; a mistake that it throws is noted, and the next file has its turn.
     void Try(const std::string& file, const std::function<void()>& work);
@@ -73,6 +81,7 @@ private:
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case
     std::map<std::string, std::string> served_, kept_;
     std::set<std::string> usedRecipes_, missed_;
+    std::vector<SourcePart> weapons_;
     std::mutex recipes_;
 };
 

@@ -190,6 +190,30 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
     }
 }
 
+// One file makes the rows, texts, models and pictures of a weapon, and says what it hasn't got.
+TEST_F(Workbench, AWeaponIsOneFile) {
+    const std::string like =
+        R"({"id": 1110000007, "like": "axe", "name": "Adze", "about": "Short.", "row": {"Range": 3}})";
+    const std::string axe = R"({"id": 1110000115, "name": {"en": "Axe"}, "about": "Heavy.",
+"model": {"body": {"box": [1, 1, 1]}, "gunfire": [0, 0, 1]}, "row": {"Class": 7, "Range": 8}, "offers": [{"ID": 4, "Price": 9}]})";
+    const auto report = Pack({{"weapons/axe.json", axe},
+                              {"weapons/adze.json", like},
+                              {"weapons/usual.json", R"({"item": {"BundleName": "models"}})"},
+                              {"layouts/parts/world/gv_weapon.json",
+                               R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"},
+                              {"layouts/parts/world/pv_weapon.json",
+                               R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"}});
+    EXPECT_EQ(report.mistakes, std::vector<std::string>());
+    const auto said = [&](const std::string& text) { return std::ranges::count(report.missing, text); };
+    EXPECT_EQ(said("weapons/axe.json:1: axe has no \"name\" in \"br\""), 1);
+    const std::string rows = engine::ReadFile(out / "host.json").value_or("");
+    for (
+        const char* row :
+        {R"({"ID":110000007,"Class":7,"KillLogIcon":"kill_axe","HudIcon":"hud_axe","PVWeaponModel":"pv_axe","GVWeaponModel":"gv_axe","Range":3})",
+         R"("ItemNameID":320230,"ThumbNail":"lobby_axe","Explain":320231,"GetItemCode":1110000115)"})
+        EXPECT_NE(rows.find(row), rows.npos) << row;
+}
+
 TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
     const auto report = Pack({
         {"tables/a.json",

@@ -1,0 +1,255 @@
+#include "tools/weapons.h"
+
+#include <algorithm>
+#include <array>
+
+namespace fs = std::filesystem;
+
+namespace tools {
+
+namespace {
+
+constexpr int kItems = 1000000000, kTexts = 320000;  // what the numbers of items and texts begin with
+
+struct Weapon {
+    std::string name, file;
+    Source source;
+
+    int Number() const { return static_cast<int>(source.Number("id")) - kItems; }
+};
+
+Source OfWhole(int number, int line) {
+    Source source = Source::OfText(std::to_string(number), line);
+    source.kind = Source::Kind::Number;
+    return source;
+}
+
+void Fill(Source& row, const Source* usual) {
+    if (usual)
+        for (const auto& [key, value] : usual->members)
+            if (!row.Find(key)) row[key] = value;
+}
+
+class Workbench {
+public:
+    Workbench(const fs::path& content, const Weapon& weapon, const Source& usual, const Weapon* like)
+        : content_(content), weapon_(weapon), usual_(usual), like_(like), line_(weapon.source.line) {}
+
+    std::vector<SourcePart> TakeApart() {
+        AddTexts();
+        AddTables();
+        AddModels();
+        AddPictures();
+        if (const Source* sounds = Own("sounds")) {
+            Source all;
+            all["sounds"] = *sounds;
+            Add("sounds/sound_weapon", std::move(all));
+        }
+        return std::move(parts_);
+    }
+
+private:
+    const Source* Own(const char* key) const { return weapon_.source.Find(key); }
+    Source Named(const std::string& beginning) const {  // without a model of its own it looks like the other
+        return Source::OfText(beginning + (Own("model") || !like_ ? weapon_ : *like_).name, line_);
+    }
+    Source NameText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2, line_); }
+    Source AboutText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2 + 1, line_); }
+    void Add(const std::string& place, Source source) {
+        parts_.push_back({weapon_.file, place + ".json", std::move(source)});
+    }
+
+    void AddTexts() {
+        Source texts;
+        for (const auto& [key, number] : {std::pair("name", NameText()), std::pair("about", AboutText())})
+            if (const Source* text = Own(key)) texts[number.text] = *text;
+        Add("texts/weapons", std::move(texts));
+    }
+
+    void AddTables() {
+        const Source id = *Own("id");
+        Source item = Own("item") ? *Own("item") : Source();
+        item["ID"] = id;
+        item["LinkID"] = OfWhole(weapon_.Number(), id.line);
+        item["NameStringID"] = NameText();
+        for (const char* column : {"DescStringID", "Desc2StringID"}) item[column] = AboutText();
+        item["LobbyIcon"] = Named("lobby_");
+        Fill(item, usual_.Find("item"));
+        Source bare;  // some name the weapon, not the item
+        bare["ID"] = item["LinkID"];
+        bare["like"] = id;
+
+        Source row = Own("row") ? *Own("row") : Source();
+        row.line = line_;
+        row["ID"] = OfWhole(weapon_.Number(), id.line);
+        for (const auto& [column, beginning] :
+             {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
+              std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
+            if (!row.Find(column)) row[column] = Named(beginning);
+        if (row.Text("PairWeapon") == "true") row["GVDualWeaponModel"] = Named("gv_");
+        if (like_)
+            row["like"] = OfWhole(like_->Number(), Own("like")->line);
+        else
+            Fill(row, usual_.Find("row"));
+
+        Source tables;
+        tables["ItemInfoTable"] = Source::OfList({std::move(item), std::move(bare)}, line_);
+        tables["WeaponProperties"] = Source::OfList({std::move(row)}, line_);
+        if (const Source* offers = Own("offers")) {
+            std::vector<Source> all = offers->items;
+            for (Source& offer : all) {
+                offer["GetItemCode"] = id;
+                offer["ItemNameID"] = NameText();
+                offer["Explain"] = AboutText();
+                offer["ThumbNail"] = Named("lobby_");
+                if (!offer.Find("ItemGroup")) offer["ItemGroup"] = offers->items[0].members.at(0).value;
+                Fill(offer, usual_.Find("offer"));
+            }
+            tables["ShopTable"] = Source::OfList(std::move(all), offers->line);
+        }
+        Add("tables/" + weapon_.name, std::move(tables));
+    }
+
+    // The player's own has what moves apart; the others see it in one piece.
+    void AddModels() {
+        const Source* model = Own("model");
+        if (!model) return;
+        const std::string& name = weapon_.name;
+        const bool isPair = Own("row") && Own("row")->Text("PairWeapon") == "true";
+        Source shapes, moving;
+        std::vector<Source> whole;
+        for (const char* part : {"body", "magazine", "bolt"}) {
+            const Source* own = model->Find(part);
+            if (!own) continue;
+            const Source& drawn = own->Find("shapes") ? *own->Find("shapes") : *own;
+            const std::string group = name + "_" + part;
+            shapes[group] = drawn.kind == Source::Kind::List ? drawn : Source::OfList({drawn}, drawn.line);
+            Source piece;
+            piece["shape"] = Source::OfText(group, own->line);
+            Source& held = moving[part == std::string("body") ? "weapon_root" : part];
+            held["shapes"] = piece;
+            if (const Source* at = own->Find("at")) piece["at"] = held["position"] = *at;
+            whole.push_back(std::move(piece));
+        }
+        shapes[name] = Source::OfList(std::move(whole), model->line);
+        Add("shapes/" + name, std::move(shapes));
+
+        Source outside;
+        outside["weapon_root"]["shapes"]["shape"] = Source::OfText(name, model->line);
+        for (const char* socket : {"gunfire", "shell"})
+            if (const Source* at = model->Find(socket)) {
+                moving[socket]["position"] = *at;
+                if (socket == std::string("gunfire")) outside[socket]["position"] = *at;
+            }
+        AddLayout("pv_", isPair ? "parts/world/pv_pair" : "parts/world/pv_weapon", std::move(moving), isPair);
+        AddLayout("gv_", "parts/world/gv_weapon", std::move(outside), false);
+    }
+
+    void AddLayout(const std::string& view, const std::string& like, Source changes, bool isPair) {
+        const std::string place = "layouts/models/" + view + weapon_.name;
+        if (fs::exists(content_ / (place + ".json"))) return;
+        Source layout;
+        layout["include"] = Source::OfText(like, line_);
+        layout["name"] = Named(view);
+        if (isPair) {  // the same in either hand
+            Source both;
+            for (const char* hand : {"weapon_root_R", "weapon_root_L"})
+                for (const auto& [part, change] : changes.members)
+                    both[part == "weapon_root" ? std::string(hand) : std::string(hand) + "/" + part] = change;
+            changes = std::move(both);
+        }
+        layout["change"] = std::move(changes);
+        Add(place, std::move(layout));
+    }
+
+    void AddPictures() {
+        const Source* usual = usual_.Find("pictures");
+        if (!Own("model") || !usual) return;
+        Source pictures;
+        for (const auto& [kind, settings] : usual->members) {
+            Source& picture = pictures["pictures"][kind + "_" + weapon_.name] = settings;
+            picture["show"] = Named("gv_");
+        }
+        Add("photos/" + weapon_.name, std::move(pictures));
+    }
+
+    const fs::path& content_;
+    const Weapon& weapon_;
+    const Source& usual_;
+    const Weapon* like_;
+    const int line_;
+    std::vector<SourcePart> parts_;
+};
+
+void SayWhatIsMissing(const Weapon& weapon, const WeaponReport& report) {
+    if (!report.missing) return;
+    for (const char* key : {"name", "about", "model"})
+        if (!weapon.source.Find(key) && (key != std::string("model") || !weapon.source.Find("like")))
+            report.missing(weapon.file, weapon.source.line, weapon.name + " has no \"" + key + '"');
+    for (const char* key : {"name", "about"})
+        if (const Source* text = weapon.source.Find(key); text && text->kind == Source::Kind::Object)
+            for (const char* language : {"en", "br"})
+                if (!text->Find(language))
+                    report.missing(weapon.file, text->line,
+                                   weapon.name + " has no \"" + key + "\" in \"" + language + '"');
+}
+
+}  // namespace
+
+std::vector<SourcePart> ReadWeapons(const fs::path& content, const WeaponReport& report) {
+    std::vector<Weapon> waiting, done;
+    std::vector<SourcePart> parts;
+    Source usual;
+    const auto attempt = [&](const std::string& file, const auto& work) {
+        try {
+            work();
+        } catch (const SourceError& error) {
+            if (report.mistake) report.mistake(error.what());
+        } catch (const std::exception& error) {
+            if (report.mistake) report.mistake(file + ": " + error.what());
+        }
+    };
+    std::error_code none;
+    for (const auto& entry : fs::directory_iterator(content / "weapons", none)) {
+        const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
+        attempt(file, [&] {
+            Source source = ParseSource(file, ReadFile(entry.path()));
+            if (name == "usual") {
+                usual = std::move(source);
+                return;
+            }
+            if (source.Number("id") < kItems)
+                throw SourceError(file, source.line, "the \"id\" of an item is missing");
+            waiting.push_back({name, file, std::move(source)});
+        });
+    }
+    std::ranges::sort(waiting, {}, &Weapon::Number);
+    done.reserve(waiting.size());
+    while (!waiting.empty()) {
+        const auto known = [&](const Weapon& weapon) {
+            const std::string like = weapon.source.Text("like");
+            return like.empty() || std::ranges::find(done, like, &Weapon::name) != done.end();
+        };
+        const auto next = std::ranges::find_if(waiting, known);
+        if (next == waiting.end()) {
+            for (const Weapon& weapon : waiting)
+                attempt(weapon.file, [&] {
+                    const Source& like = *weapon.source.Find("like");
+                    throw SourceError(weapon.file, like.line, "no weapon is called " + like.text);
+                });
+            break;
+        }
+        done.push_back(std::move(*next));
+        waiting.erase(next);
+        const Weapon& weapon = done.back();
+        const auto like = std::ranges::find(done, weapon.source.Text("like"), &Weapon::name);
+        attempt(weapon.file, [&] {
+            SayWhatIsMissing(weapon, report);
+            Workbench bench(content, weapon, usual, like == done.end() ? nullptr : &*like);
+            for (SourcePart& part : bench.TakeApart()) parts.push_back(std::move(part));
+        });
+    }
+    return parts;
+}
+
+}  // namespace tools

@@ -1,0 +1,41 @@
+// A weapon's file says all that makes it. The packer reads it as the sources that it stands for: rows of
+// tables, texts, shapes, models, pictures and sounds.
+//
+//     { "id": 1110000100,                      the item's; the weapon's row has it without the first digit
+//       "like": "rifle",                       another weapon's file: its row has what this one doesn't say
+//       "name": { "en": …, "br": … }, "about": { … },
+//       "model": {
+//         "body": shapes,
+//         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    what moves
+//         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },    where flash and shells come out
+//       "row": { … }, "item": { … },           columns of the tables of weapons and of items
+//       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
+//       "sounds": [ … ] }                      as in content/sounds
+//
+// "usual.json" beside them has what they all share. A model with a layout of its own, like "models/gv_c4",
+// keeps it.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "tools/source_file.h"
+
+namespace tools {
+
+struct SourcePart {
+    std::string file;   // where it is written, for messages
+    std::string place;  // where such a source would stand: "layouts/models/pv_rifle.json"
+    Source source;
+};
+
+struct WeaponReport {
+    std::function<void(const std::string& mistake)> mistake;
+    std::function<void(const std::string& file, int line, const std::string& text)> missing;
+};
+
+// Each after the one that it is like.
+std::vector<SourcePart> ReadWeapons(const std::filesystem::path& content, const WeaponReport& report = {});
+
+}  // namespace tools
