@@ -15,10 +15,8 @@
 #include "client/social/my_clan_info.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/markup.h"
-#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -118,9 +116,7 @@ void ClanUI::OnClose() {
 
 // Who waits for an answer has no other window to go back to: there the key closes the page.
 void ClanUI::OnFrame() {
-    const auto dialogs = DialogPopup::Instance();
-    const bool asks = dialogs && dialogs->_root->SwitchedOn();
-    if (hasBackKey_ && !asks && !Ui::now->blocked && Controls::Now().Released(keys::Escape)) OnClose();
+    if (backKey_.TakesBackKey()) OnClose();
 }
 
 // ---- windows ----
@@ -137,8 +133,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
     const bool waits = menu == FindClan && MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    hasBackKey_ = Clan::Instance().CloseEvent.Alive() && !waits;
-    if (hasBackKey_) backKey_.Take();
+    if (Clan::Instance().CloseEvent.Alive() && !waits) backKey_.Take();
 }
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }

@@ -70,6 +70,5 @@ private:
     void OnErrorMessage(int code);
 
     bool hasAskedMembers_ = false;  // and nothing was shown since
-    bool hasBackKey_ = false;       // the open window has a way back
     PopupManager::Token backKey_;   // so that the lobby leaves the key alone
 };

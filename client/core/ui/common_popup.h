@@ -31,6 +31,8 @@ public:
     void Hide();
 
 private:
+    void OnFrame() override;
+
     std::optional<glm::vec3> _contentPlace;  // below a title; without one it stands in the middle
     PopupManager::Token _issueToken;
 };
@@ -49,5 +51,7 @@ public:
     void Hide();
 
 private:
+    void OnFrame() override;
+
     PopupManager::Token _issueToken;
 };

@@ -19,6 +19,7 @@ public:
     engine::Ref<engine::Button> _alertBtn, _confirmBtn, _cancelBtn;
     HAS_FIELDS(DialogPopup)
 
+    void OnBack();  // closes an alert, and cancels a question
     void OpenPopup(eDialogType type, std::string title, std::string content, engine::Handler<> callBack = {});
 
     static std::vector<eLoadContents>& closeContentsList();

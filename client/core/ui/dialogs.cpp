@@ -10,6 +10,7 @@ using namespace engine;
 
 FIELDS(DialogPopup, void, _root, _alertBtns, _confimBtns, _title, _content, _alertBtn, _confirmBtn,
        _cancelBtn)
+METHODS(DialogPopup, OnBack)
 FIELDS(PopupUI, UiContents, yesButton, noButton, title, notiText, buttonGrid)
 METHODS(PopupUI, OnClick_Yes, OnClick_No)
 REGISTER_COMPONENT(DialogPopup)
@@ -55,6 +56,10 @@ void DialogPopup::OnCancelClick() {
     if (_contentList.empty()) return;
     _contentList.pop_back();
     Display();
+}
+
+void DialogPopup::OnBack() {
+    if (!_contentList.empty()) _contentList.back().Type == Alert ? OnConfirmClick() : OnCancelClick();
 }
 
 void DialogPopup::Display() {
@@ -136,6 +141,10 @@ void PopupUI::OnClick_No() {
     const Handler<> no = Actions::Now().no;
     Close();
     no();
+}
+
+void PopupUI::OnFrame() {
+    if (_issueToken.TakesBackKey()) Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes();
 }
 
 void PopupUI::Close() {

@@ -1,6 +1,6 @@
 #include "client/core/ui/popup_manager.h"
 
-#include <set>
+#include <map>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -9,8 +9,10 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
 #include "engine/core/process_state.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -24,7 +26,8 @@ struct PopupManager::State {
     Ref<CommonPopup> common;
     Ref<TextViewPopup> textView;
     int lastToken = 0;
-    std::set<int> openTokens;
+    std::map<int, long> openTokens;  // and the frame in which each was taken
+    long backKeyTaken = -1;          // the same
     std::string termsOfService, privacyPolicy;
 
     static State& Now() { return ProcessState::Of<State>(); }
@@ -51,14 +54,28 @@ void PopupManager::Token::Take() {
     Release();
     auto& state = State::Now();
     number_ = ++state.lastToken;
-    state.openTokens.insert(number_);
+    state.openTokens[number_] = World::now->clock.frame;
 }
 
 void PopupManager::Token::Release() {
     if (number_ != -1) State::Now().openTokens.erase(std::exchange(number_, -1));
 }
 
-bool PopupManager::IsActiveIssueToken() { return !State::Now().openTokens.empty(); }
+// The press that opened a popup doesn't close it, and one press closes one.
+bool PopupManager::Token::TakesBackKey() const {
+    if (number_ == -1 || !Controls::Now().Pressed(keys::Escape)) return false;
+    auto& state = State::Now();
+    const long now = World::now->clock.frame;
+    const auto& [front, taken] = *state.openTokens.rbegin();
+    if (front != number_ || taken == now || state.backKeyTaken == now || Ui::now->blocked) return false;
+    state.backKeyTaken = now;
+    return true;
+}
+
+bool PopupManager::IsActiveIssueToken() {
+    const auto& state = State::Now();
+    return !state.openTokens.empty() || state.backKeyTaken == World::now->clock.frame;
+}
 
 // ---- the common popup ----
 
@@ -122,6 +139,15 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
     Owner().SetActive(true);
 }
 
+// To leave a question is to say no; what only informs has been read.
+void CommonPopup::OnFrame() {
+    if (!_issueToken.TakesBackKey()) return;
+    const auto& answer = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn()
+                             ? _twoBtnSet._cancelBtn
+                             : _oneBtnSet._confirmBtn;
+    if (answer) answer->onClick();
+}
+
 void CommonPopup::Hide() {
     _contentLabel->text.clear();
     _oneBtnSet.Hide();
@@ -156,6 +182,10 @@ void TextViewPopup::Show(const std::string& title, const std::string& content) {
     _contentText->Clear();
     _contentText->Add(content);
     _contentText->scroll = 0;
+}
+
+void TextViewPopup::OnFrame() {
+    if (_issueToken.TakesBackKey()) Hide();
 }
 
 void TextViewPopup::Hide() {

@@ -45,7 +45,7 @@ public:
     static void ShowTermsOfServicePopup();
     static void ShowPrivacyPolicyPopup();
 
-    // Held by every popup while it is open: then the back key is the popup's.
+    // Held by every popup while it is open: then the back key is the popup's, the newest one's first.
     class Token {
     public:
         Token() = default;
@@ -53,11 +53,12 @@ public:
         ~Token() { Release(); }
         void Take();  // in place of one it has already
         void Release();
+        bool TakesBackKey() const;  // it was just pressed, and nobody else has taken it
 
     private:
         int number_ = -1;
     };
-    static bool IsActiveIssueToken();
+    static bool IsActiveIssueToken();  // or one has just closed by the back key
 
 private:
     struct State;

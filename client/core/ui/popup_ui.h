@@ -32,6 +32,8 @@ protected:
     virtual void SetPopupText();
 
 private:
+    void OnFrame() override;
+
     struct Actions;
     PopupManager::Token _issueToken;
 };

@@ -5,6 +5,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/message_manager.h"
+#include "client/core/ui/page_popup.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/qiv_itween.h"
 #include "client/core/ui/ui_drop_down.h"
@@ -31,6 +32,32 @@ TEST_F(Popups, TheNewestAsksAndIsGoneBeforeItsActionRuns) {
     EXPECT_TRUE(PopupManager::IsShowingPopup()) << "the popup that an answer opens stays";
     Tap("one/okay");
     EXPECT_EQ(Heard(), Lines{"again yes"});
+}
+
+// One press closes one, the newest first. The press that opened a popup leaves it open.
+TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
+    const auto page = Create("page", root), inPage = Create("in the page", page);
+    inPage->Add<PagePopup>();
+    const auto press = [this] {
+        stage.Key(keys::Escape, true);
+        stage.Frames(1);
+        stage.Key(keys::Escape, false);
+        stage.Frames(1);
+    };
+    stage.Frames(1);
+    Ask(ePopupType::OneButton, "told");
+    Ask(ePopupType::TwoButton, "asked");
+    press();
+    EXPECT_EQ(Heard(), Lines{"asked no"});
+    EXPECT_TRUE(inPage->SwitchedOn()) << "it lies behind";
+    press();
+    EXPECT_FALSE(inPage->SwitchedOn());
+    EXPECT_FALSE(PopupManager::IsActiveIssueToken());
+
+    inPage->SetActive(true);
+    page->SetActive(false);
+    page->SetActive(true);
+    EXPECT_FALSE(inPage->SwitchedOn()) << "the next visit begins without it";
 }
 
 // A minute away from the app ends the session, unless the player was in a match or nowhere yet.

@@ -1,0 +1,22 @@
+// Goes on the object of a popup inside a page. The back key closes it before the page; whoever leaves the
+// page finds it closed when he comes back.
+//
+//     { "include": "parts/shop_buy", "name": "buy", "active": false, "PagePopup": { "onBack": "HidePopUp" } }
+#pragma once
+
+#include "client/core/ui/popup_manager.h"
+#include "engine/scene/component.h"
+#include "engine/scene/event.h"
+
+class PagePopup : public engine::Component {
+public:
+    engine::Event onBack;  // without one it just goes
+    HAS_FIELDS(PagePopup)
+
+private:
+    void OnSwitchedOn() override { backKey_.Take(); }
+    void OnSwitchedOff() override;
+    void OnFrame() override;
+
+    PopupManager::Token backKey_;
+};
