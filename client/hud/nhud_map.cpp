@@ -130,7 +130,7 @@ void NHUDMap::PutBomb(std::size_t& next) {
 void NHUDMap::PutRaid(std::size_t& next) {
     if (!hud::IsMode(ModeIndex_AIRaid)) return;
     for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-        if (monster && !monster->_isDead) Put(next++, Enemy, monster->_pos, -Turned());
+        if (monster && !monster->_isDead) Put(next++, Enemy, monster->GetPos(), -Turned());
     for (const glm::vec3& box : InteractItemElement::FullOnes()) Put(next++, ItemBox, box, -Turned());
 }
 

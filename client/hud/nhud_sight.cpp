@@ -296,7 +296,7 @@ namespace {
 std::optional<glm::vec3> PlaceOfAttacker(int index) {
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(index);
-        return monster ? std::optional(monster->_pos) : std::nullopt;
+        return monster ? std::optional(monster->GetPos()) : std::nullopt;
     }
     const auto player = hud::Player(index);
     return player ? std::optional(player->GetPos()) : std::nullopt;

@@ -124,7 +124,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
     if (!_helps || !me || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
-    const bool isLeft = hud::OnScreen(npc ? npc->_pos : TargetPlayer->GetPos()).x < 0;
+    const bool isLeft = hud::OnScreen(npc ? npc->GetPos() : TargetPlayer->GetPos()).x < 0;
     if (isLeft ? delta.x > 0 : delta.x < 0)
         me->ClearAssistAim();
     else

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
 #include "client/lobby/game_room.h"
 #include "client/lobby/room_list.h"
 #include "client/login/my_info.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
 
@@ -18,7 +20,9 @@ GameHub* GameHub::Now() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType
 
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
                          engine::Handler<> onLost) {
-    const auto closed = [onLost](bool, SignalR::Reason) { onLost(); };
+    const auto closed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
+        onLost.Alive() ? onLost() : ShowConnectionClosed(stoppedByClient, reason);
+    };
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {},
                      {Manager::GetHub(eHubType::game), closed}, {}, query);
 }
@@ -41,6 +45,8 @@ void GameHub::SetSyncLobby() {
     hub->OnSyncAdd("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM);
     hub->OnSyncAdd("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START);
     hub->OnSyncAdd("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO);
+    hub->OnSyncAdd("SYNC_CHANGE_HOST", &PVE::PVEMode::FUNC_SYNC_CHANGE_HOST);
+    hub->OnSyncAdd("SYNC_PLAYER_OUT", &PVE::PVEMode::FUNC_SYNC_PLAYER_OUT);
 }
 
 template <class Answer, class Message, class Apply>

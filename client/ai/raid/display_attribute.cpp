@@ -6,6 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/tables/raid_tables.h"
 #include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/animation/animator.h"
 #include "engine/scene/class_info.h"
@@ -70,7 +71,7 @@ void DummyAniEvent::AttackOff() {
     const auto* monster = Monster();
     const auto* victim = monster ? PVE::Manager::Instance().GetPlayer(monster->targetIndex) : nullptr;
     auto* mode = PVE::PVEMode::Now();
-    if (victim && mode) mode->SendMonsterAttack(monster->_uid, victim->_ukey);
+    if (victim && victim->_g3p && mode) mode->SendMonsterAttack(monster->_uid, victim->_g3p->ukey);
 }
 
 void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }

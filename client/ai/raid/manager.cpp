@@ -155,7 +155,6 @@ void Manager::AddPlayer(const StageInfo& first, const Ref<Game3rdPlayer>& player
     if (index < static_cast<int>(_playerList.size()) || index >= Define::PLAYER_MAX) return;
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
     Player& record = *_playerList.back();
-    record._ukey = player->ukey;
     record._pos = PlaceOf(*start);
     record._g3p = player;
 }
@@ -251,7 +250,7 @@ glm::quat Manager::GetLookRot(const glm::vec3& place) const {
     glm::vec3 nearest = place;
     for (const auto& monster : _npcList) {
         if (!monster->_navMeshAgent || monster->_isDead) continue;
-        const glm::vec3 there = monster->_navMeshAgent->NextPosition();
+        const glm::vec3 there = monster->GetPos();
         if (nearest == place || glm::distance(place, there) < glm::distance(place, nearest)) nearest = there;
     }
     const auto& corners = FindPath(place, nearest).corners;
@@ -272,7 +271,6 @@ void Manager::Update(float dt) {
     for (const Npc& monster : std::exchange(_waitNpcList, {})) _activeNpcList.push_back(monster);
     for (const Npc& monster : std::vector(_activeNpcList)) monster->Update(_playerList, dt);
     KeepApart(dt);
-    for (const auto& player : _playerList) player->Update(_playerList, dt);
 }
 
 // All go for the same player: each wants a place of its own, and none stands in him.
@@ -295,7 +293,7 @@ void Manager::KeepApart(float dt) {
                 way += away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->_g3p->GetPos(), monster->RoomForPlayers());
+                way += away(*agent, player->GetPos(), monster->RoomForPlayers());
         const float length = glm::length(way);
         if (length < 0.001f) continue;
         way *= std::min(1.0f, kHaste * dt / length);

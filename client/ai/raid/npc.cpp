@@ -77,6 +77,8 @@ void NPC::Update(const PlayerList& playerList, float /*dt*/) {
 
 // ---- on the ground ----
 
+glm::vec3 NPC::GetPos() const { return _navMeshAgent ? _navMeshAgent->NextPosition() : _pos; }
+
 void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
     agent->acceleration = static_cast<float>(_monsterData->Acceleration);
@@ -193,12 +195,12 @@ void NormalZombieSyncObject::MoveStart() {
 }
 
 void NormalZombieSyncObject::Attack() {
-    Define::SoundMgr().PlaySound(_monsterData->AttackSound, _navMeshAgent->NextPosition());
+    Define::SoundMgr().PlaySound(_monsterData->AttackSound, GetPos());
     Play(kAttack);
 }
 
 void NormalZombieSyncObject::Dead() {
-    Define::SoundMgr().PlaySound(_monsterData->DieSound, _navMeshAgent->NextPosition());
+    Define::SoundMgr().PlaySound(_monsterData->DieSound, GetPos());
     Play(kDeath);
     if (_modelObj) _modelObj->Release();
     _isDead = true;
@@ -212,10 +214,11 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     const auto sounds = DataUtil::StringToList(_monsterData->HitSound);
     if (!sounds.empty())
         Define::SoundMgr().PlaySound(sounds[Random::Now().Whole(0, static_cast<int>(sounds.size()))],
-                                     _navMeshAgent->NextPosition());
+                                     GetPos());
     const Player* attacker = Manager::Instance().GetPlayer(index);
     if (!attacker || IsLocal(index)) return;  // one's own shots have drawn blood already
-    for (const std::uint8_t hit : hitList) SpawnBloodEffect(attacker->_pos, static_cast<eHitBoxType>(hit));
+    for (const std::uint8_t hit : hitList)
+        SpawnBloodEffect(attacker->GetPos(), static_cast<eHitBoxType>(hit));
 }
 
 void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox) {

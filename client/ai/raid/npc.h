@@ -44,6 +44,7 @@ public:
 
     void Init() override;
     void Update(const PlayerList& playerList, float dt) override;
+    glm::vec3 GetPos() const override;
     virtual void InitState() {}
     virtual void SyncFrameState(eSyncFrameEvent, const Sync&) {}
     virtual void SetState(const Sync&) {}

@@ -60,6 +60,17 @@ PVEMode* PVEMode::Now() {
 
 SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
 
+void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
+    _ansSYNC_STAGE_LIST_INFO().hostIndex = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
+}
+
+void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
+    const int index = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
+    std::erase_if(_ansSYNC_STAGE_LIST_INFO().ul, [index](const auto& user) { return user.CI == index; });
+}
+
+bool PVEMode::IsHost() const { return IsLocal(_ansSYNC_STAGE_LIST_INFO().hostIndex); }
+
 void PVEMode::AddGamePlayerComponent(SceneObject& object) { _gamePlayer = object.Add<PVEGamePlayer>(); }
 Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(new PVE3rdPlayer(*this)); }
 
@@ -137,7 +148,6 @@ void PVEMode::CreateModels() {
         if (!isMine || !_gamePlayer) continue;
         _gamePlayer->SetMy3rdPlayer(player);
         _gamePlayer->SetDeadState(true);  // until the first stage
-        _isHost = _ansSYNC_STAGE_LIST_INFO().hostIndex == index;
         player->SetModelTag("Player");
         OnVisibleGVModel(player, false);
     }
@@ -185,9 +195,8 @@ void PVEMode::RegisterPacketMessages() {
         });
     Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
     Listen("SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
-    Listen(
-        "SYNC_CHANGE_HOST",
-        +[](Mode& mode, const SYNC_CHANGE_HOST& m) { mode._isHost = mode.IsLocal(m.CI); });
+    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
+    QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
 
     Listen(
         "SYNC_MONSTER_VELOCITY_ROTATION", +[](Mode&, const SYNC_MONSTER_VELOCITY_ROTATION& m) {
@@ -334,7 +343,7 @@ void PVEMode::OnReceiveGameEnd(int winTeam) {
 // ---- the host thinks for the monsters ----
 
 void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
-    if (!_isHost) return;
+    if (!IsHost()) return;
     UPDATE_MONSTER_VELOCITY_ROTATION move;
     move.UID = uid;
     move.vFromPos = from;
@@ -344,7 +353,7 @@ void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& t
 
 // Others hear it from the server, which tells him nothing.
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
-    if (!_isHost) return;
+    if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;
     change.UID = uid;
     change.State = state;
@@ -353,7 +362,7 @@ void PVEMode::SendMonsterState(int uid, std::int16_t state) {
 }
 
 void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
-    const Player victim = _isHost ? Get3rdPlayer(ukey) : nullptr;
+    const Player victim = IsHost() ? Get3rdPlayer(ukey) : nullptr;
     if (!victim) return;
     UPDATE_MONSTER_ATTACK_PLAYER blow;
     blow.UID = uid;

@@ -31,7 +31,11 @@ public:
     using OnRevival = engine::Handler<eReturnType, int, int>;  // and: what was asked, the coins left
 
     static PVEMode* Now();  // none outside a raid
+
+    // Who takes part and who leads, from the start of the match on. Both change already while it loads.
     static QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& _ansSYNC_STAGE_LIST_INFO();
+    static void FUNC_SYNC_CHANGE_HOST(Hub& hub, const Push& push);
+    static void FUNC_SYNC_PLAYER_OUT(Hub& hub, const Push& push);
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
@@ -45,7 +49,7 @@ public:
 
     // ---- the host's decisions about monsters; from others they go nowhere ----
 
-    bool _isHost = false;
+    bool IsHost() const;
     void SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to);
     void SendMonsterState(int uid, std::int16_t state);
     void SendMonsterAttack(int uid, const std::string& ukey);

@@ -22,7 +22,6 @@
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/navigation/nav_agent.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
@@ -38,10 +37,6 @@ using Cameras = GameCameraManager;
 
 NormalZombieSyncObject* Zombie(const Manager::Npc& npc) {
     return dynamic_cast<NormalZombieSyncObject*>(npc.Get());
-}
-
-glm::vec3 PlaceOf(const NPC& npc) {
-    return npc._navMeshAgent ? npc._navMeshAgent->Owner().Global().position : npc._pos;
 }
 
 // To come back for a coin: none once he has decided, or if he has no coin.
@@ -77,7 +72,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
     Manager& stages = Manager::Instance();
     const auto monster = stages.GetLiveNpc(push.UID);
     if (!monster) return;
-    const glm::vec3 place = PlaceOf(*monster);
+    const glm::vec3 place = monster->GetPos();
     if (auto* zombie = Zombie(monster)) zombie->UpdateDead();
     stages.MonsterDropItem(push.DropItemUID, place);
     UpdateScoreBoardGoalKil(push.MDC);
@@ -109,7 +104,6 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
-    if (auto* record = Manager::Instance().GetPlayer(charIndex)) record->_g3p = nullptr;
     UpdateRanks();
     auto& cameras = Cameras::Instance();
     if (!_isOut || cameras.currentPlayer != charIndex || ObserveNextPlayer()) return;
@@ -266,7 +260,7 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         if (!monster || monster->_isDead) continue;
-        const glm::vec3 place = PlaceOf(*monster), way = place - Expos;
+        const glm::vec3 place = monster->GetPos(), way = place - Expos;
         const float square = glm::dot(way, way);
         if (square > wi.fRange + 5) continue;
         const Hit hit = CastRay(Expos + kUp, way + 1.5f * kUp, square, inTheWay);

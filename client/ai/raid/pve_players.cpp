@@ -2,7 +2,6 @@
 
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/npc.h"
-#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"
@@ -50,9 +49,6 @@ void PVE3rdPlayer::UpdatePvePointServerComfim() {
 
 // ---- as monsters see him ----
 
-void Player::Update(const PlayerList&, float) {
-    const auto* mode = PVEMode::Now();
-    if (const auto player = mode ? mode->Get3rdPlayer(_ukey) : nullptr) _pos = player->GetPos();
-}
+glm::vec3 Player::GetPos() const { return _g3p ? _g3p->GetPos() : _pos; }
 
 }  // namespace PVE

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <glm/vec3.hpp>
-#include <string>
 #include <vector>
 
 #include "engine/core/ref.h"
@@ -18,17 +17,18 @@ class SyncObject : public engine::Object {
 public:
     virtual void Init() = 0;
     virtual void Update(const PlayerList& playerList, float dt) = 0;
+    virtual glm::vec3 GetPos() const = 0;  // where it is now
 
     int _uid = 0;
-    glm::vec3 _pos{0}, _rot{0};  // in degrees
+    glm::vec3 _pos{0}, _rot{0};  // where it begins; in degrees
 };
 
 class Player : public SyncObject {
 public:
     void Init() override {}
-    void Update(const PlayerList& playerList, float dt) override;  // goes where his figure is
+    void Update(const PlayerList&, float) override {}
+    glm::vec3 GetPos() const override;  // his figure's
 
-    std::string _ukey;
     engine::Ref<Game3rdPlayer> _g3p;  // none once he has left
 };
 

@@ -81,7 +81,7 @@ void IdleZombieState::Update(const PlayerList& /*playerList*/) {
 
 bool DecidingState::IsHost() {
     const auto* mode = PVEMode::Now();
-    return mode && mode->_isHost;
+    return mode && mode->IsHost();
 }
 
 void DecidingState::Enter(NPC& npc, const Sync& sync) {

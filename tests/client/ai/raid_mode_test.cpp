@@ -11,6 +11,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
 #include "client/player/pv_player_viewer.h"
 #include "engine/render/camera.h"
 #include "tests/client/screen_kit.h"
@@ -131,7 +132,26 @@ TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
     stage.TakeLog();  // nobody has arms or weapons here
 }
 
+// The list comes with the start; the match hears the pushes only once its loading screen is there.
+TEST_F(Raid, KnowsWhoLeadsAndWhoIsGoneWhateverItsClientDoes) {
+    QivSignalR::GameHub::SetSyncLobby();
+    Push("SYNC_STAGE_LIST_INFO",
+         R"({"hostIndex":2,"ul":[{"UKey":"mine","CI":0},{"UKey":"other","CI":1},{"UKey":"third","CI":2}]})");
+    const auto& known = PVEMode::_ansSYNC_STAGE_LIST_INFO();
+    EXPECT_FALSE(mode->IsHost());
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    EXPECT_EQ(known.ul.size(), 2u);
+    mode->RegisterPacketMessages();
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    Push("SYNC_CHANGE_HOST", R"({"CI":0})");
+    EXPECT_EQ(known.ul.size(), 1u);
+    EXPECT_TRUE(mode->IsHost());
+    stage.TakeLog();  // there is no HUD
+}
+
 TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
+    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
     mode->SendMoveMonster(1000, {}, {});
     Push("SYNC_CHANGE_HOST", R"({"CI":0})");
     mode->SendMoveMonster(1000, {}, {});

@@ -13,6 +13,8 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/animation/animator.h"
@@ -34,6 +36,7 @@ namespace {
 
 constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4;  // rows
 constexpr int kMonster = 1000, kOther = 1001;                       // their numbers
+constexpr int kMe = 9;
 
 struct RaidMonsters : testing::Test {
     HubStandIn servers;
@@ -87,7 +90,9 @@ struct RaidMonsters : testing::Test {
         stage.Frames(1);
         GameRoom::currentRoomInfo().MI = 75;
         mode = GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid);
-        PVEMode::Now()->_isHost = true;
+        mode->AddGamePlayerComponent(*Create("me"));  // who only thinks for monsters
+        mode->GetGamePlayer()->EnterMyInfo(kMe, 0, "me");
+        PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMe;
     }
 
     // One of them at the middle of stage 1, and the players at these places.
@@ -159,6 +164,7 @@ TEST_F(RaidMonsters, OfAllKindsWalkToTheirPreyAndStrikeIt) {
         EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
         EXPECT_NE(blows[0].find(R"("UID":1000,"VI":0)"), std::string::npos) << blows[0];
         EXPECT_LT(glm::distance(PlaceOf(monster), {0, 0, 25}), 5.1f);
+        EXPECT_LT(glm::distance(PlaceOf(monster), monster.GetPos()), 0.5f) << "maps show it elsewhere";
 
         // He walks round it: the next blow follows him there.
         Put(0, PlaceOf(monster) + glm::vec3(0, 0, -4));
@@ -175,7 +181,7 @@ TEST_F(RaidMonsters, OfAllKindsWalkToTheirPreyAndStrikeIt) {
 }
 
 TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
-    PVEMode::Now()->_isHost = false;
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();
     const std::size_t sent = servers.sent.size();
