@@ -112,6 +112,8 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     tools::Tour& tour = touring.tour;
     tour.deeds["stop the servers"] = [&] { host.reset(); };
     tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port); };
+    tour.deeds["freeze the servers"] = [&] { host->Hang(true); };
+    tour.deeds["thaw the servers"] = [&] { host->Hang(false); };
     tour.deeds["close the servers"] = [&] { host->CloseForMaintenance(true); };
     tour.deeds["open the servers"] = [&] { host->CloseForMaintenance(false); };
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> others;

@@ -55,9 +55,13 @@ struct Host::Work {
 };
 
 Host::Host(HostSettings settings) : work_(std::make_unique<Work>(std::move(settings))) {}
-Host::~Host() = default;
+Host::~Host() { Hang(false); }
 
 void Host::CloseForMaintenance(bool on) { work_->hubs->isClosed = on; }
+void Host::Hang(bool on) {
+    work_->hubs->hangs = on;
+    work_->hubs->hangs.notify_all();
+}
 const std::string& Host::Address() const { return work_->address; }
 
 }  // namespace host

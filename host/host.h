@@ -27,6 +27,7 @@ public:
 
     const std::string& Address() const;
     void CloseForMaintenance(bool on);  // players are told so, whatever they ask
+    void Hang(bool on);                 // does nothing more, as if its machine had stopped
 
 private:
     struct Work;

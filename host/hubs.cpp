@@ -63,6 +63,7 @@ void Hubs::Came(Connection& connection) {
 
 std::optional<std::string> Hubs::Call(Connection& connection, std::string_view hub, std::string_view method,
                                       std::string_view text) {
+    hangs.wait(true);
     if (isClosed) return Methods::Refuse(method, eRtn_Server_Closed_For_Check);
     return methods_.Call(connection, hub, method, text, log_);
 }

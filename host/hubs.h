@@ -26,6 +26,7 @@ public:
     void Left(Connection& connection) override;
 
     std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything
+    std::atomic<bool> hangs = false;     // from the next call on nothing is answered, and nothing served
 
 private:
     PlayerPtr Claimed(const Connection& connection) const;

@@ -2,8 +2,10 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
+#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
@@ -45,7 +47,19 @@ std::string Utils::Etc::GetRemainHourTime(std::int64_t seconds, bool applyRealti
     return InWords(seconds, applyRealtime, {403, {{400, 110843, 86400}, {401, 110844, 3600}, {}}, 402});
 }
 
+namespace {
+struct Cursor {
+    bool visible = true;  // but for popups
+};
+}  // namespace
+
 void QivCursor::SetVisible(bool visible) {
+    engine::ProcessState::Of<Cursor>().visible = visible;
+    FollowPopup();
+}
+
+void QivCursor::FollowPopup() {
+    const bool visible = engine::ProcessState::Of<Cursor>().visible || PopupManager::IsShowingPopup();
     if (const auto client = Define::QivClient()) client->ForceActiveEventSystem(visible);
     engine::Controls::Now().locked = !visible;
 }

@@ -5,15 +5,19 @@
 #include "client/core/etc.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/lobby/game_room.h"
+#include "client/lobby/lobby_scene.h"
 #include "client/login/game_option.h"
 #include "client/login/my_info.h"
 #include "client/login/platform_dependency.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/match/in_game_loading_scene.h"
+#include "client/match/ingame_loader.h"
 #include "client/match/lobby_round_result_ui.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/latency_listener.h"
@@ -27,11 +31,11 @@
 #include "engine/application/application.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/label.h"
 #include "engine/ui/tweens.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 using QivSignalR::eConnectAddressType;
@@ -128,19 +132,6 @@ void QivClient::OnEnterWorld() {
     GameRoom::sPlaying() = false;
 }
 
-void QivClient::OnExitWorld(ExitGameReason reason) {
-    if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
-    IsStart = false;
-    QivCursor::SetVisible(true);
-    Define::EffectManager().OnExitWorld();
-    GameModeAdapter::Instance().OnExitWorld();
-    if (auto* mode = GetGameMode()) mode->SetShowGameHudRoot(false);
-    Define::QivDataLoader()->StartLoadCoroutine(10);
-    LobbyRoundResultUI::CurrentExitReason() = reason;
-    LeaveGameRoom();
-    _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
-}
-
 namespace {
 
 // The match had the game hub for itself; from now on it speaks of rooms again.
@@ -165,11 +156,36 @@ void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &BackToTheRooms; }
 
 // ---- ways out ----
 
+// Nothing of the match goes on, however far it has come: neither its loading nor its world, and what it knew
+// of itself is forgotten but for the result. What can still be seen of it goes with the scene.
+void QivClient::EndMatch() {
+    IngameLoader::Instance().Stop();
+    QivSceneManager().Stop();
+    if (const auto loading = World::now->Find<InGameLoadingScene>()) loading->GiveUp();
+    IsStart = false;
+    QivCursor::SetVisible(true);
+    Define::EffectManager().OnExitWorld();
+    GameModeAdapter::Instance().OnExitWorld();
+    if (auto* mode = GetGameMode()) mode->SetShowGameHudRoot(false);
+    if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
+    GameRoom::ans_intrusion_start() = nullptr;
+}
+
+void QivClient::OnExitWorld(ExitGameReason reason) {
+    if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
+    EndMatch();
+    LobbyRoundResultUI::CurrentExitReason() = reason;
+    LeaveGameRoom();
+    _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
+}
+
 void QivClient::ReturnToLogin() {
     Manager::CloseAll();
     QivInputManager::init() = false;
-    if (latencyListener) latencyListener->ResetLatencyListener();
-    if (IsStart) OnExitWorld(eReasonExit_Error);  // asks for the result scene, but the last request wins
+    if (!latencyListener) latencyListener = Owned<LatencyListener>(new LatencyListener);
+    latencyListener->ResetLatencyListener();
+    if (IsStart) LobbyRoundResultUI::CurrentExitReason() = eReasonExit_Error;
+    EndMatch();
     GameRoom::Forget();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);
     login = false;
@@ -180,8 +196,32 @@ void QivClient::OnDisconnecting() {
 }
 
 void QivClient::MoveToServerCheckScene() {
+    EndMatch();
     _sceneSwitcher->SwitchScene(eSceneName::serverCheckScene);
     Manager::CloseAll();
+}
+
+void QivClient::LeaveMatch(const PopupText& why) {
+    if (auto* mode = GetGameMode()) mode->SendExitWorld();
+    EndMatch();
+    ShowWayOut("", why, &QivClient::ShowNoResult);
+}
+
+// The scene stays until the player has read it, though it may have been about to change.
+void QivClient::EndSession(const PopupText& title, const PopupText& why) {
+    Manager::CloseAll();
+    EndMatch();
+    _sceneSwitcher->Stay();
+    ShowWayOut(title, why, &QivClient::ReturnToLogin);
+}
+
+// Whatever keeps him from pressing its button goes first.
+void QivClient::ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)()) {
+    if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
+    if (Ui::now) Ui::now->only.clear();
+    IgnoreUiEventManager::Clear();
+    SpawnSubLoading(false, "");
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, title, why, {this, way}, {});
 }
 
 void QivClient::QuitGame() { Application::Now().Quit(); }
@@ -212,23 +252,17 @@ void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     const auto client = Define::QivClient();
     if (!client) return;
-    Manager::CloseAll();
-    const auto toLogin = [client] {
-        Blackboard::Instance().FromOption = true;
-        client->ReturnToLogin();
-    };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100458, {client.Get(), toLogin}, {});
+    Blackboard::Instance().FromOption = true;
+    client->EndSession("", 100458);
 }
 void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }
 
-void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy&, const HubMessage&) {
-    Manager::CloseAll();
+void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) {
     const auto client = Define::QivClient();
-    if (!client || !client->latencyListener) return;
-    client->latencyListener->ResetLatencyListener();
-    client->latencyListener = nullptr;
+    if (client) client->latencyListener = nullptr;  // until he signs in again
+    FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }
 
 void QivClient::OnApplicationPause(bool paused) {
@@ -242,8 +276,7 @@ void QivClient::OnApplicationPause(bool paused) {
         return;
     }
     const double away = now - std::exchange(_pausedAt, now);
-    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {this, &QivClient::ReturnToLogin}, {});
+    if (away >= MAX_PAUSED_TIME && UserSceneStays != eNone && UserSceneStays != eGame) EndSession("", 200173);
 }
 
 // ---- where the player is ----
@@ -293,19 +326,17 @@ void QivClient::SetCursorVisible(bool visible) {
 
 Routine QivClient::ChangeCursor(bool visible) {
     co_await EndOfFrame();
-    Controls::Now().locked = !visible;
+    QivCursor::SetVisible(visible);
 }
 
 void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full; }
 bool QivClient::GetIsFullScreen() const { return Application::Now().fullScreen; }
 
 void QivClient::SpawnSubLoading(bool show, const std::string& message) {
-    if (!show && !_goSubloading) return;
-    const auto root = World::now->Find("UI Root");
-    if (root && !root->Child("subloading")) {
-        const auto overlay = Bundle::BuiltIn().Find<Template>("subloading");
-        _goSubloading = overlay ? overlay->Copy(root) : nullptr;
-    }
+    if (!_goSubloading && !show) return;
+    if (!_goSubloading)
+        if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
+            _goSubloading = overlay->Copy(World::now->Scene().Find("UI Root"));
     if (!_goSubloading)
         return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
     const auto fade = _goSubloading->Get<AlphaTween>();

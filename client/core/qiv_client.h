@@ -15,6 +15,7 @@ class GameMode;
 class GamePlayer;
 class LatencyListener;
 class NHUDManager;
+class PopupText;
 class QivSceneManager;
 class SceneSwitcher;
 
@@ -48,17 +49,21 @@ public:
 
     // ---- matches ----
 
-    void InitClient();    // before each
-    void OnEnterWorld();  // its map is there
-    void OnExitWorld(ExitGameReason reason);
+    void InitClient();     // before each
+    void OnEnterWorld();   // its map is there
     void LeaveGameRoom();  // once the player is back in the lobby
 
-    // ---- ways out ----
+    // ---- ways out: each at any moment, whatever a match is doing ----
 
+    void OnExitWorld(ExitGameReason reason);  // to the screen with its result, then to the lobby
     void ReturnToLogin();
     void OnDisconnecting();  // the same, for who is in a channel
     void MoveToServerCheckScene();
     void QuitGame();
+
+    // These two tell the player why, over whatever he sees, and go when he has read it.
+    void LeaveMatch(const PopupText& why);                          // to the lobby
+    void EndSession(const PopupText& title, const PopupText& why);  // to the login
 
     // ---- pushes ----
 
@@ -93,6 +98,9 @@ private:
     void OnApplicationQuit() override;
 
     engine::Routine ChangeCursor(bool visible);
+    void EndMatch();
+    void ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)());
+    void ShowNoResult() { OnExitWorld(eReasonExit_Result); }
 
     static constexpr double MAX_PAUSED_TIME = 60;  // seconds in the background, then the session is old
     static constexpr int _MAX_FPS = 60;

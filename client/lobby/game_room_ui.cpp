@@ -225,6 +225,7 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kTooFew = 1210, kNotTheMaster = 731;
     const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
     if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
+    if (Room().S == kPlaying) return GameRoom::req_intrusion_start();  // also if he has become the master
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.
@@ -232,8 +233,6 @@ void GameRoomUi::UiBtn_ClickStartBtn() {
         const auto ask = [this] { _isGameCountDownStarted = _coroutineCountDown.Running(); };
         _giveUp = CallLater(kCountBegins, {this, ask});
         GameRoom::update_game_start_count();
-    } else if (Room().S == kPlaying) {
-        GameRoom::req_intrusion_start();
     } else {
         RefuseStart(kNotTheMaster);
     }

@@ -4,6 +4,7 @@
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/team_modes.h"
+#include "client/net/protocol/game_protocol.h"
 #include "engine/core/process_state.h"
 
 GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<GameModeAdapter>(); }
@@ -13,6 +14,7 @@ GameModeAdapter::~GameModeAdapter() = default;
 
 GameMode* GameModeAdapter::CreateMode(eModeIndex modeTpye) {
     Clear();
+    ::GameMode::sync_game_end() = nullptr;  // the last match's
     switch (modeTpye) {
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
@@ -50,13 +52,14 @@ void GameModeAdapter::SetMode(engine::Owned<::GameMode> mode) {
 void GameModeAdapter::Clear() {
     if (_gameMode) _gameMode->Clear();
     _gameMode.reset();
+    _isOver = false;
 }
 
 void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
 void GameModeAdapter::OnExitWorld() {
-    if (_gameMode) _gameMode->ExitWorld();
+    if (_gameMode && !std::exchange(_isOver, true)) _gameMode->ExitWorld();
 }
 void GameModeAdapter::OnFixedUpdate() {
     if (_gameMode) _gameMode->FixedUpdate();

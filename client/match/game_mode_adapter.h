@@ -19,7 +19,7 @@ public:
     GameMode* GameMode() const { return _gameMode.get(); }
 
     void OnEnterWorld();
-    void OnExitWorld();
+    void OnExitWorld();  // also before it was entered; the mode itself stays until the next one
     void OnFixedUpdate();
     void OnFirstUpdate();
     void OnKeyInputUpdate();
@@ -28,4 +28,5 @@ public:
 
 private:
     engine::Owned<::GameMode> _gameMode;
+    bool _isOver = false;
 };

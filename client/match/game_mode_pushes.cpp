@@ -181,10 +181,10 @@ void GameMode::RegisterPacketMessages() {
 }
 
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
+    constexpr int kBegunWithoutHim = 300436, kAwayTooLong = 200173;
     const auto client = Define::QivClient();
-    if (client->UserSceneStays != QivClient::eGame) return;
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 200173, {client.Get(), &QivClient::ReturnToLogin},
-                                  {});
+    if (client->UserSceneStays == QivClient::eLoading) client->LeaveMatch(kBegunWithoutHim);
+    if (client->UserSceneStays == QivClient::eGame) client->EndSession("", kAwayTooLong);
 }
 
 // ---- who is in ----

@@ -4,6 +4,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -20,6 +21,7 @@
 #include "client/match/game_mode.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/profile.h"
@@ -77,17 +79,20 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     return equipment;
 }
 
+int WhyNotIn(int result) {
+    constexpr int kEndsSoon = 101117, kIsOver = 300432, kFailed = 100459;
+    if (result == eRtn_Room_End_Game_Soon) return kEndsSoon;
+    return result == eRtn_Room_Ended_Game || result == eRtn_User_Game_Not_Found ? kIsOver : kFailed;
+}
+
 }  // namespace
 
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
     const std::string& myKey = MyInfo::Instance().UKey;
     const auto mine = std::ranges::find(answer.PSIL, myKey, &PlayerSnapshotInfo::UKey);
-    if (answer.RS != 0 ||
-        mine == answer.PSIL.end()) {  // without a place in the match there is nothing to join
-        SendExitWorld();
-        return Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
-    }
+    if (answer.RS != 0 || mine == answer.PSIL.end())  // without a place in the match there is nothing to join
+        return Define::QivClient()->LeaveMatch(WhyNotIn(answer.RS));
     intrusionUserKeys.push_back(myKey);
     OnRecevieSetEnterMyInfo(mine->CI, mine->T, mine->NN);
     std::vector<std::string> keys;

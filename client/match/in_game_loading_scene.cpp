@@ -5,6 +5,8 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
@@ -40,7 +42,7 @@ void InGameLoadingScene::OnCreated() {
 
 void InGameLoadingScene::OnStart() {
     Define::QivClient()->UserSceneStays = QivClient::eLoading;
-    if (!loadMapInfo) return Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
+    if (!loadMapInfo) return Define::QivClient()->LeaveMatch(100459);
     Define::QivDataLoader()->UnLoadAllAssets();
     Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
                                   {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
@@ -65,9 +67,10 @@ Routine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(kind);
     if (!mode) {
         QivLog::LogError("no such match: " + std::to_string(kind));
-        Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);
+        Define::QivClient()->LeaveMatch(100459);
         co_return;
     }
+    AssetBundles::AssetBundleManager::ClearErrors();  // only what this match lacks keeps him out
     mode->RegisterPacketMessages();
     GameMode::SetPlayerEquipData(GameRoom::GetUEDList());
     mode->UpdateModeItem(GameRoom::GetUEDList());
@@ -84,6 +87,11 @@ Routine InGameLoadingScene::ShowProgress() {
         co_await Seconds(0.2);
     }
     LoadingProgressLabel->text = text;
+}
+
+void InGameLoadingScene::GiveUp() {
+    if (UIRoot) UIRoot->SetParent(&World::now->Scene());
+    DestroyNow(this);
 }
 
 void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) { StartRoutine(FadeOut(std::move(callback))); }

@@ -17,6 +17,9 @@ public:
     // Fades it out and shows the HUD; then the handler runs, and this is gone.
     void RemoveLoadingUI(engine::Handler<> callback);
 
+    // The match has ended before: only its picture stays, as long as this scene does.
+    void GiveUp();
+
 private:
     void OnCreated() override;
     void OnStart() override;

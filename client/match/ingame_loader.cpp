@@ -5,8 +5,6 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
-#include "client/core/scene_switcher.h"
-#include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/data_util.h"
@@ -46,7 +44,7 @@ IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>()
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
     if (Ui::now) Ui::now->only.clear();  // the waiting room let only its cancel button be pressed
     Define::SoundMgr().StopBGM();
-    Define::QivClient()->StartRoutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
+    _loading = Define::QivClient()->StartRoutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
 }
 
 Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
@@ -68,18 +66,11 @@ Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     const int errors = AssetBundles::AssetBundleManager::GetErrorKey() + (loader->IsDownloading() ? 1 : 0);
     if (errors != 0) {
         QivLog::LogError(Format("error total : {0}", errors));
-        GiveUp();
+        Define::QivClient()->LeaveMatch(100459);
         co_return;
     }
     MissionUI::GameStartSync(mode);
     Define::QivClient()->QivSceneManager().LoadMap(mode, map);
-}
-
-// Without its map there is no match: the player hears of it and goes back to the lobby.
-void IngameLoader::GiveUp() {
-    const auto client = Define::QivClient();
-    const auto back = [client = client.Get()] { client->OnExitWorld(QivClient::eReasonExit_Btn); };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100459, {client.Get(), back}, {});
 }
 
 // ---- what one player brings along ----

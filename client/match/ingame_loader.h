@@ -15,6 +15,7 @@ public:
     static IngameLoader& Instance();
 
     void StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo);
+    void Stop() { _loading.Stop(); }
     void DownLoadWeaponDatas(int weaponItemID);
 
 private:
@@ -24,7 +25,7 @@ private:
     void DownloadWeaponSounds();
     static void DownloadPreSounds();
     static std::vector<std::string> GetDownloadBundle(const std::vector<std::string>& voiceList);
-    static void GiveUp();
 
+    engine::RoutineHandle _loading;
     std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle
 };

@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_manager.h"
@@ -34,10 +35,18 @@ void QivSceneManager::LoadMap(eModeIndex _modeType, int _mapIndex) {
     curMapIndex = _mapIndex;
     curMapName = map->MapData;
     qivWorld = nullptr;
-    Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, &QivSceneManager::OnSceneBundleDownloaded});
+    const auto arrived = [this, load = ++loads] {
+        if (load == loads) OnSceneBundleDownloaded();
+    };
+    Define::QivDataLoader()->LoadSceneBundle(curMapName, {this, arrived});
 }
 
-void QivSceneManager::GiveUp() { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Error); }
+void QivSceneManager::Stop() {
+    ++loads;
+    waitForSceneLoadDone.Stop();
+}
+
+void QivSceneManager::GiveUp() { Define::QivClient()->LeaveMatch(100459); }
 
 void QivSceneManager::OnSceneBundleDownloaded() {
     const auto* assets = GameData::getResourcesTable();

@@ -16,6 +16,7 @@ class SceneLoad;
 class QivSceneManager : public engine::Object {
 public:
     void LoadMap(eModeIndex _modeType, int _mapIndex);
+    void Stop();                                                       // the map no longer comes
     static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // the loading screen goes
 
     std::string curMapName;  // the scene's, as bundles name it
@@ -29,5 +30,6 @@ private:
     void DoAfterSceneLoad();
     static void GiveUp();  // out of the match, with a word about it
 
+    int loads = 0;  // so far: who has waited for an earlier map is late
     engine::RoutineHandle waitForSceneLoadDone;
 };

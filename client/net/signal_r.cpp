@@ -1,5 +1,6 @@
 #include "client/net/signal_r.h"
 
+#include "client/ai/ai_bot_local_server.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/login/platform_dependency.h"
@@ -61,18 +62,24 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// The lobby's buttons do nothing meanwhile, so the player is told why. A match has its own signs.
+// What the player does comes to nothing meanwhile, so he is told why. A match goes on without the lobby's
+// server, and a training without any.
+bool SignalR::IsMissed() const {
+    const auto client = ::Define::QivClient();
+    if (!client || serverType > eConnectAddressType::game) return false;
+    return !client->IsStart || (serverType == eConnectAddressType::game && !::Define::AIBotLocalServer());
+}
+
 void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
-    const auto client = ::Define::QivClient();
-    if (now == State::Reconnecting && serverType < eConnectAddressType::game && client && !client->IsStart)
-        client->SpawnSubLoading(true, "Reconnecting!!!");
+    if (now == State::Reconnecting && IsMissed())
+        ::Define::QivClient()->SpawnSubLoading(true, "Reconnecting!!!");
 }
 
 void SignalR::OnConnected() { onConnected(); }
 
 void SignalR::OnReconnected() {
-    if (serverType < eConnectAddressType::game)
+    if (serverType <= eConnectAddressType::game)
         if (const auto client = ::Define::QivClient()) client->SpawnSubLoading(false, "");
     onReConnected();
 }

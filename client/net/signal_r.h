@@ -38,6 +38,7 @@ private:
     using State = engine::HubConnection::State;
 
     void HangUp();
+    bool IsMissed() const;
     void OnStateChanged(State old, State now);
     void OnConnected();
     void OnReconnected();

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "client/core/define.h"
+#include "client/core/etc.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
@@ -33,15 +34,15 @@ struct PopupManager::State {
     static State& Now() { return ProcessState::Of<State>(); }
 
     // Made once for each scene, from the content or, before that is there, from what came with the program.
+    // It covers all that the scene shows, also where that is only a match.
     template <class T>
     static const Ref<T>& Made(Ref<T>& known, const char* asset) {
         if (known) return known;
-        const auto root = World::now->Find("UI Root");
         auto* loader = Define::QivDataLoader();
         auto made = loader && loader->IsLoaded(asset) ? loader->GetAsset<Template>(asset) : nullptr;
         if (!made) made = Bundle::BuiltIn().Find<Template>(asset);
-        if (made && root) known = made->Copy(root)->template Get<T>();
-        if (!known) QivLog::LogError(std::string("no popup: ") + (root ? asset : "the scene has no UI Root"));
+        if (made) known = made->Copy(World::now->Scene().Find("UI Root"))->template Get<T>();
+        if (!known) QivLog::LogError(std::string("no popup: ") + asset);
         return known;
     }
 };
@@ -137,6 +138,7 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
             .Show(thenHide(confirm), thenHide(cancel));
     Owner().SetSiblingIndex(~std::size_t(0));
     Owner().SetActive(true);
+    QivCursor::FollowPopup();
 }
 
 // To leave a question is to say no; what only informs has been read.
@@ -154,6 +156,7 @@ void CommonPopup::Hide() {
     _twoBtnSet.Hide();
     Owner().SetActive(false);
     _issueToken.Release();
+    QivCursor::FollowPopup();
 }
 
 // ---- the text view ----

@@ -1,5 +1,6 @@
 #include "client/lobby/game_room.h"
 
+#include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/notification.h"
 #include "client/lobby/game_room_ui.h"
@@ -317,7 +318,7 @@ TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
 
 // Only the cancel button takes touches then.
 TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
-    engine::Create("UI Root");
+    engine::Create("GameMain")->Add<QivClient>();
     auto popup = std::make_shared<engine::Template>();
     popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
     const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("commonpopup", popup);

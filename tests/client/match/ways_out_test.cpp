@@ -1,0 +1,188 @@
+// Whatever happens to the player's session, and whatever a match is doing then: he reads why, presses the
+// button, and nothing of the match is left over the next screen.
+#include "client/core/define.h"
+#include "client/core/etc.h"
+#include "client/core/qiv_client.h"
+#include "client/core/scene_switcher.h"
+#include "client/core/ui/common_popup.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/game_room.h"
+#include "client/login/my_info.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/match/in_game_loading_scene.h"
+#include "client/net/game_hub.h"
+#include "client/net/latency_listener.h"
+#include "client/net/lobby_hub.h"
+#include "client/net/manager.h"
+#include "engine/assets/bundle.h"
+#include "engine/input/controls.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+using namespace engine;
+using QivSignalR::eConnectAddressType;
+using QivSignalR::Manager;
+
+namespace {
+
+struct WaysOut : testing::Test {
+    HubStandIn servers;
+    engine::Stage stage;
+    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    Ref<QivClient> client = Create("GameMain")->Add<QivClient>();
+
+    WaysOut() {
+        stage.world.layers[5] = "UI";
+        stage.Frames(1);
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        QivData::GameData::SetMapInfoTable(R"([{"ID":3,"LoadingImageName":"yard","MapData":"map_yard"}])");
+        auto popup = std::make_shared<Template>();
+        popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
+        const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
+        MyInfo::Instance().UKey = "a1";
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game");
+    }
+    ~WaysOut() override { stage.TakeLog(); }
+
+    // The program does it by loading a scene; here it only has to go.
+    void EnterEmptyScene() {
+        stage.world.Enter(std::make_shared<SceneObject>("next"));
+        stage.Frames(1);
+    }
+    void Connect() {
+        QivSignalR::LobbyHub::Connecting({});
+        QivSignalR::GameHub::Connecting({}, {});
+        stage.Frames(3);
+    }
+    void Load() {
+        GameRoom::currentRoomInfo().MI = 3;
+        GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
+        client->SceneSwitcher()->SwitchScene(eSceneName::ingameloadingscene);
+        Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
+        stage.Frames(2);
+        stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to isn't here
+        GameModeAdapter::Instance().SetMode(Owned<GameMode>(new GameMode));
+        GameModeAdapter::Instance().GameMode()->RegisterPacketMessages();
+    }
+    void Wait() {  // for the others
+        Load();
+        EnterEmptyScene();
+        client->UserSceneStays = QivClient::eGame;
+        client->IsStart = true;
+    }
+    void Play() {
+        Wait();
+        stage.world.Find<InGameLoadingScene>()->RemoveLoadingUI({});
+        stage.Advance(1);
+        QivCursor::SetVisible(false);
+    }
+    void SeeResult() {
+        Play();
+        client->OnExitWorld(QivClient::eReasonExit_Result);
+        EnterEmptyScene();
+    }
+
+    bool WentTo(const std::string& scene) {  // of which there is none here
+        return stage.TakeLog().find("scene name : " + scene) != std::string::npos;
+    }
+    std::string Said() {
+        const auto popup = stage.world.Find<CommonPopup>(Among::Active);
+        return popup ? popup->_contentLabel->text : "";
+    }
+    void PressOkay() {
+        stage.Advance(0.3);
+        const auto popup = stage.world.Find<CommonPopup>();
+        ASSERT_TRUE(popup);
+        const auto& okay = popup->_oneBtnSet._confirmBtn;
+        EXPECT_EQ(stage.ui.At(engine::Stage::PixelsOf(okay->Owner())), okay.Get())
+            << "something lies over it";
+        stage.Tap(okay);
+        stage.Frames(2);
+    }
+};
+
+using HubNews = HubLink::News;
+
+TEST_F(WaysOut, LeadToTheLoginWheneverTheSessionEnds) {
+    const std::pair<const char*, void (WaysOut::*)()> stages[] = {{"loading", &WaysOut::Load},
+                                                                  {"waiting for others", &WaysOut::Wait},
+                                                                  {"playing", &WaysOut::Play},
+                                                                  {"result", &WaysOut::SeeResult}};
+    struct End {
+        const char *name, *says;
+        std::function<void()> comes;
+    };
+    const End ends[] = {
+        {"lobby lost", "100915", [&] { servers.Say("LobbyHub", HubNews::Down); }},
+        {"match lost", "100915", [&] { servers.Say("GameHub", HubNews::Down); }},
+        {"not taken up again", "100954",
+         [&] { servers.Say("GameHub", HubNews::Dropped), servers.Say("GameHub", HubNews::Down); }},
+        {"signed in elsewhere", "100458", [&] { servers.Push("LobbyHub", "SYNC_DUPLICATE_LOGIN", "{}"); }},
+    };
+    for (const auto& [when, reach] : stages)
+        for (const End& end : ends) {
+            SCOPED_TRACE(std::string(when) + ", " + end.name);
+            Connect();
+            (this->*reach)();
+            stage.TakeLog();
+            end.comes();
+            stage.Frames(3);
+            EXPECT_NE(Said().find(end.says), std::string::npos) << Said();
+            EXPECT_FALSE(Controls::Now().locked);
+            EXPECT_FALSE(client->IsStart);
+            client->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);  // the result screen does so
+            EXPECT_FALSE(WentTo("lobbyscene_new")) << "before he has read it";
+            PressOkay();
+            EXPECT_TRUE(WentTo("mobileloginscene_new"));
+            EXPECT_FALSE(Controls::Now().locked);
+            EXPECT_FALSE(GameRoom::ans_intrusion_start());
+            EnterEmptyScene();
+            EXPECT_FALSE(stage.world.Find("picture")) << "the loading picture is still there";
+        }
+}
+
+TEST_F(WaysOut, MaintenanceEndsAMatch) {
+    Connect();
+    Play();
+    client->latencyListener->ResetLatencyListener();
+    servers.answers["FUNC_ANS_LATENCY_CHECK"] = R"({"RS":1006})";
+    stage.Advance(4);
+    EXPECT_EQ(client->UserSceneStays, QivClient::eNone);
+    EXPECT_FALSE(client->IsStart);
+    EXPECT_FALSE(Controls::Now().locked);
+    EXPECT_FALSE(servers.Connected("GameHub"));
+}
+
+TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
+    const std::pair<const char*, const char*> answers[] = {
+        {R"({"RS":2049})", "101117"}, {R"({"RS":2012})", "300432"}, {R"({"RS":0})", "100459"}};
+    for (const auto& [answer, says] : answers) {
+        SCOPED_TRACE(answer);
+        Connect();
+        Wait();
+        GameModeAdapter::Instance().GameMode()->OnReceiveIntrusionLoadingEnd(answer);
+        EXPECT_NE(Said().find(says), std::string::npos) << Said();
+        EXPECT_FALSE(GameRoom::ans_intrusion_start()) << "the next match would begin as a late one";
+        PressOkay();
+        EXPECT_TRUE(WentTo("endgamescene_new"));
+        EnterEmptyScene();
+        EXPECT_FALSE(stage.world.Find("picture"));
+    }
+}
+
+TEST_F(WaysOut, APopupBorrowsTheMouseOfARunningMatch) {
+    Play();
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, "Notice", "News", {}, {});
+    EXPECT_FALSE(Controls::Now().locked);
+    QivCursor::SetVisible(false);
+    EXPECT_FALSE(Controls::Now().locked) << "a menu closed behind it";
+    PressOkay();
+    EXPECT_TRUE(Controls::Now().locked);
+}
+
+}  // namespace
