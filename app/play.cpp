@@ -123,7 +123,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
             other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
                 fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
-        return other->Play(step, [&] { tour.program().Frame(); }, tour.print);
+        return other->Play(step, [&] { tour.Frame(); }, tour.print);
     };
     if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
     return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
@@ -134,7 +134,7 @@ int Follow(const Choices& choices, const fs::path& packed) {
     Touring touring(packed, pictures / "data" / ProfileName(choices), choices["server"], pictures);
     tools::OtherPlayer::Follow(
         [&](const std::string& step) { return touring.tour.Play(FromJson<tools::TourStep>(step)); },
-        [&] { touring.tour.program().Frame(); });
+        [&] { touring.tour.Frame(); });
     return 0;
 }
 

@@ -12,7 +12,7 @@ int main(int count, char** arguments) {
     try {
         for (const auto& file : std::filesystem::directory_iterator("content/sounds")) {
             for (const auto& sound : tools::MakeSounds(tools::ReadFile(file.path()))) {
-                std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->Write();
+                std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
                 std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
             }
         }

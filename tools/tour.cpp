@@ -18,7 +18,7 @@ using namespace engine;
 namespace tools {
 
 FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, ways, until,
-       gone, says, within, rest, picture)
+       gone, says, hears, within, rest, picture)
 
 namespace {
 
@@ -31,6 +31,7 @@ FIELDS(TourFile, void, steps)
 constexpr float kFaint = 0.05f;  // what is fainter can't be seen
 constexpr double kTap = 0.08;    // seconds that a finger stays down
 constexpr double kAnswer = 0.5;  // until something comes of a touch, before another way is tried
+constexpr double kLongestFrame = 1;
 
 bool Leads(const std::string& path, const std::string& name) {
     return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
@@ -149,9 +150,30 @@ std::string FileName(const std::string& text) {
 
 }  // namespace
 
+void Tour::Frame() {
+    Program& now = program();
+    now.Frame();
+    const double time = now.world.clock.real, passed = std::clamp(time - listened_, 0.0, kLongestFrame);
+    listened_ = time;
+    std::ranges::copy(now.sound.Record(passed), std::back_inserter(heard_));
+    std::ranges::move(std::exchange(now.sound.begun, {}), std::back_inserter(begun_));
+}
+
+bool Tour::Heard(const std::string& sound) const {
+    constexpr int kSilence = 30;
+    return std::ranges::any_of(begun_, [&](const auto& name) { return name.starts_with(sound); }) &&
+           std::ranges::any_of(heard_, [](int sample) { return std::abs(sample) > kSilence; });
+}
+
+std::string Tour::WhatBegan() const {
+    std::string list;
+    for (const std::string& name : begun_) list += " " + name;
+    return list;
+}
+
 void Tour::Frames(double seconds) {
     const double end = World::now->clock.real + seconds;
-    do program().Frame();
+    do Frame();
     while (World::now->clock.real < end);
 }
 
@@ -161,7 +183,7 @@ bool Tour::Wait(double seconds, const std::string& what, const std::function<boo
             missed_ = what;
             return false;
         }
-        program().Frame();
+        Frame();
     }
     return true;
 }
@@ -240,7 +262,9 @@ bool Tour::Act(const TourStep& step) {
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() ||
-            Wait(step.within, "the text \"" + step.says + "\"", [&] { return CanBeRead(step.says); }));
+            Wait(step.within, "the text \"" + step.says + "\"", [&] { return CanBeRead(step.says); })) &&
+           (step.hears.empty() ||
+            Wait(step.within, "the sound \"" + step.hears + "\"", [&] { return Heard(step.hears); }));
 }
 
 bool Tour::Play(const TourStep& step) {
@@ -253,17 +277,21 @@ bool Tour::Play(const TourStep& step) {
     if (!step.when.empty() && !Showing(step.when)) return true;
     const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;
+    heard_.clear(), begun_.clear();
     const bool reached = Act(step);
     if (reached) Frames(step.rest);
     if (reached && !step.picture) return print(number + "  " + step.step), true;
-    const std::string file = number + "-" + FileName(step.step) + (reached ? "" : "-failed") + ".png";
+    const std::string name = number + "-" + FileName(step.step) + (reached ? "" : "-failed"),
+                      file = name + ".png";
     WriteFile(folder_ / file, program().Picture()->ToPng());
+    if (!step.hears.empty())
+        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, heard_).ToWav());
     if (reached) {
         print(Format("{0}  {1}  ({2:F1} s, {3})", number, step.step, World::now->clock.real - start, file));
         return true;
     }
     print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
-          "\n    what can be touched:" + WhatCanBeTouched());
+          "\n    what can be touched:" + WhatCanBeTouched() + "\n    what began to sound:" + WhatBegan());
     return false;
 }
 

@@ -38,6 +38,7 @@ struct TourStep {
     std::string until;  // an object that shows at the end
     std::string gone;   // one that doesn't
     std::string says;   // a text that is to be read somewhere
+    std::string hears;  // a sound that begins, or the start of its name; what is heard is kept in a file, too
     float within = 20;  // seconds, for each of these waits
     float rest = 0.5f;  // seconds until the picture is taken
     bool picture = true;
@@ -58,6 +59,8 @@ public:
     bool Play(const TourStep& step);
     bool PlayAll(const std::filesystem::path& folder);  // its tours in the order of their names
 
+    void Frame();  // one of the program, with its sounds
+
 private:
     void Frames(double seconds);
     bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
@@ -65,12 +68,17 @@ private:
     bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
     void Press(const TourStep& step);
     void TryWays(const TourStep& step);
-    void Save(const std::string& name);
+    bool Heard(const std::string& sound) const;
+    std::string WhatBegan() const;
 
     std::filesystem::path folder_;
     int steps_ = 0;
     std::set<int> held_;  // keys
     std::string missed_;  // what it waited for in vain
+
+    double listened_ = 0;  // until when, in real time
+    std::vector<std::int16_t> heard_;
+    std::vector<std::string> begun_;
 };
 
 }  // namespace tools

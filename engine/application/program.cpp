@@ -222,6 +222,7 @@ struct Program::Flat {
 
 Program::Program(Options options)
     : window(options.size, options.kind, options.title),
+      sound(options.kind == Window::Shown ? AudioOutput::Device : AudioOutput::Memory),
       world(options.log ? std::move(options.log)
                         : [](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }),
       hands_(std::make_unique<Hands>(*this)),
@@ -229,6 +230,7 @@ Program::Program(Options options)
       due_(start_) {
     Screen::Now().size = window.Size();
     Screen::Now().safe = {{0, 0}, Screen::Now().size};
+    if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
     if (const std::string map = Settings::Now().Text("keyMap"); !map.empty()) {
         try {
             keyMap = FromJson<KeyMap>(map);

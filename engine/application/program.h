@@ -1,4 +1,4 @@
-// The running program: a window, the world in it, its widgets, and the player's hands.
+// The running program: a window, the world in it, what is heard of it, its widgets, and the player's hands.
 //
 //     Program program({.title = "Depot"});
 //     program.world.Enter(firstScene);
@@ -10,6 +10,7 @@
 #include <chrono>
 #include <functional>
 
+#include "engine/audio/audio_output.h"
 #include "engine/input/key_map.h"
 #include "engine/render/window.h"
 #include "engine/scene/world.h"
@@ -30,6 +31,7 @@ public:
     ~Program();
 
     Window window;
+    AudioOutput sound;  // of a hidden window: whoever wants to hear it records it
     World world;
     Ui ui;
     KeyMap keyMap;  // from the settings, under "keyMap"

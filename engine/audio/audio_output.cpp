@@ -79,7 +79,7 @@ struct AudioOutput::Inside {
     }
 };
 
-AudioOutput::AudioOutput(Where where) : inside_(std::make_unique<Inside>()) {
+AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<Inside>()) {
     now = this;
     constexpr ALCint kForm[] = {ALC_FORMAT_CHANNELS_SOFT,
                                 ALC_STEREO_SOFT,
@@ -118,6 +118,8 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
     Tune(voice, tone);
     alSourcePlay(voice);
+    constexpr float kFaint = 0.01f;
+    if (where_ == Memory && tone.volume > kFaint) begun.push_back(sound->name);
     return voice;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <glm/vec3.hpp>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "engine/audio/sound.h"
@@ -26,6 +27,7 @@ public:
     // What comes from the two speakers in the next `seconds`, side by side. From Memory only.
     static constexpr int kRate = 44100;
     std::vector<std::int16_t> Record(double seconds);
+    std::vector<std::string> begun;  // the sounds that began loud enough to be heard; who records empties it
 
     // ---- for the mixer ----
 
@@ -41,6 +43,7 @@ public:
 
 private:
     struct Inside;
+    const Where where_;
     std::unique_ptr<Inside> inside_;
 };
 

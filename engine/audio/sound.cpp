@@ -28,6 +28,28 @@ std::string Sound::Write() const {
     return out.bytes;
 }
 
+std::string Sound::ToWav() const {
+    constexpr std::uint32_t kHeader = 36, kForm = 16, kSample = sizeof(std::int16_t);
+    constexpr std::uint16_t kPlain = 1;
+    const auto bytes = static_cast<std::uint32_t>(count_ * kSample), speed = static_cast<std::uint32_t>(rate);
+    const auto frame = static_cast<std::uint16_t>(channels * static_cast<int>(kSample));
+    ByteWriter out;
+    out.bytes = "RIFF";
+    out.Put(kHeader + bytes);
+    out.bytes += "WAVEfmt ";
+    out.Put(kForm);
+    out.Put(kPlain);
+    out.Put(static_cast<std::uint16_t>(channels));
+    out.Put(speed);
+    out.Put(speed * frame);
+    out.Put(frame);
+    out.Put(static_cast<std::uint16_t>(kSample * 8));
+    out.bytes += "data";
+    out.Put(bytes);
+    for (const std::int16_t sample : Samples()) out.Put(sample);
+    return out.bytes;
+}
+
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.TakeText();

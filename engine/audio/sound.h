@@ -17,6 +17,7 @@ public:
                    std::span<const std::int16_t> samples = {});
     static std::shared_ptr<Sound> Read(std::string_view bytes);
     std::string Write() const;
+    std::string ToWav() const;  // for other programs to play
 
     const std::string name;
     const int rate;  // a second
