@@ -44,12 +44,12 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
             }};
 }
 
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed) {
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed, unsigned rights) {
     std::error_code ignored;
     std::filesystem::create_directories(file.parent_path(), ignored);
     // Two programs may write the same file at once.
     const std::string next = file.string() + "." + std::to_string(getpid()) + ".new";
-    const int out = open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    const int out = open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, rights);
     bool good = out >= 0;
     while (good && !bytes.empty()) {
         const ssize_t written = write(out, bytes.data(), bytes.size());

@@ -20,6 +20,7 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 //
 // A power cut may leave a damaged file behind when it is not `flushed`. That is much faster, and will do for
 // what can be checked and made again.
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed = true);
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool flushed = true,
+               unsigned rights = 0644);
 
 }  // namespace engine

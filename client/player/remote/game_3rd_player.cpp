@@ -118,6 +118,7 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     constexpr double kPause = 5;
     static constexpr const char* kNames[] = {"LocateEnemy", "Reload",          "KillEnemy",
                                              "EnemySniper", "EnemyMachineGun", "C4Deplite"};
+    if (static_cast<std::size_t>(voiceType) >= std::size(kNames)) return;  // servers may send anything
     const double now = World::now->clock.real;
     if (now - LastVoicePlayed < kPause) return;
     LastVoicePlayed = now;

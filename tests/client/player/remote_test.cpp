@@ -125,6 +125,12 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
 }
 
+TEST_F(OtherPlayers, HaveNoVoiceForNumbersThatMeanNone) {
+    Appear();
+    stage.Advance(10);
+    for (const int wild : {-1, 6, 2'000'000'000}) other.PlayVoice(static_cast<PlayerVoiceType>(wild));
+}
+
 TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     Appear();
     Pass(0.6);
