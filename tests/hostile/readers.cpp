@@ -68,10 +68,15 @@ FIELDS(Part, void, number, small, real, yes, text, list)
 FIELDS(Message, Part, parts, one)
 
 // The hash is no secret: whoever sends a bad bundle can work it out.
+constexpr std::size_t kBundleMark = 8, kBundleHead = 40;
+
 void ReadBundle(std::string_view body) {
-    const std::string bytes = "assets 1" + HashOf(body) + std::string(body);
-    if (const auto bundle = Bundle::Open("hostile", bytes))
-        for (const auto& name : bundle->Names()) bundle->Find(name);
+    static const std::string mark = Bundle::Write({}).substr(0, kBundleMark);
+    const auto bundle = Bundle::Open("hostile", mark + HashOf(body) + std::string(body));
+    if (!bundle) throw std::runtime_error("no bundle");
+    int unread = 0;
+    for (const auto& name : bundle->Names()) unread += !bundle->Find(name);
+    if (unread > 0) throw std::runtime_error("a bundle with damaged assets");
 }
 
 void ReadLayoutText(std::string_view text) {
@@ -96,7 +101,17 @@ void ReadText(std::string_view text) {
     FormatAll(text, std::vector<FormatValue>{1, 2.5f, "three"});
     Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
     Masked(text);
-    Url::Read(text);
+}
+
+// It changes the clips of another one, which must be there.
+void ReadOverride(std::string_view text) {
+    static const auto held = [] {
+        auto bundle = std::make_shared<Bundle>("guns");
+        bundle->Add("gun", StateMachine::Read(kController));
+        bundle->Add("rifle", ClipSet::Read(kClips));
+        return bundle;
+    }();
+    OverrideController::Read(text);
 }
 
 std::shared_ptr<Mesh> Triangle() {
@@ -129,8 +144,10 @@ const std::vector<Reader>& Readers() {
                             std::string("\xff\xfe"
                                         "a\0\x3d\xd8\x00\xde",
                                         8),
-                            "2026-12-23 06:00:00", "https://a:80/b c?d=%20e#f"};
+                            "2026-12-23 06:00:00"};
          }},
+        {"address", [](auto text) { Url::Read(text); },
+         [] { return Samples{"https://a.example:80/b?d=%20e#f", "http://127.0.0.1/"}; }},
         {"hub frame", [](auto bytes) { HubFrame::Read(bytes); },
          [] {
              return Samples{R"({"C":"d-1,2","M":[{"H":"AuthHub","M":"Joined","A":["{}",3]}],"G":"x","T":1})",
@@ -147,7 +164,7 @@ const std::vector<Reader>& Readers() {
              const auto bytes = Bundle::Write({{"page", "template", LayoutBytes()},
                                                {"body", "mesh", Triangle()->Write()},
                                                {"rules", "text", "Be kind"}});
-             return Samples{bytes.substr(bytes.find("assets 1") + 40)};
+             return Samples{bytes.substr(kBundleHead)};
          }},
         {"manifest", &ReadAs<Manifest>,
          [] {
@@ -170,8 +187,7 @@ const std::vector<Reader>& Readers() {
          }},
         {"clips", &ReadAs<ClipSet>, [] { return Samples{kClips}; }},
         {"controller", &ReadAs<StateMachine>, [] { return Samples{kController}; }},
-        {"override", &ReadAs<OverrideController>,
-         [] { return Samples{R"({"base": "gun", "clips": "rifle"})"}; }},
+        {"override", &ReadOverride, [] { return Samples{R"({"base": "gun", "clips": "rifle"})"}; }},
         {"ground", &ReadAs<NavMesh>,
          [] { return Samples{NavMesh::Build({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}}, {0, 1, 2}, {})->Write()}; }}};
     return readers;
@@ -199,12 +215,13 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
         for (const Reader& reader : Readers()) std::puts(reader.name);
         std::exit(0);
     }
-    if (const char* const folder = std::getenv("FUZZ_SAMPLES")) {
-        int number = 0;
-        for (const auto& sample : fuzzed->samples())
+    new World([](const std::string&) {});  // until the end
+    int number = 0;
+    for (const auto& sample : fuzzed->samples()) {
+        fuzzed->read(sample);  // where it stops at the first bytes there is nothing to look for
+        if (const char* const folder = std::getenv("FUZZ_SAMPLES"))
             WriteFile(std::filesystem::path(folder) / std::to_string(++number), sample);
     }
-    new World([](const std::string&) {});  // until the end
     return 0;
 }
 

@@ -23,8 +23,6 @@ class HostileInput : public testing::TestWithParam<Reader> {
 };
 
 TEST_P(HostileInput, TakeWholeSamples) {
-    const std::string_view name = GetParam().name;
-    if (name == "text" || name == "override") return;  // they ask for what isn't here
     for (const auto& sample : GetParam().samples()) EXPECT_NO_THROW(GetParam().read(sample));
 }
 
