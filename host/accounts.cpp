@@ -15,7 +15,7 @@ namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
-       bought, missions, missionDay, rewardedLevel, greeted)
+       bought, missions, missionDay, rewardedLevel, greeted, trained)
 
 namespace {
 
@@ -36,6 +36,8 @@ constexpr std::string_view kTables[] = {
 };
 
 constexpr std::int64_t kMailKept = 30 * 86'400;
+constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
+constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
 
 // What a new player has, and where it is.
@@ -78,6 +80,19 @@ Item ReadItem(const Database::Row& row) {
 
 std::string Day(std::int64_t time) {
     return Date::Of(1970, 1, 1)->After(static_cast<double>(time)).ToLocal().Show("yyyy-MM-dd");
+}
+
+std::string Sealed(std::string_view password) {
+    const std::string salt = ToBase64(RandomBytes(16));
+    return salt + " " + PasswordHash(password, salt);
+}
+
+bool Opens(std::string_view password, std::string_view sealed) {
+    const std::size_t space = sealed.find(' ');
+    if (space == sealed.npos) return false;
+    const std::string_view kept = sealed.substr(space + 1);
+    const std::string hash = PasswordHash(password, sealed.substr(0, space));
+    return hash.size() == kept.size() && CRYPTO_memcmp(hash.data(), kept.data(), hash.size()) == 0;
 }
 
 OptionData Account::DefaultOptions() {
@@ -138,6 +153,7 @@ std::optional<std::int64_t> Accounts::Named(const std::string& name) {
 }
 
 Account Accounts::Make(std::string_view device, std::string_view address, std::string_view password) {
+    const std::int64_t now = Date::Utc().SecondsSince(*Date::Of(1970, 1, 1));
     Account account;
     account.key = HashOf(RandomBytes(32));
     const auto text = [](std::string_view value) {
@@ -147,6 +163,7 @@ Account Accounts::Make(std::string_view device, std::string_view address, std::s
                   {account.key, text(device), text(address), text(password)});
     account.id = database_.NewId();
     account.counts = StarterCounts();
+    account.trained = now;
     for (const Starter& starter : kStarters) {
         if (!facts_.KindOf(starter.item)) continue;
         const Item item = Give(account.id, {starter.item}, false);
@@ -156,7 +173,6 @@ Account Accounts::Make(std::string_view device, std::string_view address, std::s
             account.character = item.uid;
     }
     Save(account);
-    const std::int64_t now = Date::Utc().SecondsSince(*Date::Of(1970, 1, 1));
     for (const Mail& mail : kWelcome)
         if (facts_.KindOf(mail.gift.item)) Send(account.id, mail, now);
     return account;
@@ -168,27 +184,22 @@ std::optional<Account> Accounts::MakeForDevice(const std::string& device) {
     return account;
 }
 
-std::optional<Account> Accounts::MakeForMail(const std::string& address, const std::string& password,
+std::optional<Account> Accounts::MakeForMail(const std::string& address, const std::string& sealed,
                                              const std::string& name) {
     if (OfMail(address)) return std::nullopt;
     std::optional<Account> account;
-    const std::string salt = ToBase64(RandomBytes(16));
     database_.Whole([&] {
-        account = Make("", ToLower(address), salt + " " + PasswordHash(password, salt));
+        account = Make("", ToLower(address), sealed);
         if (!Name(*account, name)) throw std::runtime_error("an account without a name");
     });
     return account;
 }
 
-bool Accounts::PasswordFits(const std::string& address, const std::string& password) {
+std::string Accounts::SealedOf(const std::string& address) {
     std::string kept;
     database_.Run("SELECT password FROM account WHERE address = ?", {ToLower(address)},
                   [&](const Database::Row& row) { kept = row.Text(0); });
-    const std::size_t space = kept.find(' ');
-    if (space == kept.npos) return false;
-    const std::string hash = PasswordHash(password, kept.substr(0, space));
-    return hash.size() == kept.size() - space - 1 &&
-           CRYPTO_memcmp(hash.data(), kept.data() + space + 1, hash.size()) == 0;
+    return kept;
 }
 
 bool Accounts::Name(Account& account, const std::string& name) {
@@ -286,7 +297,13 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
 
 // ---- mails ----
 
+// What clans write is news: the same again takes the place of the older one, and the oldest makes room.
 void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
+    if (mail.box == kClanMail)
+        database_.Run(
+            "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (title = ?3 OR uid <="
+            " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?4))",
+            {account, mail.box, mail.title, kListed - 1});
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -294,13 +311,13 @@ void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
          mail.gift.hours});
 }
 
-std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now) {
+std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now, std::int64_t before) {
     database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
     std::vector<MailBox> mails;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ? AND box = ? ORDER BY uid DESC",
-        {account, box}, [&](const Database::Row& row) {
+        " WHERE account = ? AND box = ? AND (uid < ? OR ? <= 0) ORDER BY uid DESC LIMIT ?",
+        {account, box, before, before, kListed}, [&](const Database::Row& row) {
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
             mail.SN = row.Text(1);
@@ -320,30 +337,42 @@ void Accounts::MarkTaken(std::int64_t account, int uid) {
     database_.Run("UPDATE mail SET taken = 1 WHERE uid = ? AND account = ?", {uid, account});
 }
 
-void Accounts::SendNote(std::int64_t account, const std::string& sender, const std::string& text,
+bool Accounts::SendNote(std::int64_t account, const std::string& sender, const std::string& text,
                         std::int64_t now) {
+    bool hasRoom = true;
+    database_.Run("SELECT COUNT(*), TOTAL(sender = ?) FROM mail WHERE account = ? AND box = ? AND sent >= ?",
+                  {sender, account, kNotes, now - kMailKept}, [&](const Database::Row& row) {
+                      hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
+                  });
+    if (!hasRoom) return false;
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {account, kNotes, sender, text, now});
+    return true;
 }
 
-std::vector<NoteBox> Accounts::Notes(std::int64_t account) {
+std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) {
     std::vector<NoteBox> notes;
-    database_.Run("SELECT uid, sender, text, sent FROM mail WHERE account = ? AND box = ? ORDER BY uid DESC",
-                  {account, kNotes}, [&](const Database::Row& row) {
-                      NoteBox& note = notes.emplace_back();
-                      note.UID = static_cast<int>(row.Number(0));
-                      note.SN = row.Text(1);
-                      note.DES = row.Text(2);
-                      note.RD = Day(row.Number(3));
-                  });
+    database_.Run(
+        "SELECT uid, sender, text, sent FROM mail WHERE account = ? AND box = ? AND (uid < ? OR ? <= 0)"
+        " ORDER BY uid DESC LIMIT ?",
+        {account, kNotes, before, before, kListed}, [&](const Database::Row& row) {
+            NoteBox& note = notes.emplace_back();
+            note.UID = static_cast<int>(row.Number(0));
+            note.SN = row.Text(1);
+            note.DES = row.Text(2);
+            note.RD = Day(row.Number(3));
+        });
     return notes;
 }
 
 std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid) {
     std::vector<int> uids;
-    database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND (uid = ? OR ? = 0) RETURNING uid",
-                  {account, box, uid, uid},
-                  [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
+    database_.Run(
+        "DELETE FROM mail WHERE uid IN (SELECT uid FROM mail WHERE account = ? AND box = ? AND (uid = ? OR ? "
+        "= 0)"
+        " ORDER BY uid DESC LIMIT ?) RETURNING uid",
+        {account, box, uid, uid, kListed},
+        [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
     return uids;
 }
 

@@ -41,6 +41,7 @@ struct Account {
     std::int64_t missionDay = 0;                                       // on which they were looked at
     int rewardedLevel = 1;
     std::int64_t greeted = 0;  // the day on which the daily rewards were last shown by themselves
+    std::int64_t trained = 0;  // when he ended a match against bots, in seconds since 1970
     HAS_FIELDS(Account)
 
 private:
@@ -67,6 +68,10 @@ enum MailKind : int { kItemMail = 0, kClanMail = 1, kNotes = 2 };
 
 std::string Day(std::int64_t time);  // as players read it
 
+// Only this is kept of a password. Both take a while, on purpose.
+std::string Sealed(std::string_view password);
+bool Opens(std::string_view password, std::string_view sealed);
+
 class Accounts {
 public:
     Accounts(const std::filesystem::path& folder, const Facts& facts);
@@ -81,9 +86,9 @@ public:
 
     // Both with all that a new player gets. None if there is such an account already.
     std::optional<Account> MakeForDevice(const std::string& device);
-    std::optional<Account> MakeForMail(const std::string& address, const std::string& password,
+    std::optional<Account> MakeForMail(const std::string& address, const std::string& sealed,
                                        const std::string& name);
-    bool PasswordFits(const std::string& address, const std::string& password);
+    std::string SealedOf(const std::string& address);
 
     bool Name(Account& account, const std::string& name);  // answers false if it is taken
     void Save(const Account& account);
@@ -115,14 +120,16 @@ public:
         int box = kItemMail;
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);
-    std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box,
-                                                              std::int64_t now);
+    // The newest so many, or those before mail `before`.
+    std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
+                                                              std::int64_t before = 0);
     void MarkTaken(std::int64_t account, int uid);
 
-    void SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
-    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account);
+    // Answers false if there is no room, for notes at all or for more of that sender's.
+    bool SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
+    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t before = 0);
 
-    // One mail or note, or all of that box if `uid` is 0. Answers which.
+    // One mail or note, or the list that the player sees of that box if `uid` is 0. Answers which.
     std::vector<int> Delete(std::int64_t account, int box, int uid);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }

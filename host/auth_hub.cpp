@@ -11,7 +11,9 @@ namespace {
 
 constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
 constexpr int kChannelHolds = 100;
-constexpr int kMostPasswords = 20;  // on one connection: to check one takes a while
+// Wrong passwords for one account, and from one machine, where several people may play.
+constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
+constexpr Allowance kNewAccounts{.atOnce = 30, .pause = 10};  // from one machine
 constexpr int kTokenSeconds = 24 * 3600;
 constexpr std::size_t kLongestInput = 200;
 
@@ -128,9 +130,20 @@ ANS_XJ_AUTH AuthHub::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
     };
     auto account = realm_.accounts.OfMail(asked.Email);
     if (!account) return refuse(NOT_EXIST_USER);
-    if (++from.passwordsTried > kMostPasswords || asked.PW.size() > kLongestInput ||
-        !realm_.accounts.PasswordFits(asked.Email, asked.PW))
+    const std::string ofAccount = "password of " + account->key,
+                      fromMachine = "password from " + from.address;
+    Allowances& allowances = realm_.allowances;
+    if (!allowances.Has(kOfAccount, ofAccount) || !allowances.Has(kFromMachine, fromMachine) ||
+        asked.PW.size() > kLongestInput)
         return refuse(INVALID_EMAIL_OR_PASSWORD);
+    const auto opens = [said = asked.PW, kept = realm_.accounts.SealedOf(asked.Email)] {
+        return std::string(Opens(said, kept) ? "yes" : "no");
+    };
+    if (from.WorkOut(opens) != "yes") {
+        allowances.Use(kOfAccount, ofAccount);
+        allowances.Use(kFromMachine, fromMachine);
+        return refuse(INVALID_EMAIL_OR_PASSWORD);
+    }
     const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
@@ -142,13 +155,16 @@ ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked
     const std::size_t at = asked.Email.find('@');
     if (at == 0 || at >= asked.Email.size() - 1 || asked.Email.size() > kLongestInput)
         throw Refusal{eRtn_Req_Not_Exist_Email};
-    if (asked.PW.empty() || asked.PW.size() > kLongestInput || ++from.passwordsTried > kMostPasswords)
-        throw Refusal{eRtn_Req_Invalid_Password};
+    if (asked.PW.empty() || asked.PW.size() > kLongestInput) throw Refusal{eRtn_Req_Invalid_Password};
     if (realm_.accounts.OfMail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     if (!IsName(asked.NN)) throw Refusal{eRtn_NameInvalid};
     if (realm_.accounts.Named(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
-    auto account = realm_.accounts.MakeForMail(asked.Email, asked.PW, asked.NN);
+    const std::string newAccounts = "new accounts from " + from.address;
+    if (!realm_.allowances.Has(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};
+    const std::string sealed = from.WorkOut([said = asked.PW] { return Sealed(said); });
+    realm_.allowances.Use(kNewAccounts, newAccounts);
+    auto account = realm_.accounts.MakeForMail(asked.Email, sealed, asked.NN);
     const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
     ANS_XJ_REGISTER answer;
     answer.UKey = player->account.key;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, kLongestText = 200;
 constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
-constexpr std::size_t kListed = 50;
+constexpr std::size_t kListed = 50, kMostWaiting = 50;
 enum JoinType : int { kAtOnce, kWhenAccepted };
 
 bool IsName(const std::string& name) {
@@ -100,7 +100,8 @@ ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
-    if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
+    if (info->MC >= info->MMC || (info->JT != kAtOnce && realm_.clans.In(clan, true).size() >= kMostWaiting))
+        throw Refusal{eRtn_DB_Clan_User_Max};
     realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
     for (const ClanPlace& member : realm_.clans.In(clan, false))
         if (info->JT != kAtOnce && member.grade >= kSubLeader)

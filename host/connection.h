@@ -1,16 +1,23 @@
 // A client's connection to the hubs, as the game's rules see it. How bytes travel is hub_server.h.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace host {
 
 class Player;
+
+// Ends a call until this is worked out on another thread; then the call is made again.
+struct Slow {
+    std::function<std::string()> work;
+};
 
 class Connection {
 public:
@@ -23,11 +30,19 @@ public:
                       Weight weight = Weight::Kept) = 0;
     virtual void Close(const std::string& reason) = 0;
 
+    // What would hold everybody up. A call may do one such thing, and nothing before that can't be done
+    // twice.
+    std::string WorkOut(std::function<std::string()> work) {
+        if (workedOut) return *std::exchange(workedOut, std::nullopt);
+        throw Slow{std::move(work)};
+    }
+    std::optional<std::string> workedOut;
+
     std::vector<std::string> hubs;             // in lower case
     std::map<std::string, std::string> query;  // what the client added to the address
+    std::string address;                       // of the machine where it begins
     std::shared_ptr<Player> player;            // who has proved to be behind it
-    int passwordsTried = 0;
-    bool hasErred = false;  // it stands in the log
+    bool hasErred = false;                     // it stands in the log
 };
 
 class Rules {

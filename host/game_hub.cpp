@@ -17,6 +17,9 @@ constexpr int kLongestTime = 3600, kHighestGoal = 1000;
 constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
 constexpr double kLongestCount = 30;
 
+// Wrong passwords by one player, and for one room by all.
+constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50, .pause = 5};
+
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 
 constexpr int kRoomModes[] = {0, 2, 8, 13, kRaidMode};
@@ -120,12 +123,24 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
     if (room.phase == Room::Phase::Playing) CheckLateJoin(room);
-    if (room.info.PW != asked.PW) throw Refusal{eRtn_JoinRoom_WrongPassword};
+    if (room.info.HasPW) CheckPassword(player, room, asked.PW);
     if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
     answer.RI = Enter(player, room).Current();
     answer.UL = room.UsersFor(player);
     return answer;
+}
+
+void GameHub::CheckPassword(const Player& player, const Room& room, const std::string& password) {
+    Allowances& allowances = realm_.allowances;
+    const std::string ofPlayer = "rooms' passwords by " + player.account.key,
+                      forRoom = "password of " + room.master->account.key + "'s room";
+    if (!allowances.Has(kOfPlayer, ofPlayer) || !allowances.Has(kForRoom, forRoom))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    if (room.info.PW == password) return;
+    allowances.Use(kOfPlayer, ofPlayer);
+    allowances.Use(kForRoom, forRoom);
+    throw Refusal{eRtn_JoinRoom_WrongPassword};
 }
 
 ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
@@ -405,7 +420,7 @@ game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INT
         info.BID = kit.BID;
     };
     for (const Seat& seat : room.seats)
-        if (seat.player == &player || room.match->Find(*seat.player)) add(*seat.player);
+        if (seat.player.get() == &player || room.match->Find(*seat.player)) add(*seat.player);
     room.TellEach(
         [&](const Player& viewer) {
             game::SYNC_INTRUSION_START news;
@@ -465,13 +480,12 @@ void GameHub::End(Room& room) {
 }
 
 // Such a match runs in the client: the host sees only its end, and believes what can have happened since
-// the last one.
+// the last one, however often the player has signed in meanwhile.
 game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr double kQuickestKill = 3, kQuickestMatch = 30;  // seconds
-    const double now = realm_.timers.Now();
-    const int possible = static_cast<int>(std::min((now - player.lastTraining) / kQuickestKill, 100.0));
-    player.hasTrained = now - player.lastTraining >= kQuickestMatch;
-    player.lastTraining = now;
+    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kMostKills = 100;  // times in seconds
+    const std::int64_t now = realm_.Now(), since = std::max<std::int64_t>(now - player.account.trained, 0);
+    const int possible = static_cast<int>(std::min(since / kQuickestKill, kMostKills));
+    player.hasTrained = since >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);
     answer.Death = std::max(asked.Death, 0);
@@ -483,6 +497,7 @@ game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ
     realm_.Change(player, [&] {
         counts[0] += answer.GainExp;
         counts[1] += answer.GainGold;
+        player.account.trained = now;
     });
     answer.TotalExp = counts[0];
     answer.TotalGold = counts[1];

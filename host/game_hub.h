@@ -50,6 +50,7 @@ private:
     template <class Answer, class Message>
     void AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, const Message&));
 
+    void CheckPassword(const Player& player, const Room& room, const std::string& password);
     Room& Enter(Player& player, Room& room);
     void Remove(Player& player);
     Room& OwnRoom(const Player& player, int number) const;

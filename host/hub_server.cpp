@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t kHistory = 256 * 1024;  // of pushes sent: more than can be on the way in a broken one
 constexpr std::size_t kLargestFrame = 64 * 1024;
-constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened
+constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened; the oldest makes room
 constexpr std::string_view kVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};  // all the same to us
 
 std::string RandomHex() {
@@ -32,6 +32,8 @@ std::string Lower(std::string_view text) {
     for (char& c : out) c = beast::detail::ascii_tolower(c);
     return out;
 }
+
+Task<std::string> WorkOut(std::function<std::string()> work) { co_return work(); }
 
 }  // namespace
 
@@ -69,8 +71,11 @@ public:
     }
 
     void BeginCall() { answering_ = true; }
-    void EndCall(std::string_view number, const std::optional<std::string>& result) {
+    void PauseCall() {
         answering_ = false;
+        for (auto& push : std::exchange(held_, {})) Add(std::move(push));
+    }
+    void EndCall(std::string_view number, const std::optional<std::string>& result) {
         std::string json = "{\"I\":";
         WriteText(number, json);
         if (result) {
@@ -79,7 +84,7 @@ public:
         }
         // Without a result it says nothing that somebody would miss.
         Add({0, json + "}", true, !result});
-        for (auto& push : std::exchange(held_, {})) Add(std::move(push));
+        PauseCall();
     }
 
     void Beat() {
@@ -244,12 +249,12 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     for (const char* own : {"connectionData", "clientProtocol", "_"}) query.erase(own);
     line->query = std::move(query);
     if (!rules_.Admits(*line)) return {.status = 403};
-    const auto isUnused = [](const auto& known) { return !known.second->opened; };
-    if (lines_.size() > kMostUnused &&
-        std::count_if(lines_.begin(), lines_.end(), isUnused) > static_cast<long>(kMostUnused))
-        return {.status = 503};
-
     lines_[line->token] = line;
+    offered_.push_back(line);
+    while (offered_.size() > kMostUnused) {
+        if (const auto oldest = offered_.front().lock(); oldest && !oldest->opened) End(oldest);
+        offered_.pop_front();
+    }
     timers_.After(limits_.absence, [this, weak = std::weak_ptr(line)] {
         if (const auto left = weak.lock(); left && !left->opened) End(left);
     });
@@ -270,10 +275,11 @@ bool HubServer::Knows(const std::string& step, const UrlQuery& query) const {
     return line->second->opened ? step == "reconnect" : step == "connect";
 }
 
-Task<> HubServer::Serve(Stream stream, Request request) {
+Task<> HubServer::Serve(Stream stream, Request request, std::string address) {
     const UrlQuery query = ReadQuery({request.target().data(), request.target().size()});
     const LinePtr line = lines_.at(query.at("connectionToken"));
     const bool again = std::exchange(line->opened, true);
+    line->address = std::move(address);
     const int number = ++line->sockets;
     if (again) {
         std::uint64_t cursor = 0;
@@ -305,7 +311,7 @@ Task<> HubServer::Serve(Stream stream, Request request) {
     while (!error) {
         co_await socket->async_read(buffer, asio::redirect_error(asio::use_awaitable, error));
         if (!error && !line->over)
-            Take(*line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
+            co_await Take(*line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
         buffer.consume(buffer.size());
     }
     if (error == beast::websocket::error::message_too_big) {
@@ -320,21 +326,32 @@ Task<> HubServer::Serve(Stream stream, Request request) {
     });
 }
 
-void HubServer::Take(HubLine& line, std::string_view text) {
+Task<> HubServer::Take(HubLine& line, std::string_view text) {
     if (line.Floods(timers_.Now())) {
         log_("a client sends too many messages, its connection is closed");
-        return line.Close("too many messages");
+        co_return line.Close("too many messages");
     }
     HubCall call;
     try {
         call = HubCall::Read(text);
     } catch (const std::exception& wrong) {
         log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
-        return line.Close("not a call");
+        co_return line.Close("not a call");
     }
-    line.BeginCall();
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
-    line.EndCall(call.number, rules_.Call(line, Lower(call.hub), call.method, argument));
+    while (!line.over) {
+        std::function<std::string()> work;
+        line.BeginCall();
+        try {
+            const auto answer = rules_.Call(line, Lower(call.hub), call.method, argument);
+            line.workedOut.reset();
+            co_return line.EndCall(call.number, answer);
+        } catch (Slow& slow) {
+            work = std::move(slow.work);
+        }
+        line.PauseCall();
+        line.workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
+    }
 }
 
 void HubServer::End(LinePtr line) {

@@ -4,6 +4,8 @@
 
 #include <simdjson.h>
 
+#include <boost/asio/thread_pool.hpp>
+#include <deque>
 #include <unordered_map>
 
 #include "engine/net/hub_protocol.h"
@@ -28,7 +30,7 @@ public:
 
     // Answers whether this request for a WebSocket is in order. If so, Serve it.
     bool Knows(const std::string& step, const engine::UrlQuery& query) const;
-    engine::Task<> Serve(engine::Stream stream, Request request);
+    engine::Task<> Serve(engine::Stream stream, Request request, std::string address);
 
 private:
     friend class HubLine;
@@ -37,7 +39,7 @@ private:
     engine::HttpAnswer Negotiate(engine::UrlQuery query);
     void Beat();
     void End(LinePtr line);
-    void Take(HubLine& line, std::string_view text);
+    engine::Task<> Take(HubLine& line, std::string_view text);
 
     const std::string path_;
     Rules& rules_;
@@ -46,7 +48,9 @@ private:
     const Limits limits_;
     const Log log_;
     std::unordered_map<std::string, LinePtr> lines_;  // by token
+    std::deque<std::weak_ptr<HubLine>> offered_;      // the oldest first
     simdjson::dom::parser parser_;
+    engine::asio::thread_pool slowly_{1};  // for what would hold everybody up; ends before all that it uses
 };
 
 }  // namespace host

@@ -65,6 +65,8 @@ std::optional<std::string> Hubs::Call(Connection& connection, std::string_view h
                                       std::string_view text) {
     hangs.wait(true);
     if (isClosed) return Methods::Refuse(method, eRtn_Server_Closed_For_Check);
+    if (std::ranges::find(connection.hubs, hub) == connection.hubs.end())
+        return Methods::Refuse(method, eRtn_UnKnown_Protocol);
     return methods_.Call(connection, hub, method, text, log_);
 }
 

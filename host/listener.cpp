@@ -80,7 +80,8 @@ struct Listener::Work {
                 co_await acceptor.async_accept(asio::redirect_error(asio::use_awaitable, error));
             if (!error) {
                 socket.set_option(tcp::no_delay(true), error);
-                asio::co_spawn(io, Serve(Stream(std::move(socket))), asio::detached);
+                const std::string address = socket.remote_endpoint(error).address().to_string();
+                asio::co_spawn(io, Serve(Stream(std::move(socket)), address), asio::detached);
                 continue;
             }
             log("can't take another connection: " + error.message());
@@ -90,7 +91,7 @@ struct Listener::Work {
     }
 
     // Until the client hangs up, asks for a WebSocket, or sends what is no request.
-    Task<> Serve(Stream stream) {
+    Task<> Serve(Stream stream, std::string address) {
         stream.Allow(kPatience);
         if (certificate) co_await stream.Accept(certificate);
         beast::flat_buffer buffer;
@@ -115,7 +116,7 @@ struct Listener::Work {
             const std::string step = isHub ? path.substr(kHubs.size() + 1) : "";
             if (beast::websocket::is_upgrade(request)) {
                 if (isHub && hubs->Knows(step, ReadQuery(target)))
-                    co_return co_await hubs->Serve(std::move(stream), std::move(request));
+                    co_return co_await hubs->Serve(std::move(stream), std::move(request), std::move(address));
                 co_await Answer(&stream, request, 404, "");
                 co_return;
             }

@@ -17,6 +17,7 @@ constexpr std::size_t kStateBytes = 64;
 constexpr int kAsksForPartners = 1 << 2;  // clients then tell whose SIM card they have
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
+constexpr Allowance kNotesOfOne{.atOnce = 20, .pause = 10};
 
 }  // namespace
 
@@ -241,24 +242,24 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
-    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now());
+    answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
     for (MailBox& mail : answer.ML)
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
     return answer;
 }
 
-ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST&) {
+ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.Notes(player.account.id);
+    answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
     return answer;
 }
 
 ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     Account& account = player.account;
-    const auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now());
-    const auto mail = std::ranges::find(mails, asked.UID, &MailBox::UID);
-    if (mail == mails.end()) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now(), std::int64_t{asked.UID} + 1);
+    const auto mail = mails.begin();
+    if (mails.empty() || mail->UID != asked.UID) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (mail->IT) throw Refusal{eRtn_MailBox_Already_Take};
 
     ANS_TAKE_MAILBOX answer;
@@ -287,7 +288,9 @@ ANS_SEND_NOTE LobbyHub::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
     if (*receiver == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.Blocks(*receiver, player.account.id)) return {};
-    realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now());
+    if (!realm_.allowances.Take(kNotesOfOne, "notes by " + player.account.key) ||
+        !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now()))
+        throw Refusal{eRtn_DB_Too_Many_Request};
     if (const PlayerPtr here = realm_.players.WithId(*receiver)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
     return {};
 }

@@ -44,7 +44,7 @@ public:
         else if (name.empty())
             name = Answer::Fields().name;
         methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))] =
-            [run](Connection& from, std::string_view text) -> std::optional<std::string> {
+            [=](Connection& from, std::string_view text) -> std::optional<std::string> {
             const auto message = engine::FromJson<Message>(text);
             const auto answer = [&](Who& who) -> std::optional<std::string> {
                 if constexpr (isNotice) {
@@ -57,7 +57,7 @@ public:
             if constexpr (std::is_same_v<Who, Connection>) {
                 return answer(from);
             } else {
-                const PlayerPtr player = Proven(from, message.UKey);  // he may be replaced meanwhile
+                const PlayerPtr player = Proven(from, hub, message.UKey);  // he may be replaced meanwhile
                 return answer(*player);
             }
         };
@@ -71,7 +71,7 @@ public:
 
 private:
     static std::string Place(std::string_view hub, std::string_view method);
-    static PlayerPtr Proven(const Connection& from, const std::string& key);
+    static PlayerPtr Proven(const Connection& from, Hub hub, const std::string& key);
 
     std::unordered_map<std::string, std::function<std::optional<std::string>(Connection&, std::string_view)>>
         methods_;

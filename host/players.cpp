@@ -104,7 +104,9 @@ void Players::ForgetLater(const PlayerPtr& player) {
     if (!isAlone(*player)) return;
     timers_.After(kRemembered, [this, isAlone, weak = std::weak_ptr(player)] {
         const PlayerPtr left = weak.lock();
-        if (left && isAlone(*left) && WithKey(left->account.key) == left) byKey_.erase(left->account.key);
+        if (!left || !isAlone(*left) || WithKey(left->account.key) != left) return;
+        LeaveLobby(*left);
+        byKey_.erase(left->account.key);
     });
 }
 

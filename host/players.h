@@ -17,7 +17,7 @@ enum class Hub : int { Auth, Lobby, Game, Chat, Clan, Buddy };
 inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "LobbyHub", "GameHub",
                                                            "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
-class Player {
+class Player : public std::enable_shared_from_this<Player> {
 public:
     explicit Player(Account account) : account(std::move(account)) {}
 
@@ -43,8 +43,7 @@ public:
     bool isInLobby = false;
     bool isReplaced = false;  // he has signed in anew, from elsewhere
     double lastLine = -1;     // when he said something
-    double lastTraining = 0;  // when he ended a match against bots
-    bool hasTrained = false;  // and it isn't counted yet
+    bool hasTrained = false;  // a match against bots that isn't counted yet
     Room* room = nullptr;
     std::array<Connection*, kHubNames.size()> lines{};
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/core/date.h"
+#include "host/allowances.h"
 #include "host/clans.h"
 #include "host/friends.h"
 #include "host/missions.h"
@@ -21,6 +22,7 @@ struct Realm {
     Clans clans{accounts.Store()};
     Friends friends{accounts.Store()};
     Missions missions{*this};
+    Allowances allowances{timers};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
     engine::Date Local() const {  // as the clock on the wall shows it

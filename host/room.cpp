@@ -24,16 +24,17 @@ const QivRoomInfo& Room::Current() {
 Seat& Room::Add(Player& player, int team) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
-    Seat& seat = *seats.insert(seats.begin() + number, {.player = &player, .number = number, .team = team});
+    Seat& seat = *seats.insert(seats.begin() + number,
+                               {.player = player.shared_from_this(), .number = number, .team = team});
     player.room = this;
     Count();
     return seat;
 }
 
 void Room::Remove(Player& player) {
-    std::erase_if(seats, [&](const Seat& seat) { return seat.player == &player; });
     player.room = nullptr;
-    if (master == &player) master = seats.empty() ? nullptr : seats.front().player;
+    std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
+    if (master == &player) master = seats.empty() ? nullptr : seats.front().player.get();
     Count();
 }
 
@@ -53,7 +54,7 @@ RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
     user.UKey = seat.player->KeyFor(viewer);
     user.SI = seat.number;
     user.ST = match && match->Find(*seat.player) ? 2 : 1;
-    user.RM = seat.player == master;
+    user.RM = seat.player.get() == master;
     user.NN = seat.player->account.name;
     user.TE = seat.player->Experience();
     return user;

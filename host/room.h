@@ -13,7 +13,7 @@ inline constexpr int kObservers = 2;  // team 0 and team 1 play
 inline constexpr int kRaidMode = 14;  // everybody is in team 0
 
 struct Seat {
-    Player* player = nullptr;
+    PlayerPtr player;
     int number = 0;  // unique in the room; the master's successor has the lowest
     int team = 0;
     bool isReady = false;  // his count is over
@@ -36,7 +36,7 @@ public:
     std::unique_ptr<Match> match;
 
     Seat* SeatOf(const Player& player) {
-        const auto seat = std::ranges::find(seats, &player, &Seat::player);
+        const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
         return seat == seats.end() ? nullptr : &*seat;
     }
     int In(int team) const { return static_cast<int>(std::ranges::count(seats, team, &Seat::team)); }
@@ -57,13 +57,13 @@ public:
               Connection::Weight weight = Connection::Weight::Kept) {
         const std::string json = engine::ToJson(push);
         for (const Seat& seat : seats)
-            if (seat.player != sender) seat.player->Tell(Hub::Game, Push::Fields().name, json, weight);
+            if (seat.player.get() != sender) seat.player->Tell(Hub::Game, Push::Fields().name, json, weight);
     }
     // For pushes that name players by their keys: `push(viewer)`.
     template <class Make>
     void TellEach(const Make& push, const Player* sender = nullptr) {
         for (const Seat& seat : seats)
-            if (seat.player != sender) seat.player->Tell(Hub::Game, push(*seat.player));
+            if (seat.player.get() != sender) seat.player->Tell(Hub::Game, push(*seat.player));
     }
 
 private:

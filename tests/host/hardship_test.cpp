@@ -267,6 +267,7 @@ struct Mortal {
     int port = 0;
 };
 
+// Gold becomes grenades, one for one: all of it, or nothing.
 TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
     host.reset();
     int known = 0;
@@ -274,15 +275,13 @@ TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
         Mortal mortal(folder);
         ASSERT_GT(mortal.port, 0);
         Guest anna(mortal.port, "Anna"), bruno(mortal.port, "Bruno");
-        const std::string notes = anna.Lobby("ANS_NOTEBOX_LIST", "\"LUID\":0");
-        int count = 0;
-        for (std::size_t at = 0; (at = notes.find("\"DES\":\"", at)) != notes.npos; ++count, at += 7) {
-        }
+        int bought = 0;
+        for (std::size_t at = 0; (at = bruno.entry.find(R"("ID":1110000012,)", at)) != bruno.entry.npos; ++at)
+            ++bought;
         // All that were acknowledged, and at most the one that was on its way.
-        EXPECT_TRUE(count == known || count == known + 1) << count << " of " << known;
-        for (int i = 1; i <= count; ++i)
-            EXPECT_NE(notes.find("\"DES\":\"note " + std::to_string(i) + "\""), notes.npos) << i;
-        known = count;
+        EXPECT_TRUE(bought == known || bought == known + 1) << bought << " of " << known;
+        EXPECT_NE(bruno.entry.find("\"GD\":[0," + std::to_string(5000 - bought) + ","), bruno.entry.npos);
+        known = bought;
 
         const std::string mails = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
         const bool isTaken = mails.find("\"IT\":1") != mails.npos;
@@ -294,15 +293,12 @@ TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
         });
         if (round == 3) anna.lobby->Tell("ANS_TAKE_MAILBOX", anna.Said(R"("UID":1,"MT":0)"));
         try {
-            for (;;) {
-                bruno.Lobby("ANS_SEND_NOTE",
-                            R"("SN":"Anna","DES":"note )" + std::to_string(known + 1) + "\"");
-                ++known;
-            }
+            for (;; ++known) bruno.Lobby("ANS_BUY_ITEM", "\"ID\":5");
         } catch (const std::exception&) {
         }
         killer.join();
     }
+    EXPECT_GT(known, 0);
 }
 
 }  // namespace

@@ -1,0 +1,109 @@
+// Clients that mean harm: to the host, to other players, or to the balance of the game. Each does what once
+// worked.
+#include <atomic>
+
+#include "tests/host/small_host.h"
+
+namespace {
+
+using Harm = SmallHost;
+
+std::string Code(const std::string& answer) { return SmallHost::Field(answer, "RS"); }
+
+// What follows has to find the room's owner alive.
+TEST_F(Harm, AGameIsPlayedOverItsOwnLine) {
+    Start({.hurry = 5000});
+    Visitor bruno(port, "Bruno");
+    {
+        Guest anna(port, "Anna");
+        anna.auth->SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.key +
+                             R"(\",\"PW\":\"\"}"],"I":77})");
+        EXPECT_NE(anna.auth->ReadFrame().find(R"("R":"{\"RS\":2000}")"), std::string::npos);
+        RawClient both(port, "AuthHub%22%7D%2C%7B%22name%22%3A%22GameHub",
+                       "&ukey=" + anna.key + "&nick=Anna");
+        both.SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.key +
+                       R"(\",\"PW\":\"\"}"],"I":77})");
+        both.ReadFrame();
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // in which the host forgets her
+    EXPECT_EQ(Field(bruno.Game("ANS_ROOM_LIST"), "RC"), "0");
+    EXPECT_EQ(Code(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "7");
+}
+
+TEST_F(Harm, ANewSessionBringsNoNewGold) {
+    for (int i = 0; i < 5; ++i) {
+        Visitor anna(port, "Anna");
+        const std::string end = anna.Game("ANS_TRAINING_GAME_END", R"("Kill":100,"Death":0)");
+        EXPECT_EQ(Field(end, "TotalGold"), "5000") << end;
+    }
+}
+
+TEST_F(Harm, NobodyFillsAnothersMailbox) {
+    Guest anna(port, "Anna");
+    std::vector<std::unique_ptr<Guest>> crowd;
+    int refused = 0;
+    for (int i = 0; i < 12; ++i) {
+        crowd.push_back(std::make_unique<Guest>(port, "Mallory" + std::to_string(i)));
+        for (int note = 0; note < 12; ++note)
+            refused += Code(crowd.back()->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Buy!")")) == "203";
+    }
+    EXPECT_EQ(refused, 12 * 12 - 100);
+    const std::string notes = anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)");
+    EXPECT_EQ(Code(notes), "0");
+    EXPECT_EQ(anna.Lobby("ANS_NOTEBOX_LIST", "\"LUID\":" + Field(notes, "UID")).find("Buy!") == notes.npos,
+              false)
+        << "the rest of the list";
+    anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":2,"RT":1)");
+    EXPECT_EQ(Code(crowd[3]->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Sorry")")), "0");
+
+    // Asking for a place in a clan, over and over again.
+    RawClient hers(port, "ClanHub"), his(port, "ClanHub");
+    hers.Ask("ANS_LOGIN", anna.Said("\"NN\":\"Anna\""));
+    his.Ask("ANS_LOGIN", crowd[0]->Said("\"NN\":\"Mallory0\""));
+    hers.Ask("ANS_CLAN_CREATE",
+             anna.Said(R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})"));
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(Code(his.Ask("ANS_CLAN_JOIN", crowd[0]->Said(R"("CU":"c1")"))), "0");
+        his.Ask("ANS_CLAN_JOIN_CANCEL", crowd[0]->Said());
+    }
+    const std::string news = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
+    EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
+}
+
+TEST_F(Harm, UnusedConnectionsMakeRoom) {
+    Guest anna(port, "Anna");
+    for (int i = 0; i < 2100; ++i)
+        ASSERT_NE(RawClient::Get(port, "/hub/negotiate?connectionData=%5B%5D"), "503") << i;
+    Guest bruno(port, "Bruno");
+    EXPECT_EQ(Code(bruno.Lobby("ANS_SERVER_TIME")), "0");
+    EXPECT_EQ(Code(anna.Lobby("ANS_SERVER_TIME")), "0");
+}
+
+TEST_F(Harm, PasswordsCantBeTriedOut) {
+    const auto signIn = [&](const std::string& who, const std::string& password) {
+        RawClient auth(port, "AuthHub");  // a new connection is nothing new
+        return Field(auth.Ask("ANS_XJ_AUTH", R"({"UKey":"","Email":")" + who + R"(@b.example","PW":")" +
+                                                 password + "\",\"Platform\":1}"),
+                     "XjCode");
+    };
+    RawClient auth(port, "AuthHub");
+    for (const char* name : {"Anna", "Berta"})
+        EXPECT_EQ(Code(auth.Ask("ANS_XJ_REGISTER", R"({"UKey":"","Email":")" + std::string(name) +
+                                                       R"(@b.example","PW":"secret","NN":")" + name +
+                                                       "\",\"Platform\":1}")),
+                  "0");
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(signIn("anna", "secret" + std::to_string(i)), "100");
+    EXPECT_EQ(signIn("anna", "secret"), "100") << "not even the right one, for a while";
+    EXPECT_EQ(signIn("berta", "secret"), "0");
+
+    Visitor mallory(port, "Mallory"), owner(port, "Owner"), guest(port, "Friend");
+    owner.Game("ANS_MAKE_ROOM", R"("PW":"000123","AO":0)");
+    int found = 0;
+    for (int guess = 100; guess < 130; ++guess)
+        found +=
+            Code(mallory.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"000)" + std::to_string(guess) + "\"")) == "0";
+    EXPECT_EQ(found, 0);
+    EXPECT_EQ(Code(guest.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"000123")")), "0");
+}
+
+}  // namespace
