@@ -283,7 +283,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     }
     if (mode_ == kBomb) {
         SYNC_BLASTING_MODE_STATE_INFO bomb;
-        bomb.BS = isPlanted_ ? 1 : 0;
+        bomb.BS = isPlanted_ ? site_ : 0;
         bomb.RBT = isPlanted_ ? static_cast<int>(explodes_ - realm_.timers.Now()) : 0;
         bomb.HBCI = static_cast<std::int16_t>(carrier_);
         bomb.PX = bombPlace_.x;
@@ -380,7 +380,9 @@ std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<Star
 }
 
 void Match::Place(Fighter& fighter) {
-    const int kind = mode_ == kAll ? 2 : fighter.team;
+    // In a bomb match the sites lie near where the defenders begin, whichever team that is.
+    const int side = mode_ == kBomb ? (fighter.team == attackers_ ? 0 : 1) : fighter.team;
+    const int kind = mode_ == kAll ? 2 : side;
     const auto& starts = realm_.facts.StartsOf(room_.info.MI, kind);
     SYNC_RESPAWN back;
     back.charIndex = static_cast<std::int16_t>(fighter.index);

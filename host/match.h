@@ -246,6 +246,7 @@ private:
 
     int carrier_ = -1;  // of the bomb
     bool isPlanted_ = false;
+    int site_ = 0;  // where
     double explodes_ = 0;
     double defusingSince_ = -1;
     int defuser_ = -1;

@@ -28,11 +28,12 @@ void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
 void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_) return;
     isPlanted_ = true;
+    site_ = std::clamp(static_cast<int>(notice.SI), 1, 2);
     ++from.baseLog[kPlanted];
     carrier_ = kNobody;
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
-    push.SI = notice.SI;
+    push.SI = static_cast<decltype(push.SI)>(site_);
     push.bombTime = kBombTicks;
     push.Pos = notice.Pos;
     push.Rot = notice.Rot;

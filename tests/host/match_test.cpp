@@ -125,6 +125,29 @@ TEST_F(Matches, ABombDecidesARound) {
     EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
 }
 
+// The sites are near where the defenders begin: teams change sides with their roles.
+TEST_F(Matches, AttackersBeginWhereAttackersDo) {
+    Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":2,"TC":true})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    for (const int round : {1, 2}) {
+        for (int i = 0; i < 2; ++i) {
+            const std::string back = Until(*anna, "SYNC_RESPAWN");
+            const bool attacks = (Field(back, "charIndex") == "0") == (round == 1);
+            EXPECT_EQ(back.find("\"vPos\":{\"x\":5,") == back.npos, attacks) << round << ": " << back;
+        }
+        Until(*anna, "SYNC_ROUND_TIME");
+        if (round == 2) break;
+        anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":2,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
+        Until(*anna, "SYNC_FINISH_SETUP_C4");
+        Visitor clara(port, "Clara");
+        EXPECT_EQ(Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "S"), "2");
+        clara.Game("ANS_INTRUSION_START");
+        clara.Game("ANS_INTRUSION_LOADING_END");
+        EXPECT_EQ(Field(Until(clara, "SYNC_BLASTING_MODE_STATE_INFO"), "BS"), "2");
+        clara.Tell("UPDATE_EXIT_WORLD", "\"x\":0");
+    }
+}
+
 TEST_F(Matches, SomebodyComesLate) {
     Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
     Visitor clara(port, "Clara");

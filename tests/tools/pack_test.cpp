@@ -14,6 +14,7 @@
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
 #include "tests/stage.h"
+#include "tools/map_judge.h"
 
 using namespace QivData;
 namespace fs = std::filesystem;
@@ -133,6 +134,21 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
                 for (const int monster : point._monsters)
                     EXPECT_TRUE(GameData::getZombieInfoTable()->GetItem(monster)) << monster;
             }
+    }
+}
+
+// Nobody is shot at before he has moved, and a bomb is not planted before anybody can be there.
+TEST_F(PackedContent, MapsAreFairToBothSides) {
+    for (const char* map : {"map_depot", "map_pier"}) {
+        const tools::MapJudgement all = tools::JudgeMap(Packed(), map);
+        for (const auto& pair : all.startsThatSeeEachOther)
+            ADD_FAILURE() << map << ": " << pair.one << " sees " << pair.other;
+        for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
+        EXPECT_LT(all.openness, 0.35f) << map;
+        ASSERT_EQ(all.ways.size(), 4u) << map;
+        for (std::size_t site = 0; site < 4; site += 2)
+            EXPECT_GT(all.ways[site].least, all.ways[site + 1].least + 3)
+                << map << ": attackers are at " << all.ways[site].site << " before anybody can defend it";
     }
 }
 

@@ -1,0 +1,159 @@
+#include "tools/map_judge.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <stdexcept>
+
+#include "client/core/layers.h"
+#include "client/world/map/qiv_world.h"
+#include "client/world/map/weapon_spawns.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/scene.h"
+#include "engine/core/files.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+constexpr float kRuns = 9.9f;  // a second
+const glm::vec3 kEyes{0, 3.5f, 0};
+
+class Judge {
+public:
+    Judge(const Bundle& bundle, const std::string& map) : ground_(bundle.Find<NavMesh>(map + "_ground")) {
+        NameLayers(world_.layers);
+        const auto scene = bundle.Find<Scene>(map);
+        if (!scene || !ground_) throw std::runtime_error("no map is called " + map);
+        for (const auto& object : scene->root->Children()) Copy(object);
+        walls_ = world_.layers.Mask({"WorldModel"});
+        points_ = world_.Find<QivWorld>();
+        if (!points_) throw std::runtime_error(map + " has no QivWorld");
+    }
+
+    MapJudgement Take() {
+        LookFromStarts();
+        MeasureWays();
+        LookAround();
+        return std::move(all_);
+    }
+
+private:
+    bool See(const glm::vec3& one, const glm::vec3& other) const {
+        const glm::vec3 way = other - one;
+        return !CastRay(one + kEyes, way, glm::length(way), walls_);
+    }
+
+    const std::vector<QivWorld::Point>& Starts(int team) const {
+        return team == 0 ? points_->StartPointTeamA : points_->StartPointTeamB;
+    }
+
+    void LookFromStarts() {
+        for (const auto& a : Starts(0))
+            for (const auto& b : Starts(1)) {
+                const glm::vec3 one = a->Global().position, other = b->Global().position;
+                if (See(one, other))
+                    all_.startsThatSeeEachOther.push_back({a->name, b->name, glm::distance(one, other)});
+            }
+    }
+
+    std::optional<glm::vec3> Foot(const SceneObject& point) {
+        const glm::vec3 place = point.Global().position;
+        const Hit floor = CastRay(place + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12,
+                                  world_.layers.Mask({"Character_Collider"}));
+        return ground_->Nearest(floor ? floor.point : place, 1);
+    }
+
+    void MeasureWays() {
+        if (Starts(0).empty()) return;
+        home_ = Foot(*Starts(0).front());
+        const auto check = [&](const SceneObject& point) {
+            const auto foot = Foot(point);
+            if (!foot || !home_ || ground_->FindPath(*home_, *foot).reach != NavPath::Complete)
+                all_.unreachable.push_back(point.name);
+            return foot;
+        };
+        for (const auto* list : {&points_->StartPointTeamA, &points_->StartPointTeamB, &points_->DMStartPos})
+            for (const auto& start : *list) check(*start);
+        for (const auto& point : world_.FindAll<StrategicPoint>()) check(point->Owner());
+        if (const auto weapons = world_.Find<WeaponSpawns>())
+            for (const auto& weapon : weapons->Owner().Children()) check(*weapon);
+        for (const char* name : {"BombSite1", "BombSite2"}) {
+            const auto site = world_.Find(name);
+            const auto foot = site ? check(*site) : std::nullopt;
+            for (int team = 0; foot && team < 2; ++team) {
+                MapJudgement::Way way{name, team, 1e9f, 0};
+                for (const auto& start : Starts(team)) {
+                    const float time = ground_->FindPath(start->Global().position, *foot).Length() / kRuns;
+                    way.least = std::min(way.least, time);
+                    way.most = std::max(way.most, time);
+                }
+                all_.ways.push_back(way);
+            }
+        }
+    }
+
+    // A net of places to stand on, on every floor that can be walked to.
+    void Spread() {
+        constexpr float kApart = 4.5f, kFar = 90, kHigh = 14;
+        if (!home_) return;
+        for (float x = -kFar; x <= kFar; x += kApart)
+            for (float z = -kFar; z <= kFar; z += kApart)
+                for (float top = kHigh; top > -1;) {
+                    const Hit floor =
+                        CastRay({x, top, z}, {0, -1, 0}, top + 1, world_.layers.Mask({"Character_Collider"}));
+                    if (!floor) break;
+                    top = floor.point.y - 0.1f;
+                    const auto place = ground_->Nearest(floor.point, 0.6f);
+                    if (place && ground_->FindPath(*home_, *place).reach == NavPath::Complete)
+                        all_.places.emplace_back(*place, 0.0f);
+                }
+    }
+
+    void LookAround() {
+        Spread();
+        auto& places = all_.places;
+        if (places.size() < 2) return;
+        const float others = static_cast<float>(places.size() - 1);
+        for (std::size_t i = 0; i < places.size(); ++i)
+            for (std::size_t j = 0; j < i; ++j)
+                if (See(places[i].first, places[j].first))
+                    places[i].second += 1 / others, places[j].second += 1 / others;
+        for (const auto& [place, seen] : places) all_.openness += seen / static_cast<float>(places.size());
+
+        std::vector<float> views;
+        constexpr int kLooks = 16;
+        constexpr float kSky = 120;
+        for (const auto& [place, seen] : places)
+            for (int look = 0; look < kLooks; ++look) {
+                const float angle = static_cast<float>(look) * 6.2832f / kLooks;
+                const Hit wall = CastRay(place + kEyes, {std::sin(angle), 0, std::cos(angle)}, kSky, walls_);
+                views.push_back(wall ? wall.distance : kSky);
+            }
+        std::ranges::sort(views);
+        all_.usualView = views[views.size() / 2];
+        all_.longView = views[views.size() * 9 / 10];
+    }
+
+    World world_{[](const std::string&) {}};  // how it looks and sounds isn't there
+    std::shared_ptr<NavMesh> ground_;
+    Ref<QivWorld> points_;
+    LayerMask walls_ = 0;
+    std::optional<glm::vec3> home_;
+    MapJudgement all_;
+};
+
+}  // namespace
+
+MapJudgement JudgeMap(const std::filesystem::path& packed, const std::string& map) {
+    const auto bytes = ReadFile(packed / "files" / map);
+    const auto bundle = bytes ? Bundle::Open(map, *bytes) : nullptr;
+    if (!bundle) throw std::runtime_error("no map is called " + map);
+    return Judge(*bundle, map).Take();
+}
+
+}  // namespace tools
