@@ -29,16 +29,6 @@ public:
         engine::Application::Now().dataFolder = profile;
         ServiceManager::ConfigHost() = servers;
         program_.emplace(engine::Program::Options{.title = "Qiv", .kind = kind});
-        if (program_->keyMap.keys.empty()) {  // for a match; the settings can name others
-            program_->keyMap.keys = {
-                {'w', "stick", {0, 90}}, {'s', "stick", {0, -90}}, {'a', "stick", {-90, 0}},
-                {'d', "stick", {90, 0}}, {323, "fire", {0, 0}},    {324, "zoom", {0, 0}},
-                {' ', "jump", {0, 0}},   {304, "duck", {0, 0}},    {'r', "reload", {0, 0}},
-                {27, "pause", {0, 0}},   {'q', "swap", {0, 0}},    {'1', "slot0", {0, 0}},
-                {'2', "slot1", {0, 0}},  {'3', "slot2", {0, 0}},   {'4', "slot3", {0, 0}},
-                {'5', "slot4", {0, 0}}};
-            program_->keyMap.aim = "look";
-        }
         PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());
         NameLayers(program_->world.layers);
         const engine::Bundle& own = engine::Bundle::BuiltIn();

@@ -18,6 +18,7 @@
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/player/game_player.h"
+#include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/weapon_spawns.h"
@@ -180,11 +181,15 @@ private:
         const Vector now = ToAngles(me.cameraLookRotation), then = ToAngles(Looking(way));
         const glm::vec2 off(glm::radians(std::remainder(then.y - now.y, 360.0f)),
                             glm::radians(std::remainder(then.x - now.x, 360.0f)));
-        constexpr glm::vec2 kMouse(80, 180);  // a bit less than it takes, so that he doesn't turn too far
+        // A bit less than it takes, so that he doesn't turn too far, and not faster than a hand.
+        const float steps =
+            0.7f / QivInputManager::MouseAngle(me.GetZoomStep() ? QivInputManager::ZoomMouseSensitivity()
+                                                                : QivInputManager::MouseSensitivity());
+        const float fastest = 0.35f * steps;
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = static_cast<int>(std::round(glm::clamp(off.x * kMouse.x, -60.0f, 60.0f)));
-        event.motion.yrel = static_cast<int>(std::round(glm::clamp(off.y * kMouse.y, -60.0f, 60.0f)));
+        event.motion.xrel = static_cast<int>(std::round(glm::clamp(off.x * steps, -fastest, fastest)));
+        event.motion.yrel = static_cast<int>(std::round(glm::clamp(off.y * steps, -fastest, fastest)));
         if (event.motion.xrel || event.motion.yrel) SDL_PushEvent(&event);
         return glm::length(off);
     }

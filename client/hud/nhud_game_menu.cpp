@@ -26,7 +26,7 @@ void GiveBackCursor() { QivCursor::SetVisible(GameCameraManager::isObserverTeam(
 }  // namespace
 
 void NHUDGameMenu::Show() {
-    show = _opened = true;
+    show = true;
     QivCursor::SetVisible(true);
     NHUDBase::Show();
 }
@@ -37,14 +37,17 @@ void NHUDGameMenu::Hide() {
     GiveBackCursor();
 }
 
+// Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDGameMenu::OnFrame() {
-    if (std::exchange(_opened, false) || !Controls::Now().Released(keys::Escape)) return;
+    if (!Controls::Now().Pressed(keys::Escape)) return;
     if (show) return Hide();
-    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     const auto options = NHUDManager::Find<NHUDOption>();
-    const bool isBusy =
-        (chat && chat->isChattingShow) || (options && options->UiRoot && options->UiRoot->SwitchedOn());
-    if (GameCameraManager::isObserverTeam() && !isBusy) Show();  // he has no thumbs that the key moves
+    if (options && options->UiRoot && options->UiRoot->SwitchedOn()) return options->Hide();
+    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
+    if (chat && chat->isChattingShow) return chat->HideChatting();
+    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
+    if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn()) return calls->Hide();
+    if (Controls::Now().locked || GameCameraManager::isObserverTeam()) Show();
 }
 
 void NHUDGameMenu::Onclick_OptionButton() {

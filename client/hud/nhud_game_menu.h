@@ -25,8 +25,6 @@ public:
 
 private:
     void OnFrame() override;
-
-    bool _opened = false;  // in this frame, maybe by the same key
 };
 
 class NHUDOption : public NHUDBase {

@@ -21,8 +21,7 @@ public:
 
 class NHUDMobileRadioMessage : public NHUDBase {
 public:
-    // Five, each on its button. These have the names of the weapons' buttons and stand before them: while
-    // they show, the keys that take up weapons press them.
+    // Five, each on its button. While they show, the keys that take up weapons choose one of them.
     std::vector<engine::Ref<engine::Label>> MessageUILabels;
     std::vector<engine::Ref<UIButtonContainer>> TabButtonList;
     HAS_FIELDS(NHUDMobileRadioMessage)

@@ -1,7 +1,7 @@
 // The local player of a match: his eyes, feet and hands.
 //
-// game_player.cpp has his life, _movement his feet, _look his eyes, _shooting his guns, _weapons all else
-// that he holds. Angles are in radians where they are not said to be degrees.
+// game_player.cpp has his life, _input what he is told, _movement his feet, _look his eyes, _shooting his
+// guns, _weapons all else that he holds. Angles are in radians where they are not said to be degrees.
 #pragma once
 
 #include <array>
@@ -11,6 +11,7 @@
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -192,7 +193,6 @@ public:
     // ---- hands ----
 
     virtual void UpdateCheckInput();
-    void UpdateCheckInputPC();  // the same from the keys themselves, for programs without a key map
     void OnCurWeaponExistAmmoCheck();
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
@@ -263,12 +263,15 @@ protected:
 
     // eyes
     void UpdatePlayerCameraRoatation(float frameTime);
+    void TurnByMouse();
     void UpdatePlayerCameraAssistRoatation(float frameTime);
     void UpdateAddAngles();
     std::size_t CameraKickRow() const;
 
     // hands
+    void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile();
+    eEquipSlot UpdateNextWeapon();
     bool OnAttackKeyDown(bool special);
     bool OnAttackKeyDownShot(bool first);
     bool RepeatGate(const WEAPONINFO& weapon, bool first);
@@ -367,5 +370,7 @@ protected:
     int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
+    eEquipSlot _nextSlot = eEquipSlot::None;  // asked for, and comes once the hands are free
+    std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;
 };

@@ -1,4 +1,6 @@
-// The local player's eyes: turning by touch, help with aiming, recoil.
+// The local player's eyes: turning by touch and mouse, help with aiming, recoil.
+#include <cmath>
+#include <glm/gtc/constants.hpp>
 #include <numeric>
 
 #include "client/ai/raid/display_attribute.h"
@@ -17,6 +19,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/maths.h"
+#include "engine/input/controls.h"
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
 
@@ -27,21 +30,38 @@ using namespace engine;
 // The drag of a frame that took too long waits for the next one, so that the view doesn't jump.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
+    TurnByMouse();
     _frameTimes.push_back(frameTime);
     if (_frameTimes.size() > 10) _frameTimes.pop_front();
     const float average = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f) /
                           static_cast<float>(_frameTimes.size());
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    if (!thumbs || frameTime > 2 * average) return;
+    if (!thumbs || frameTime > 2 * average) return UpdateRotation(0, 0, 0);
 
-    const glm::vec2 drag = thumbs->AngleDelta;
+    const glm::vec2 drag = std::exchange(thumbs->AngleDelta, {0, 0});
     if (drag != glm::vec2(0)) ClearAssistAim();
     const bool zoomed = m_uCurZoomStep != 0;
     const float sensitivity =
         zoomed ? QivInputManager::ZoomMouseSensitivity() : QivInputManager::MouseSensitivity();
     const float slower = zoomed ? 0.5f : 1;
-    UpdateRotation(drag.x * (sensitivity * 0.135f + frameTime) * slower, -drag.y * slower, 0);
-    thumbs->ClearAimDelta();
+    constexpr float kFrame = 1.0f / 60;  // the same way of a thumb is the same turn on a slow phone
+    UpdateRotation(drag.x * (sensitivity * 0.135f + kFrame) * slower, -drag.y * slower, 0);
+}
+
+// A mouse is exact: the same way of it is the same angle at any frame rate, in any window and to all sides.
+// Through a scope the picture moves under the cross-hair as fast as without one.
+void GamePlayer::TurnByMouse() {
+    const Controls& hands = Controls::Now();
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    const glm::vec2 way(hands.Axis("Mouse X"), hands.Axis("Mouse Y"));
+    if (!hands.locked || way == glm::vec2(0)) return;
+    float angle = QivInputManager::MouseAngle(QivInputManager::MouseSensitivity());
+    const float factor = weapon ? weapon->fZoomFOV.at(static_cast<std::size_t>(m_uCurZoomStep)) : 0;
+    if (m_uCurZoomStep != 0 && factor > 0)
+        angle = QivInputManager::MouseAngle(QivInputManager::ZoomMouseSensitivity()) *
+                std::tan(Define::_DEFAULT_FOV / factor / 2) / std::tan(Define::_DEFAULT_FOV / 2);
+    m_fMouseYaw = std::remainder(m_fMouseYaw + way.x * angle, glm::two_pi<float>());
+    m_fMousePitch = std::clamp(m_fMousePitch - way.y * angle, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
 }
 
 void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {

@@ -422,14 +422,21 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, GameOption::Now().ReloadRateDefault);
 }
 
+// A number names a weapon, and pressed again the other main weapon.
 eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
     if (!slots) return eEquipSlot::None;
-    eEquipSlot slot = entry->second;
-    if (slot == slots->curSlot && IsMain(slot)) slot = OtherMain(slot);
-    const eEquipSlot changed = ChangeWeaponSlot(slot);
-    if (changed != eEquipSlot::None) entry->second = changed;
+    const eEquipSlot slot = entry->second;
+    _nextSlot = slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot;
+    return UpdateNextWeapon();
+}
+
+// What was asked for while the hands took up another weapon comes after that one.
+eEquipSlot GamePlayer::UpdateNextWeapon() {
+    if (_nextSlot == eEquipSlot::None || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
+    const eEquipSlot changed = ChangeWeaponSlot(std::exchange(_nextSlot, eEquipSlot::None));
+    if (IsMain(changed)) weaponSlotTargetByKey['1'] = changed;
     return changed;
 }
 
@@ -442,21 +449,23 @@ bool GamePlayer::ChangePreWeapon() {
     return true;
 }
 
+// From the weapon in his hands, or the one to come, to the next that he can use.
 void GamePlayer::WheelSlotChange(float scroll) {
     if (scroll != 0) FindChangeEnableWeapon(scroll > 0 ? 1 : -1);
 }
 
-// The first slot on the way that may be tried ends the search, even if it refuses.
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     const auto slots = weaponSlotMgr();
     if (!slots) return;
     constexpr int kSlots = 6;
-    const int current = static_cast<int>(slots->curSlot);
+    const int from = static_cast<int>(_nextSlot != eEquipSlot::None ? _nextSlot : slots->curSlot);
     for (int step = 1; step < kSlots; ++step) {
-        const auto slot = static_cast<eEquipSlot>((current + direction * step + 2 * kSlots) % kSlots);
-        if (slot == eEquipSlot::MODEITEMSLOT1 && !slots->IsEnableTargetSlot(slot)) continue;
-        ChangeWeaponSlot(slot);
-        if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
+        const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlots) % kSlots);
+        const Weapon weapon = slots->GetPlayerWeapon(slot);
+        if (!weapon || !weapon->enable) continue;
+        if (slot == eEquipSlot::WEAPONSLOT_THROWN && !weapon->IsExistAmmo()) continue;
+        _nextSlot = slot;
+        UpdateNextWeapon();
         return;
     }
 }

@@ -5,7 +5,6 @@
 #include <cstdio>
 
 #include "engine/application/application.h"
-#include "engine/assets/settings.h"
 #include "engine/core/alarm.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
@@ -70,7 +69,6 @@ public:
             moved_ = false;
         }
         controls.BeginFrame();
-        for (const auto& touch : program_.keyMap.Follow()) Pass(touch);
         FollowCursor(controls.locked);
         const bool writes = bool(Writing());  // on a phone the keyboard comes and goes with it
         if (std::exchange(writes_, writes) != writes) writes ? SDL_StartTextInput() : SDL_StopTextInput();
@@ -147,10 +145,7 @@ private:
         Controls& controls = Controls::Now();
         if (event.type == SDL_MOUSEMOTION) {
             if (event.motion.which == SDL_TOUCH_MOUSEID) return;
-            const glm::vec2 from = ToPixels(0, 0);
-            controls.TakeMouse(
-                ToPixels(static_cast<float>(event.motion.xrel), static_cast<float>(event.motion.yrel)) - from,
-                0);
+            controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
             if (controls.locked) return;
             mouse_ = ToPixels(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y));
             moved_ = true;
@@ -231,13 +226,6 @@ Program::Program(Options options)
     Screen::Now().size = window.Size();
     Screen::Now().safe = {{0, 0}, Screen::Now().size};
     if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
-    if (const std::string map = Settings::Now().Text("keyMap"); !map.empty()) {
-        try {
-            keyMap = FromJson<KeyMap>(map);
-        } catch (const JsonError& error) {
-            world.Log(nullptr, std::string("the key map in the settings is left out: ") + error.what());
-        }
-    }
     world.onInput.Add({hands_.get(), &Hands::Take});
     world.onDraw.Add({hands_.get(), [this] { Draw(); }});
 }

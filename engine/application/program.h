@@ -11,7 +11,6 @@
 #include <functional>
 
 #include "engine/audio/audio_output.h"
-#include "engine/input/key_map.h"
 #include "engine/render/window.h"
 #include "engine/scene/world.h"
 #include "engine/ui/ui.h"
@@ -34,11 +33,13 @@ public:
     AudioOutput sound;  // of a hidden window: whoever wants to hear it records it
     World world;
     Ui ui;
-    KeyMap keyMap;  // from the settings, under "keyMap"
 
     // One frame, then it waits until the next is due. Answers false once the program is to end.
     bool Frame();
-    void Run() { while (Frame()); }
+    void Run() {
+        while (Frame())
+            ;
+    }
 
     // The last frame, as on the screen.
     std::shared_ptr<Texture> Picture() const { return window.Picture(); }

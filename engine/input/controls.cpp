@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/core/process_state.h"
-#include "engine/input/key_map.h"
 
 namespace engine {
 
@@ -53,10 +52,8 @@ void Controls::BeginFrame() {
     wheel_ = std::exchange(nextWheel_, 0);
     BeginKeys();
     BeginFingers();
-    const auto isDown = [](const Finger& finger) {  // else a key would press the mouse that presses a key
-        return finger.phase != Touch::Phase::Up && finger.id < KeyMap::kFirstId;
-    };
-    Set(keys::Mouse0, buttonHeld_ || std::ranges::any_of(fingers_, isDown));
+    const auto isDown = [](const Finger& finger) { return finger.phase != Touch::Phase::Up; };
+    Set(keys::Mouse0, buttonHeld_ || (!locked && std::ranges::any_of(fingers_, isDown)));
 }
 
 void Controls::BeginKeys() {

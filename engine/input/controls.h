@@ -22,8 +22,8 @@ public:
     bool Held(int key) const;     // is down
     bool Released(int key) const;
 
-    // "Mouse X", "Mouse Y" (in pixels since the last frame, right and up are more), "Mouse ScrollWheel";
-    // others are 0.
+    // "Mouse X", "Mouse Y" (in the mouse's own steps since the last frame, right and up are more),
+    // "Mouse ScrollWheel"; others are 0.
     float Axis(std::string_view name) const;
 
     // The fingers on the screen, those lifted in this frame included. `moved` is since the last frame.
@@ -33,7 +33,8 @@ public:
     const std::vector<Finger>& Fingers() const { return fingers_; }
     glm::vec2 Pointer() const { return pointer_; }  // where the mouse or the last finger is
 
-    // A locked cursor is hidden and has no place: mouse movements turn the view.
+    // A locked cursor is hidden and has no place: mouse movements turn the view. Fingers are no mouse button
+    // then.
     bool locked = false;
 
     // ---- who feeds it: the window's events, and tests ----

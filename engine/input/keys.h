@@ -37,7 +37,7 @@ enum : int {
     LeftControl,
     RightAlt,
     LeftAlt,
-    Mouse0 = 323,  // left, or any finger on the screen
+    Mouse0 = 323,  // left, or any finger while the cursor is free
     Mouse1,        // right
     Mouse2
 };

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
+#include <numbers>
 
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
@@ -41,7 +43,8 @@ ButtonState StateOf(int key) {
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
     if (const auto chat = NHUDManager::Find<NHUDMobileChatting>())
-        chat->AddMessage(engine::Format(text, QivInputManager::MouseSensitivity()), ChattingType::SystemMessage);
+        chat->AddMessage(engine::Format(text, QivInputManager::MouseSensitivity()),
+                         ChattingType::SystemMessage);
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }
 void OnMouseSensitiveDown() { Turn(-0.05f, "MouseSensitiveDown : {0:F2}"); }
@@ -60,26 +63,26 @@ struct QivInputManager::State {
 
 void QivInputManager::State::Bind() {
     inputCommandMap.clear();
-    for (const auto& [command, key] : std::initializer_list<std::pair<Command, int>>{
-             {Command::ESC, keys::Escape},
-             {Command::Jump, keys::Space},
-             {Command::StatusBoard, keys::Tab},
-             {Command::MouseSensitiveUp, ']'},
-             {Command::MouseSensitiveDown, '['},
-             {Command::Chat, keys::Return},
-             {Command::DevModeWeaponList, 'i'},
-             {Command::Key_F2, keys::F2},
-             {Command::Key_F5, keys::F5},
-             {Command::Key_Option, '`'},
-             {Command::Key_O, 'o'},
-             {Command::RadioMessageZ, 'z'},
-             {Command::RadioMessageX, 'x'},
-             {Command::RadioMessageC, 'c'},
-             {Command::RadioSound1, '1'},
-             {Command::RadioSound2, '2'},
-             {Command::RadioSound3, '3'},
-             {Command::RadioSound4, '4'},
-             {Command::RadioSound5, '5'}})
+    for (const auto& [command, key] :
+         std::initializer_list<std::pair<Command, int>>{{Command::ESC, keys::Escape},
+                                                        {Command::Jump, keys::Space},
+                                                        {Command::StatusBoard, keys::Tab},
+                                                        {Command::MouseSensitiveUp, ']'},
+                                                        {Command::MouseSensitiveDown, '['},
+                                                        {Command::Chat, keys::Return},
+                                                        {Command::DevModeWeaponList, 'i'},
+                                                        {Command::Key_F2, keys::F2},
+                                                        {Command::Key_F5, keys::F5},
+                                                        {Command::Key_Option, '`'},
+                                                        {Command::Key_O, 'o'},
+                                                        {Command::RadioMessageZ, 'z'},
+                                                        {Command::RadioMessageX, 'x'},
+                                                        {Command::RadioMessageC, 'c'},
+                                                        {Command::RadioSound1, '1'},
+                                                        {Command::RadioSound2, '2'},
+                                                        {Command::RadioSound3, '3'},
+                                                        {Command::RadioSound4, '4'},
+                                                        {Command::RadioSound5, '5'}})
         inputCommandMap[command].key = key;
 }
 
@@ -119,6 +122,12 @@ float QivInputManager::GetAxis(InputAxis) { return 0; }  // no axis is bound: th
 float QivInputManager::MouseSensitivity() { return State::Now().sensitivity; }
 void QivInputManager::SetMouseSensitivity(float sensitivity) {
     State::Now().sensitivity = std::clamp(sensitivity, 0.0f, 1.0f);
+}
+// In the middle a full turn takes 12000 steps: 38 cm of a mouse with 800 steps an inch. Each end is four
+// times as slow or as fast, and equal distances on the slider feel alike.
+float QivInputManager::MouseAngle(float sensitivity) {
+    constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 12000;
+    return kMiddle * std::pow(4.0f, 2 * sensitivity - 1);
 }
 float& QivInputManager::ZoomMouseSensitivity() { return State::Now().zoomSensitivity; }
 const QivInputManager::UserKey& QivInputManager::GetUserKey() { return State::Now().userKey; }

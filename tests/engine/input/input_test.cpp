@@ -78,7 +78,7 @@ protected:
         ProcessState::ResetAll();
     }
     template <class Part>
-    void Push(Uint32 type, Part SDL_Event::* part, Part values) {
+    void Push(Uint32 type, Part SDL_Event::*part, Part values) {
         SDL_Event event{};
         event.*part = values;
         event.type = type;
@@ -148,36 +148,24 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     EXPECT_EQ(input->text, "한xy");
 }
 
-TEST_F(ProgramTest, KeysAndTheLockedMouseHoldFingersOnControls) {
-    const auto stick = AddPad("stick", {-300, 0, 0}), look = AddPad("look", {300, 0, 0}),
-               fire = AddPad("fire", {0, -200, 0});
-    program->keyMap = FromJson<KeyMap>(R"({"keys": [{"key": 119, "control": "stick", "pull": [0, 100]},
-        {"key": 100, "control": "stick", "pull": [100, 0]}, {"key": 323, "control": "fire"}], "aim": "look"})");
-    Key(true, SDLK_w);
-    program->Frame();
-    EXPECT_EQ(stick->heard, "") << "a free cursor is for the widgets";
-
+TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
+    const auto pad = AddPad("pad", {0, 0, 0});
+    const Controls& controls = Controls::Now();
     Controls::Now().locked = true;
     program->Frame();
+    for (int i = 0; i < 5; ++i) Move(320, 180, 7, -3);
+    Button(true, 320, 180);
     program->Frame();
-    EXPECT_EQ(stick->heard + look->heard, "down down ");
+    EXPECT_EQ(glm::vec2(controls.Axis("Mouse X"), controls.Axis("Mouse Y")), glm::vec2(35, 15));
+    EXPECT_TRUE(controls.Held(keys::Mouse0));
+    EXPECT_EQ(pad->heard, "") << "it has no place";
+    Button(false, 320, 180);
+    SDL_TouchFingerEvent finger{};
+    finger.x = finger.y = 0.5f;
+    Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger);
     program->Frame();
-    EXPECT_FLOAT_EQ(stick->dragged.y, 56) << "100 units from where dragging began, in pixels";
-    Key(true, SDLK_d);
-    program->Frame();
-    EXPECT_FLOAT_EQ(stick->dragged.x, 50);
-
-    const glm::vec2 before = look->dragged;
-    Move(0, 0, 7, -3);
-    Button(true, 0, 0);
-    program->Frame();
-    EXPECT_EQ(look->dragged - before, glm::vec2(7, 3));
-    EXPECT_EQ(fire->heard, "down ");
-    EXPECT_TRUE(Controls::Now().Held(keys::Mouse0));
-
-    Controls::Now().locked = false;
-    program->Frame();
-    EXPECT_EQ(stick->heard + look->heard + fire->heard, "down up down up down up ");
+    EXPECT_EQ(pad->heard, "down ");
+    EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
 }
 
 TEST_F(ProgramTest, ItPausesAndEnds) {

@@ -1,0 +1,68 @@
+// The local player's hands: what the thumbs on the screen, the keys and the mouse's buttons tell him to do.
+// The mouse's way turns his eyes, see game_player_look.cpp.
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/player/game_player.h"
+#include "client/player/input/match_keys.h"
+#include "engine/input/controls.h"
+
+using namespace engine;
+
+void GamePlayer::UpdateCheckInput() {
+    const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
+    UpdateCheckInputPC(isAllowed);
+    if (!isAllowed) return void(_nextSlot = eEquipSlot::None);
+    UpdateCheckInputMobile();
+    UpdateNextWeapon();
+}
+
+// A key that may not speak any more, since a menu is open or he is dead, comes up as well.
+void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
+    const Controls& hands = Controls::Now();
+    isAllowed = isAllowed && hands.locked;
+    for (const MatchKey& row : MatchKeys()) {
+        const bool isDown = isAllowed && hands.Held(row.key);
+        const bool wasDown = isDown ? !_keysDown.insert(row.key).second : _keysDown.erase(row.key) > 0;
+        if (isDown && !wasDown && row.pressed) row.pressed(*this);
+        if (isDown && row.held) row.held(*this);
+        if (!isDown && wasDown && row.released) row.released(*this);
+    }
+    if (isAllowed) WheelSlotChange(hands.Axis("Mouse ScrollWheel"));
+}
+
+void GamePlayer::UpdateCheckInputMobile() {
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    if (!thumbs) return;
+    if (thumbs->_stickPower > 0)
+        AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
+    if (thumbs->IsFire)
+        OnCommandOn_Shoot();
+    else if (std::exchange(thumbs->IsCancelFire, false))
+        OnCommandBtnUpOn_Shoot();
+    if (const int key = std::exchange(thumbs->ButtonKeyCode, 0)) {
+        UpdateInputWeaponSlot(key);
+        switch (key) {
+            case keys::Escape:
+                if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+                break;
+            case keys::Space:
+                OnCommandOn_Jump();
+                break;
+            case 'r':
+                OnCommandOn_WeaponReaload();
+                break;
+            case 'z':
+                OnCommandOn_WeaponSpecial();
+                break;
+            default:
+                break;
+        }
+    }
+    if (thumbs->IsDuckMode)
+        OnCommandDuck();
+    else
+        SetNormalMoveType();
+}

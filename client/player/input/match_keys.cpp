@@ -1,0 +1,55 @@
+#include "client/player/input/match_keys.h"
+
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_talk.h"
+#include "client/player/game_player.h"
+#include "engine/input/keys.h"
+#include "engine/scene/scene_object.h"
+
+namespace keys = engine::keys;
+
+namespace {
+
+template <int Right, int Ahead>
+void Walk(GamePlayer& me) {
+    me.AddInputDir({Right, 0, Ahead}, 1);
+}
+
+template <bool On>
+void Duck(GamePlayer&) {
+    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SetDuckMode(On);
+}
+
+template <int Number>
+void Take(GamePlayer& me) {  // a weapon, or one of the calls that are listed
+    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
+    if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn())
+        calls->InputPlayRadioSoundKey(Number - '1');
+    else
+        me.UpdateInputWeaponSlot(Number);
+}
+
+constexpr MatchKey kKeys[] = {
+    {'w', 111201, nullptr, &Walk<0, 1>},
+    {'s', 111202, nullptr, &Walk<0, -1>},
+    {'a', 111203, nullptr, &Walk<-1, 0>},
+    {'d', 111204, nullptr, &Walk<1, 0>},
+    {keys::Space, 111205, [](GamePlayer& me) { me.OnCommandOn_Jump(); }},
+    {keys::LeftShift, 111206, nullptr, &Duck<true>, &Duck<false>},
+    {keys::Mouse0, 111207, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
+     [](GamePlayer& me) { me.OnCommandBtnUpOn_Shoot(); }},
+    {keys::Mouse1, 111208, [](GamePlayer& me) { me.OnCommandOn_WeaponSpecial(); }, nullptr,
+     [](GamePlayer& me) { me.OnKnifeChargeCheck(); }},
+    {'r', 111209, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
+    {'1', 111210, &Take<'1'>},
+    {'2', 111211, &Take<'2'>},
+    {'3', 111212, &Take<'3'>},
+    {'4', 111213, &Take<'4'>},
+    {'5', 111214, &Take<'5'>},
+    {'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }},
+};
+
+}  // namespace
+
+std::span<const MatchKey> MatchKeys() { return kKeys; }
