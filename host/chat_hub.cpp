@@ -28,10 +28,12 @@ ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN
     return {};
 }
 
-// Who sits where is known; all that is left to say is whether it is true.
+// Who sits where is known; all that is left to say is whether it is true. Who leaves may say so here sooner
+// than over his game line.
 ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& asked) {
     constexpr int kNone = -2;
-    if (asked.RN != (player.room ? player.room->info.RN : kNone)) throw Refusal{eRtn_Room_Not_Your_Room};
+    if (asked.RN != kNone && (!player.room || asked.RN != player.room->info.RN))
+        throw Refusal{eRtn_Room_Not_Your_Room};
     return {};
 }
 

@@ -102,10 +102,12 @@ bool Shop::IsOwned(int itemID) {
 void Shop::AskToBuy(const Row& row) {
     const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
     if (!IsOwned(row.GetItemCode)) return buy();
-    const auto owned = ItemManager::Instance().GetItemByID(row.GetItemCode);
-    const bool isForGood = owned->remainTime == -1 && owned->expiredHour == -1;
-    if (isForGood &&
-        (owned->kind == ItemBase::Kind::character || owned->Type() == 0))  // no time can be added
+    const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
+    const bool isForGood = std::ranges::all_of(
+        owned, [](const auto& item) { return item->remainTime == -1 && item->expiredHour == -1; });
+    const int type = owned.front()->Type();
+    const bool isOneOfAKind = owned.front()->kind == ItemBase::Kind::character || type == 0 || type == 2;
+    if (isForGood && isOneOfAKind)  // no time can be added
         Open()._notifiOwned(false, {});
     else
         Open()._notifiOwned(true, {&Open(), buy});

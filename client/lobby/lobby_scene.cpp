@@ -13,6 +13,7 @@
 #include "client/items/attendance.h"
 #include "client/items/item_manager.h"
 #include "client/items/notification_manager.h"
+#include "client/lobby/game_room.h"
 #include "client/lobby/lobby_character_viewr.h"
 #include "client/lobby/lobby_scene_btn.h"
 #include "client/login/game_option.h"
@@ -158,6 +159,7 @@ void LobbyScene::OnStart() {
 void LobbyScene::OnFrame() {
     if (bgm) bgm->volume = GameOption::Now().BgmSound / 2;
     ShowPoints();
+    ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN);
     if (Ui::now && Ui::now->blocked) return;
     if (Controls::Now().Pressed(keys::Escape)) OnExitCommand();
     TakeQualityKeys();

@@ -137,7 +137,7 @@ void BuddyListSub::ChatStart() {
 
 void BuddyListSub::OnClick_Note() {
     HidePopup();
-    LobbyScene::instance()->LoadContents(eLoadContents::mail, _targetNickName);
+    LobbyScene::instance()->LoadContents(eLoadContents::mail, "to," + _targetNickName);
 }
 
 void BuddyListSub::OnClick_BuddyInfo() {

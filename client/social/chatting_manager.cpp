@@ -159,6 +159,7 @@ void ChattingManager::ConnectChat_Lobby() {
         messageHistory.clear();
         _newestLine.clear();
         whisperTargetUser.clear();
+        _room = 0;
     }
     LobbyChatHub::Connect();
 }
@@ -167,6 +168,14 @@ void ChattingManager::OnLogin() {
     _state = eState::eEnable;
     ShowSystemLine(UILabelEx::GetString(100411));
     ChangeChattingType_Command(ChattingType::NormalMessage);
+}
+
+// What was meant for a team or a room would reach nobody in the next place.
+void ChattingManager::FollowRoom(int roomNumber) {
+    const int room = std::max(roomNumber, 0);
+    if (_state != eState::eEnable || std::exchange(_room, room) == room) return;
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+    room > 0 ? LobbyChatHub::JoinWaitGameRoom(room, 0) : LobbyChatHub::ExitWaitGameRoom();
 }
 
 void ChattingManager::OnChangeRoom(bool isInRoom) {

@@ -65,6 +65,7 @@ public:
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
     void OnLogin();
+    void FollowRoom(int roomNumber);  // where the player is now; 0 or less is the lobby
     void OnChangeRoom(bool isInRoom);
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
@@ -93,6 +94,7 @@ private:
     std::string whisperTargetUser;
     std::string _userKey;  // another account finds nothing of what was said to this one
     eState _state = eState::eNone;
+    int _room = 0;
     OnGetMessageLobby _LobbyChattingCallBack;
     std::deque<ChattingHistory> messageHistory;  // while there is no window
     std::string _newestLine;

@@ -51,6 +51,7 @@ std::string ClanMemeberSimpleElement::RankOf(int experience) {
 
 void ClanMemberListSimpleViewUI::Init() {
     _list._pageUiRoot->onPage = {this, &ClanMemberListSimpleViewUI::UpdatePageView};
+    askedAfter_ = kNever;
     UpdatePageView(0);
 }
 

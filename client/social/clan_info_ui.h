@@ -29,7 +29,8 @@ private:
     void ReUpdatePage();
 
     int _currnetPage = 0;
-    std::int64_t askedAfter_ = -2;  // the last member when more were asked for
+    static constexpr std::int64_t kNever = -2;
+    std::int64_t askedAfter_ = kNever;  // the last member when more were asked for
 };
 
 class ClanInfoUI : public ClanUISubWindow {

@@ -21,7 +21,8 @@ void MailBoxUI::OnCreated() {
 }
 
 void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    _writeTo = contentsInfo->argm;
+    const std::string& argument = contentsInfo->argm;  // "to,Kim" opens a note to her
+    _writeTo = argument.substr(std::min(argument.find(',') + 1, argument.size()));
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
@@ -80,8 +81,8 @@ void MailBoxUI::UpdateView() {
 
     const int perPage = static_cast<int>(rows.size());
     const int pages = PageButtons::PagesFor(static_cast<int>(sData.size()), perPage);
-    int& page = _pageSave[box];
-    page = std::clamp(page, 0, std::max(pages - 1, 0));  // the last one may have gone with its mails
+    const int page = std::clamp(_pageSave[box], 0, std::max(pages - 1, 0));  // the last one may have gone
+    if (!sData.empty()) _pageSave[box] = page;                               // else the list may still come
     _pages->Show(page, pages);
 
     auto next = static_cast<std::size_t>(page * perPage);

@@ -56,10 +56,13 @@ struct ContentsInfo {
     IgnoreUiEventManager::Hold block = {};      // until it has faded in
     engine::Handler<> CloseUiEvent = {};        // once, when it has faded out
 
-    // A page lies over the others, or belongs to the one below it, if its argument says so.
+    // A page lies over the others, or belongs to the one below it, if its argument begins with the word.
     static constexpr const char* kPopup = "popup";
     static constexpr const char* kAddon = "addon";
-    bool IsPopup() const { return argm.find(kPopup) != std::string::npos; }
-    bool IsAddon() const { return argm.find(kAddon) != std::string::npos; }
+    bool IsPopup() const { return FirstWord() == kPopup; }
+    bool IsAddon() const { return FirstWord() == kAddon; }
     bool IsMain() const { return !IsPopup() && !IsAddon(); }
+
+private:
+    std::string FirstWord() const { return argm.substr(0, argm.find(',')); }
 };

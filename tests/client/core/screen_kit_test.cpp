@@ -92,6 +92,7 @@ TEST_F(Popups, WhatLiesBelowGetsNoTouch) {
     stage.Release(Stage::PixelsOf(*below));
     EXPECT_EQ(Heard(), Lines{});
     PopupManager::HideCommomPopup();
+    stage.Advance(0.4);
     Tap("button");
     EXPECT_EQ(Heard(), Lines{"below"});
 }
