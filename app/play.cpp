@@ -1,5 +1,8 @@
 // The game: its servers, unless others run already, and a client that plays on them.
 #include <SDL.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -10,6 +13,8 @@
 
 #include "app/playing.h"
 #include "app/self_play.h"
+#include "engine/core/files.h"
+#include "engine/core/log.h"
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
@@ -21,6 +26,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr unsigned short kPort = 8400;
+constexpr std::uintmax_t kFirstSpace = 100 << 20, kLaterSpace = 5 << 20;  // bytes
 
 constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
   --profile NAME   another player on this machine
@@ -49,10 +55,71 @@ struct Choices {
     }
 };
 
+// Everything that the game writes lies in it.
+void CheckFolder(const fs::path& data) {
+    std::error_code error;
+    fs::create_directories(data, error);
+    if (!error && access(data.c_str(), W_OK | X_OK) != 0) error = {errno, std::generic_category()};
+    if (error)
+        throw std::runtime_error("The game can't keep its files in " + data.string() + ": " +
+                                 error.message() + ". Another place can be named in XDG_DATA_HOME.");
+    const bool isNew = !fs::exists(data / "packed/state");
+    const auto needed = isNew ? kFirstSpace : kLaterSpace, free = fs::space(data, error).available;
+    if (!error && free < needed)
+        throw std::runtime_error("The disk is full: the game needs " + std::to_string(needed >> 20) +
+                                 " MB in " + data.string() + ", and " + std::to_string(free >> 20) +
+                                 " are free.");
+    if (isNew) std::fprintf(stderr, "Pictures and sounds are made. That takes a moment, this first time.\n");
+}
+
 std::unique_ptr<host::Host> OpenHost(const fs::path& packed, const fs::path& data, unsigned short port) {
     return std::make_unique<host::Host>(
         host::HostSettings{.packed = packed, .data = data / "host", .port = port});
 }
+
+// The servers of a data folder: who starts first runs them, the others on this machine find them.
+class Servers {
+public:
+    Servers(const fs::path& packed, const fs::path& data) : place_(data / "servers") {
+        file_ = open(place_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (file_ >= 0 && flock(file_, LOCK_EX | LOCK_NB) != 0)
+            Find();
+        else
+            Start(packed, data);
+    }
+    ~Servers() { close(file_); }
+    Servers(const Servers&) = delete;
+    Servers& operator=(const Servers&) = delete;
+
+    std::unique_ptr<host::Host> own;  // none if another player runs them
+    std::string address;
+
+private:
+    void Start(const fs::path& packed, const fs::path& data) {
+        bool isTold = ftruncate(file_, 0) == 0;
+        try {
+            own = OpenHost(packed, data, kPort);
+        } catch (const std::exception&) {
+            own = OpenHost(packed, data, 0);  // fails again if it wasn't the port
+            std::fprintf(stderr, "Another program uses port %d, so the game's servers are at %s instead.\n",
+                         kPort, own->Address().c_str());
+        }
+        address = own->Address();
+        isTold = isTold && pwrite(file_, address.data(), address.size(), 0) > 0;
+        if (!isTold) engine::Log("other players on this machine won't find the servers: " + place_.string());
+    }
+
+    void Find() {
+        for (int wait = 0; wait < 100 && address.empty(); ++wait) {  // they may be about to start
+            if (wait > 0) SDL_Delay(100);
+            address = engine::ReadFile(place_).value_or("");
+        }
+        if (address.empty()) throw std::runtime_error("Another player's servers don't get started.");
+    }
+
+    const fs::path place_;
+    int file_;
+};
 
 // It becomes a folder's.
 std::string ProfileName(const Choices& choices) {
@@ -123,7 +190,8 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
             other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
                 fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
-        return other->Play(step, [&] { tour.Frame(); }, tour.print);
+        return other->Play(
+            step, [&] { tour.Frame(); }, tour.print);
     };
     if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
     return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
@@ -140,6 +208,7 @@ int Follow(const Choices& choices, const fs::path& packed) {
 
 int Run(const Choices& choices) {
     const fs::path data = choices.Folder("data"), packed = data / "packed";
+    CheckFolder(data);
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
     for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.mistakes.empty()) return 1;
@@ -151,19 +220,12 @@ int Run(const Choices& choices) {
     sigaddset(&ending, SIGINT);
     sigaddset(&ending, SIGTERM);
     if (choices.Has("host")) pthread_sigmask(SIG_BLOCK, &ending, nullptr);
-    std::unique_ptr<host::Host> host;
-    std::string servers = choices["server"];
-    if (servers.empty()) {
-        try {
-            host = OpenHost(packed, data, kPort);
-            servers = host->Address();
-        } catch (const std::exception&) {
-            if (choices.Has("host")) throw;
-            servers = "http://127.0.0.1:" + std::to_string(kPort) + "/";  // another player's, on this machine
-        }
-    }
+    std::optional<Servers> servers;
+    if (!choices.Has("server")) servers.emplace(packed, data);
+    const std::string address = servers ? servers->address : choices["server"];
     if (choices.Has("host")) {
-        std::printf("content %s\nhub %shub\n", servers.c_str(), servers.c_str());
+        if (servers && !servers->own) throw std::runtime_error("The servers run already, at " + address);
+        std::printf("content %s\nhub %shub\n", address.c_str(), address.c_str());
         std::fflush(stdout);
         int signal = 0;
         return sigwait(&ending, &signal), 0;
@@ -171,12 +233,14 @@ int Run(const Choices& choices) {
     const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Playing> playing;
     try {
-        playing.emplace(packed, profile, servers, Window::Shown);
+        playing.emplace(packed, profile, address, Window::Shown);
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "No window can be opened here (%s). The game plays by itself instead.\n",
-                     error.what());
-        host.reset();
-        return Tour(choices, packed, data / "tour");
+        const fs::path pictures = data / "tour";
+        std::fprintf(stderr,
+                     "No window can be opened here: %s.\nThe game plays by itself, with pictures in %s.\n",
+                     error.what(), pictures.c_str());
+        servers.reset();
+        return Tour(choices, packed, pictures);
     }
     playing->Now().Run();
     return 0;

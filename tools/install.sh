@@ -1,7 +1,11 @@
 #!/bin/bash
-# Installs what tools/packages.txt lists and this machine lacks, from Debian's packages.
+# Installs what a list names and this machine lacks, from Debian's packages:  install.sh [LIST]
 set -e
-list=$(dirname "$0")/packages.txt
+list=${1:-$(dirname "$0")/packages.txt}
+if ! command -v dpkg-query >/dev/null || ! command -v apt-get >/dev/null; then
+    echo "This is no Debian system, so what the program needs can't be installed from here. It is listed in $list."
+    exit 1
+fi
 missing=()
 while read -r name why; do
     [ -n "$name" ] || continue
@@ -14,6 +18,10 @@ done <"$list"
 
 as_root=()
 if [ "$(id -u)" != 0 ]; then
+    if ! command -v sudo >/dev/null; then
+        echo "Only an administrator can install them. Ask for:  apt-get install ${missing[*]}"
+        exit 1
+    fi
     echo "Installing them needs your password."
     as_root=(sudo)
 fi

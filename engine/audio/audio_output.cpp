@@ -3,8 +3,11 @@
 #include <AL/al.h>
 #include <AL/alc.h>
 #include <AL/alext.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <map>
 
 namespace engine {
@@ -20,6 +23,18 @@ struct Buffer {
     std::weak_ptr<const Sound> sound;
     ALuint id = 0;
 };
+
+// What it tries before it gives up is told to nobody: the program says in one line that all is silent.
+ALCdevice* OpenDevice() {
+    std::fflush(stderr);
+    const int errors = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0),
+              nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    if (errors >= 0 && nowhere >= 0) dup2(nowhere, STDERR_FILENO);
+    ALCdevice* const device = alcOpenDevice(nullptr);
+    if (errors >= 0) dup2(errors, STDERR_FILENO);
+    close(errors), close(nowhere);
+    return device;
+}
 
 }  // namespace
 
@@ -91,7 +106,7 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
                                 ALC_FALSE,
                                 0};
     if (where == Device)
-        inside_->device = alcOpenDevice(nullptr);
+        inside_->device = OpenDevice();
     else if (const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT"))
         inside_->device = open(nullptr);
     if (inside_->device)
