@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/attack_ray_result.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/protocol/game_protocol.h"
@@ -17,6 +18,13 @@
 using namespace engine;
 
 namespace {
+
+// What hides a person hides him from bots, too.
+glm::vec3 EyesOf(const Game3rdPlayer& player) {
+    const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
+    return player.GetPos() +
+           (ducks ? GameCameraManager::PV_SIT_POSITION : GameCameraManager::PV_STAND_POSITION);
+}
 
 Ref<StrategicPoint> StartOf(int team) {
     const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
@@ -41,6 +49,7 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
     _navAgent->SetEnabled(false);
     Owner().SetPosition(pos);
     curTargetPoint = StartOf(gamePlayer->team);
+    _lastMet = World::now->clock.game;
     ChangeState(eAIBotState::Idle);
 }
 
@@ -79,6 +88,7 @@ void AIBotController::EnterState() {
             _doing = StartRoutine(LookAround());
             break;
         case eAIBotState::Attack:
+            _lastMet = World::now->clock.game;
             _doing = StartRoutine(Fight());
             _dodging = StartRoutine(Dodge());
             break;
@@ -92,7 +102,21 @@ Routine AIBotController::Rest() {
     ChangeState(eAIBotState::Move);
 }
 
+// Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
+bool AIBotController::Hunt() {
+    constexpr double kPatience = 12;
+    if (World::now->clock.game - _lastMet < kPatience) return false;
+    Player nearest;
+    for (const Player& enemy : gamePlayer->enemyPlayerList)
+        if (enemy && !enemy->IsDead && enemy->team != Game3rdPlayer::OBSERVER_TEAM &&
+            (!nearest || glm::distance(enemy->GetPos(), gamePlayer->GetPos()) <
+                             glm::distance(nearest->GetPos(), gamePlayer->GetPos())))
+            nearest = enemy;
+    return nearest && _navAgent->SetDestination(nearest->GetPos()) && _navAgent->RemainingDistance() > 3;
+}
+
 void AIBotController::FindNextMoveTarget() {
+    if (Hunt()) return;
     const auto next = curTargetPoint ? curTargetPoint->GetNextPoint() : nullptr;
     curTargetPoint = next ? next : StartOf(gamePlayer->team);
     if (curTargetPoint)
@@ -118,7 +142,7 @@ Routine AIBotController::LookAround() {
 
 bool AIBotController::CanAttackTaget(const Player& enemy) {
     if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
-    const glm::vec3 eye = gamePlayer->GetEyePos(), way = enemy->GetEyePos() - eye;
+    const glm::vec3 eye = EyesOf(*gamePlayer), way = EyesOf(*enemy) - eye;
     const float distance = glm::length(way);
     if (distance > levelTable.AttackRange) return false;
     if (AngleBetween(gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1), way) > levelTable.ViewAngle) return false;

@@ -18,6 +18,7 @@ public:
     void OnUpdate();                                             // once a frame
     void ChangeState(eAIBotState state) { _nextState = state; }  // from the next frame on
     void OnRespawn(const glm::vec3& pos);
+    bool Walks() const { return _curState == eAIBotState::Move; }
 
     bool CanAttackTaget(const Player& enemy);  // sees it, and then it is the target
     void SearchTarget();                       // the nearest one in sight
@@ -25,6 +26,7 @@ public:
 private:
     void EnterState();
     void LeaveState();
+    bool Hunt();
     void FindNextMoveTarget();
     void LookAt(const glm::vec3& place);
     void OnFire(bool checkTarget);
@@ -45,6 +47,7 @@ private:
     BotLevelTable levelTable;
     eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
     engine::RoutineHandle _doing, _dodging;  // end with the state
+    double _lastMet = 0;                     // an enemy, in game time
     bool isFirstRespawn = true;
     int Mag = kMagazine;
     bool imReload = false;

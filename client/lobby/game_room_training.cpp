@@ -34,6 +34,18 @@ int FirstOf(const std::string& values, int otherwise) {
     return all.empty() ? otherwise : all[0];
 }
 
+// Of these items those that there are: a bot can't fight with what the tables don't know.
+std::vector<int> Known(std::vector<int> ids) {
+    const auto* items = GameData::getItemInfoTable();
+    std::vector<int> known;
+    for (const int id : ids)
+        if (items && items->GetItem(id)) known.push_back(id);
+    return known.empty() ? ids : known;
+}
+
+constexpr const char* kNames[] = {"Mako",  "Pepper", "Rook",   "Tilda", "Dingo", "Juno",   "Copper", "Wren",
+                                  "Sable", "Otter",  "Bishop", "Nico",  "Hazel", "Domino", "Kite",   "Briar"};
+
 }  // namespace
 
 void GameRoom::CreateTrainingRoom() {
@@ -68,10 +80,14 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     me.VIP = WearsPremium();
     add(me);
 
+    std::vector<std::string> names(std::begin(kNames), std::end(kNames));
     const auto addBot = [&](const char* colour, int number, int team, int slot) {
         User bot;
-        bot.NN = engine::Format("{0}_{1}", colour, number);
-        bot.UKey = "botUkey_" + bot.NN;
+        bot.UKey = engine::Format("botUkey_{0}_{1}", colour, number);
+        const int name = engine::Random::Now().Whole(0, static_cast<int>(names.size()));
+        bot.NN =
+            names.empty() ? engine::Format("{0}_{1}", colour, number) : names[static_cast<std::size_t>(name)];
+        if (!names.empty()) names.erase(names.begin() + name);
         bot.TI = static_cast<std::uint8_t>(team);
         bot.SI = slot;
         bot.TE = engine::Random::Now().Whole(100, 80000);
@@ -84,16 +100,16 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
 
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
     using Items = Utils::LoopList<int>;
-    Items characters({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018, 1131000019,
-                      1131000020, 1131000021, 1131000022, 1131000023, 1131000024});
-    Items mains({1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100,
-                 1110000101, 1110000105, 1110000305, 1110000107, 1110000108, 1110000109,
-                 1110000110, 1110000111, 1110000112, 1110000201, 1110000202, 1110000203,
-                 1110000204, 1110000205, 1110000206, 1110000207, 1110000208});
-    Items pistols(
-        {1110000006, 1110000102, 1110000113, 1110000114, 1110000212, 1110000213, 1110000312, 1110000313});
-    Items knives({1110000007, 1110000115, 1110000214, 1110000314});
-    Items thrown({1110000008, 1110000010, 1110000012, 1110000013});
+    Items characters(Known({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
+                            1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));
+    Items mains(
+        Known({1110000302, 1110000005, 1110000009, 1110000019, 1110000011, 1110000100, 1110000101, 1110000105,
+               1110000305, 1110000107, 1110000108, 1110000109, 1110000110, 1110000111, 1110000112, 1110000201,
+               1110000202, 1110000203, 1110000204, 1110000205, 1110000206, 1110000207, 1110000208}));
+    Items pistols(Known(
+        {1110000006, 1110000102, 1110000113, 1110000114, 1110000212, 1110000213, 1110000312, 1110000313}));
+    Items knives(Known({1110000007, 1110000115, 1110000214, 1110000314}));
+    Items thrown(Known({1110000008, 1110000010, 1110000012, 1110000013}));
 
     // Nobody carries what the player does as long as there is something else.
     const ItemManager& mine = ItemManager::Instance();

@@ -21,6 +21,7 @@ namespace {
 
 constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
 constexpr int kUntilRound = 5;
+constexpr int kKnowsTheRopes = 2, kIsGood = 4;  // the player's level: his opponents grow with him
 
 AIBotLocalServer::Player Bot(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
@@ -30,7 +31,10 @@ AIBotLocalServer::Player Bot(const GameMode::Player& player) {
 
 GameMode_AI_TD::GameMode_AI_TD() {
     const auto client = Define::QivClient();
-    client->botlevel = eAIBotLevel::Easy;
+    const int level = MyInfo::Instance().Level;
+    client->botlevel = level < kKnowsTheRopes ? eAIBotLevel::Easy
+                       : level < kIsGood      ? eAIBotLevel::Normal
+                                              : eAIBotLevel::Hard;
     _aiLocalServer = client->Owner().Add<AIBotLocalServer>();
 }
 

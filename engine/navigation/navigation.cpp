@@ -224,7 +224,8 @@ void NavAgent::Advance(float seconds) {
     }
 }
 
-// Of two that avoid each other each does half of it.
+// Of two that avoid each other each does half of it. Who walks also keeps to one side: two who meet head-on
+// would otherwise stand there for ever.
 void NavAgent::GiveWay(float seconds) {
     const NavMesh* const mesh = Walkers::Now().Mesh();
     if (!mesh || OnLink()) return;
@@ -235,9 +236,12 @@ void NavAgent::GiveWay(float seconds) {
         if (std::abs(apart.y) > height) continue;
         apart.y = 0;
         const float distance = glm::length(apart), missing = radius + other->radius - distance;
-        if (missing > 0.01f)
-            way += (distance > 0.01f ? apart / distance : glm::vec3(1, 0, 0)) *
-                   (other->avoids ? missing / 2 : missing);
+        if (missing <= 0.01f) continue;
+        const glm::vec3 off = distance > 0.01f ? apart / distance : glm::vec3(1, 0, 0);
+        way += off * (other->avoids ? missing / 2 : missing);
+        const bool isAhead =
+            next_ < path_.corners.size() && glm::dot(path_.corners[next_] - position_, off) < 0;
+        if (isAhead) way += glm::vec3(off.z, 0, -off.x) * (speed * seconds * 0.7f);
     }
     const float length = glm::length(way);
     if (length < 0.001f) return;
