@@ -105,6 +105,9 @@ void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {
 
 void FirstScene::SetupServiceManagerConfig(const std::string& json) {
     auto& service = ServiceManager::Instance();
+    if (!service.CurrentServiceRegion())
+        return QivLog::LogError(
+            " *** [ FirstScene.SetupServiceManagerConfig ] Can't find current RegionInfo");
     const std::string region = service.CurrentServiceRegion()->CC;
     const auto value = [&](const char* key) {
         const auto found = ValueAt(json, {"AOS", region, "production", key});
@@ -125,8 +128,8 @@ void FirstScene::SetupServiceManagerConfig(const std::string& json) {
 
 // Friends, missions and clans are closed where the configuration doesn't say otherwise.
 void FirstScene::SetContentsOnoff(const std::string& json) {
-    const std::string region = ServiceManager::Instance().CurrentServiceRegion()->CC;
-    const auto closed = ValueAt(json, {"AOS", region, "production", "ClosedContents"});
+    const auto* region = ServiceManager::Instance().CurrentServiceRegion();
+    const auto closed = ValueAt(json, {"AOS", region ? region->CC : "", "production", "ClosedContents"});
     auto& list = DialogPopup::closeContentsList();
     list.clear();
     for (const int contents : DataUtil::SplitValueBy(closed.value_or("7,8,9")))

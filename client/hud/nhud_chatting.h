@@ -36,6 +36,7 @@ public:
     bool isChattingShow = false;
 
 private:
+    void OnFrame() override;
     void OnEnterClick();
     void OnChattingTypeChange(ChattingType type);
 

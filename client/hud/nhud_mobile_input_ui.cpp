@@ -6,6 +6,7 @@
 #include "client/data/json_loader.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
@@ -26,11 +27,11 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Switch;
 
-FIELDS(NHUDMobileInputUI, NHUDBase, commonRoot, inputRoot, MoveInput, AimInput, FireBtn, _infoBtn, StickIn, StickArea,
-       SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton, _fireButtonBG, ZoomBtnList,
-       duckIcon, RadioButton)
-METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, SwitchZoom, ExitZoom, OnRadioButton,
-        OnSetUpBomb, OnDisarmBomb, OnCancelDisarm, OnFireEnd)
+FIELDS(NHUDMobileInputUI, NHUDBase, commonRoot, inputRoot, MoveInput, AimInput, FireBtn, _infoBtn, StickIn,
+       StickArea, SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
+       _fireButtonBG, ZoomBtnList, duckIcon, RadioButton)
+METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, SwitchZoom, ExitZoom,
+        OnRadioButton, OnSetUpBomb, OnDisarmBomb, OnCancelDisarm, OnFireEnd)
 REGISTER_COMPONENT(NHUDMobileInputUI)
 FIELDS(DelayFire, void)
 METHODS(DelayFire, OnPressFire, OnReleaseFire)
@@ -292,7 +293,9 @@ void NHUDMobileInputUI::OnRadioButton() {
 }
 
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
-    if (const auto board = NHUDManager::Find<NHUDTabBoard>()) pressed ? board->Show() : board->Hide();
+    Ref<NHUDBase> board = NHUDManager::Find<NHUDTabBoard>();
+    if (hud::IsMode(ModeIndex_AIRaid)) board = NHUDManager::Find<NHUDZombieTabBoard>();
+    if (board) pressed ? board->Show() : board->Hide();
 }
 
 // ---- the scope ----

@@ -261,7 +261,7 @@ void NHUDRespawn::OnFrame() {
     if (!UiRoot || !UiRoot->SwitchedOn()) return;
     if (!hud::Me() || !hud::Me()->GetDeadState()) return RespawnComplete();
     const auto mine = hud::MyRecord();
-    const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime : 2;
+    const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime / 1000 : 2;
     if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - diedAt_) / wait;
 }
 

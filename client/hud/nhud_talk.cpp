@@ -113,6 +113,13 @@ void NHUDChatting::SendChatting() {
     ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match);
 }
 
+void NHUDChatting::OnFrame() {
+    if (!_TextInput || !_TextInput->Focused()) return;
+    const Controls& controls = Controls::Now();
+    if (controls.Pressed(keys::Up)) ChattingManager::Instance().ChangeChattingType_Scroll(true);
+    if (controls.Pressed(keys::Down)) ChattingManager::Instance().ChangeChattingType_Scroll(false);
+}
+
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
     _closedByEnter = false;

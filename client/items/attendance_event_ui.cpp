@@ -109,7 +109,7 @@ void AttendanceProductObject::OnClickEvent() {
             isToday ? eAttendanceReqType::Normal_Attendance : eAttendanceReqType::Extra_Attendance;
         Data().SendCheckEvent(type, _productInfo.eventID, _productInfo.turn, {this, claimed});
     };
-    if (isToday) return claim();
+    if (isToday || _productInfo.demandItemID == 0) return claim();
     _checkPopup->ShowPopUp(ItemManager::GetFixedItemIndexByItemID(_productInfo.demandItemID),
                            _productInfo.demandPrice, {this, claim});
 }

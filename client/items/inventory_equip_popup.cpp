@@ -224,7 +224,10 @@ void InventoryEquipPopup::OnReported(const ItemManager::EventLog& log, int resul
             BagPreset::UpdateUI(static_cast<eEquipSlot>(event.slotIndex));
     }
     ItemUI::Base::onUpdateChildItems()(changed);
-    if (const auto weapon = mine.GetEquipFirstWeapon()) ItemUI::Base::CharacterViewChangeWeapon(weapon->UID);
+    const auto item = Opened::Now().item;  // the figure holds what was put on, not what was taken off
+    const bool isOn = item && mine.GetCurrentBagEquipSlot(item->UID) != eEquipSlot::None;
+    const auto held = isOn && item->kind == Kind::weapon ? item : mine.GetEquipFirstWeapon();
+    if (held) ItemUI::Base::CharacterViewChangeWeapon(held->UID);
     OnClickUiBtn_Close();
 }
 

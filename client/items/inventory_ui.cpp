@@ -52,9 +52,7 @@ Items Characters(const Options&) {
     return Owned<CharacterItem>([](const CharacterItem&) { return true; });
 }
 Items Outfits(const Options&) {
-    return Owned<ItemBase>([](const ItemBase& item) {
-        return item.kind == ItemBase::Kind::costumeItem || item.kind == ItemBase::Kind::Package;
-    });
+    return Owned<ItemBase>([](const ItemBase& item) { return item.kind == ItemBase::Kind::costumeItem; });
 }
 
 // Pieces, and those counters that are things.

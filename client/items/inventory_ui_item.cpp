@@ -152,7 +152,9 @@ bool InventoryUiItem::UpdateUi() {
     if (!item) return false;
     if (_itemUi) _itemUi->UpdateUiEquipInfo(*this, _uid);
     const bool isNew = ItemManager::Check_Inven_NewItem(_uid);
-    const bool lasts = item->remainTime == -1 && item->expiredHour == -1;
+    const bool isCounted =
+        item->kind == ItemBase::Kind::Item_Piece || item->kind == ItemBase::Kind::fixedItem;
+    const bool lasts = isCounted || (item->remainTime == -1 && item->expiredHour == -1);
     Show(_newItemText, isNew);
     Show(_unusedText, !isNew && !lasts && !item->isActive);
     if (lasts) return false;

@@ -106,6 +106,7 @@ public:
     HAS_FIELDS(AIRaidGameSetting)
 
     static std::vector<std::string> Difficulties();  // their names
+    void SetInterect(bool usable) override { SetInteractable({DifficultDropDown}, usable); }
     void SetValue() override;
 
 private:

@@ -46,8 +46,7 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     if (expValue != user->TE) {
         expValue = user->TE;
         const auto* table = GameData::getExpInfoTable();
-        const auto* row = table ? table->GetItem(expValue) : nullptr;
-        if (!row && table && !table->Infos.Info.empty()) row = &table->Infos.Info.back();
+        const auto* row = table ? table->LevelOf(expValue) : nullptr;
         if (levelText && row) levelText->text = Format(UILabelEx::GetString(100455), row->Level);
         if (Rank) Rank->UpdateUI(expValue);
     }

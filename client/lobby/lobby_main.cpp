@@ -23,8 +23,8 @@
 using namespace engine;
 using QivSignalR::GameHub;
 
-FIELDS(LobbyMain, UiContents, rankUI, nickName, levelText, expText, clanName, levelProgressBar, storeBtn,
-       specialBtn, clanRoot, clanMarkUI, trainingHint, quickPlayHint, lobbyEventUI)
+FIELDS(LobbyMain, UiContents, nickName, levelText, expText, clanName, levelProgressBar, storeBtn, specialBtn,
+       clanRoot, clanMarkUI, trainingHint, quickPlayHint, lobbyEventUI)
 METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
         OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop, OnClickUiBtn_Clan)
 REGISTER_COMPONENT(LobbyMain)
@@ -81,15 +81,14 @@ void LobbyMain::Hide() {
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
-    if (myTotalExp == my.CurExp || !levels || levels->Infos.Info.empty()) return;
+    const auto* level = levels ? levels->LevelOf(my.CurExp) : nullptr;
+    if (myTotalExp == my.CurExp || !level) return;
     myTotalExp = my.CurExp;
     nickName->text = my.NickName;
-    const auto* row = levels->GetItem(my.CurExp);
-    const auto& level = row ? *row : levels->Infos.Info.back();
-    if (std::exchange(levelValue, level.Level) != level.Level && rankUI) rankUI->UpdateUI(my.CurExp);
-    const float part = level.Value > 0 ? static_cast<float>(my.CurExp + level.Value - level.Max_Value) /
-                                             static_cast<float>(level.Value)
-                                       : 0;
+    levelValue = level->Level;
+    const float part = level->Value > 0 ? static_cast<float>(my.CurExp + level->Value - level->Max_Value) /
+                                              static_cast<float>(level->Value)
+                                        : 0;
     levelProgressBar->value = part;
     expText->text = Format("{0}%", static_cast<int>(part * 100));
     UpdateTexts();

@@ -1,7 +1,6 @@
 // The lobby's first page: who one is, and the ways into a match.
 #pragma once
 
-#include "client/core/ui/rank_ui.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/items/lobby_event_manager.h"
@@ -11,7 +10,6 @@ class ClanMarkUI;
 
 class LobbyMain : public UiContents {
 public:
-    engine::Ref<RankUI> rankUI;
     engine::Ref<engine::Label> nickName, levelText, expText, clanName;
     engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform

@@ -1,15 +1,18 @@
 #include "client/lobby/room_list.h"
 
+#include <algorithm>
+
 #include "engine/core/process_state.h"
 
-namespace {
+std::vector<RoomList::Room>& RoomList::sDataList() {
+    struct Rooms {
+        std::vector<Room> list;
+    };
+    return engine::ProcessState::Of<Rooms>().list;
+}
 
-struct Rooms {
-    std::vector<RoomList::Room> list;
-    Utils::Database<int, RoomList::Room> byNumber;
-};
-
-}  // namespace
-
-std::vector<RoomList::Room>& RoomList::sDataList() { return engine::ProcessState::Of<Rooms>().list; }
-Utils::Database<int, RoomList::Room>& RoomList::sData() { return engine::ProcessState::Of<Rooms>().byNumber; }
+RoomList::Room* RoomList::Find(int number) {
+    auto& rooms = sDataList();
+    const auto found = std::ranges::find(rooms, number, &Room::RN);
+    return found == rooms.end() ? nullptr : &*found;
+}

@@ -3,12 +3,11 @@
 
 #include <vector>
 
-#include "client/core/database.h"
 #include "client/net/protocol/lobby_protocol.h"
 
 struct RoomList {
     using Room = QivServerCommon::LobbyProtocol::RoomSimpleInfo;
 
-    static std::vector<Room>& sDataList();
-    static Utils::Database<int, Room>& sData();  // by number
+    static std::vector<Room>& sDataList();  // by number
+    static Room* Find(int number);          // none if it isn't listed
 };

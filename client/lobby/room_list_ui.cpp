@@ -240,7 +240,7 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->OnClickRefresh({this, &Room
 
 void RoomListUi::OnClickJoinRoom() {
     if (!RoomListUiElement::sSelect()) return;
-    const auto* room = RoomList::sData().Find(currentSelectRoomNo);
+    const auto* room = RoomList::Find(currentSelectRoomNo);
     if (room && room->HasPW == 1)
         return LobbyScene::instance()->LoadContents_popup(eLoadContents::roomEnterPopup,
                                                           std::to_string(currentSelectRoomNo));
@@ -257,7 +257,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
 
     // It got its password after the list was made: the next time the player is asked for it.
-    auto* room = code == eRtn_JoinRoom_WrongPassword ? RoomList::sData().Find(currentSelectRoomNo) : nullptr;
+    auto* room = code == eRtn_JoinRoom_WrongPassword ? RoomList::Find(currentSelectRoomNo) : nullptr;
     if (!room || !RoomListUiElement::sSelect()) return;
     room->HasPW = 1;
     RoomListUiElement::sSelect()->UpdateUi(room);

@@ -177,9 +177,11 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
 
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     MyInfo::Instance().HashKey = answer.HashKey;
-    if (answer.RS == 0) {
+    if (answer.RS == 0 || answer.RS == eRtn_Account_Has_No_Nick) {
         _xjLoginPopupUIImpl->SetActive(false);
         _xjRegisterPopupUIImpl->SetActive(false);
+    }
+    if (answer.RS == 0) {
         MyInfo::Instance().NickName = answer.NN;
         ReqChannelList();
     } else if (answer.RS == eRtn_Account_Has_No_Nick) {

@@ -107,8 +107,6 @@ void GameHub::RequestRoomList(OnResult requestResult) {
         auto& rooms = RoomList::sDataList();
         rooms = answer.RIL;
         std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
-        RoomList::sData().Clear();
-        for (const auto& room : rooms) RoomList::sData().Set(room.RN, room);
     });
 }
 

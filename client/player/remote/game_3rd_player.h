@@ -125,7 +125,7 @@ public:
     bool isParticipate = false;  // has spawned in this round
     bool isDiscoveredEnemy = false;
     bool isZoom = false;
-    float respawnTime = 2;
+    float respawnTime = 2000;  // milliseconds
     int lastKillerIndex = -1;
     int ShootedPlayer = -1;  // who hit it last
     int killCombo = 0;

@@ -92,8 +92,9 @@ TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
     servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";
     page->OnClickJoinRoom();
     stage.Frames(2);
-    EXPECT_EQ(RoomList::sData().Find(2)->HasPW, 1);
-    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().Active());
+    EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
+    page->UpdateUi_List();
+    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().Active()) << "also when the list is shown anew";
     stage.TakeLog();
 }
 

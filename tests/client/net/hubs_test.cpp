@@ -91,7 +91,7 @@ TEST_F(Servers, RoomsAreListedByNumberAndKeptWhenTheServerRefuses) {
         std::vector<int> numbers;
         for (const auto& room : RoomList::sDataList()) numbers.push_back(room.RN);
         EXPECT_EQ(numbers, (std::vector{3, 7, 12}));
-        EXPECT_EQ(RoomList::sData().Get(7).RN, 7);
+        EXPECT_EQ(RoomList::Find(7)->RN, 7);
     }
 }
 
