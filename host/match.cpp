@@ -69,8 +69,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.kit = KitOf(player);
-    fighter.weapons = WeaponsOf(fighter);
-    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    Arm(fighter);
     return fighter;
 }
 
@@ -394,9 +393,8 @@ void Match::Place(Fighter& fighter) {
         back.rot.y = std::sin(half);
         back.rot.w = std::cos(half);
     }
-    fighter.place = back.vPos;
-    fighter.weapons = WeaponsOf(fighter);  // what he had dropped or found is forgotten
-    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    Put(fighter, back.vPos);
+    Arm(fighter);  // what he had dropped or found is forgotten
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.lastAttacker = fighter.attackerBefore = kNobody;
@@ -461,7 +459,8 @@ void Match::End(int winner) {
     std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> rewards, received;
     const Bonus bonus(realm_.Local());
     end.ES = {bonus.event};
-    const int minutes = round_ > 0 ? static_cast<int>((realm_.timers.Now() - began_) / 60) : 0;
+    const double seconds = round_ > 0 ? realm_.timers.Now() - began_ : 0;
+    const int minutes = static_cast<int>(seconds / 60);
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
         Player& player = *fighter->player;
@@ -476,7 +475,9 @@ void Match::End(int winner) {
         result.S = fighter->Score();
         const bool hasWon = fighter->team == winner;
         if (round_ > 0) {
-            const int gain = 40 + (hasWon ? 30 : 0) + fighter->Score() / 30;
+            constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
+            const int gain = std::min(40 + (hasWon ? 30 : 0) + fighter->Score() / 30,
+                                      static_cast<int>(seconds * kMostPerSecond));
             result.GE = bonus.With(Bonus::kExperience, gain);
             result.GG = bonus.With(Bonus::kGold, gain / 2);
         }
@@ -542,7 +543,7 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
 // ---- what is passed on ----
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
-    from.place = notice.vPos;
+    if (!Walk(from, notice.vPos)) return;
     const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
         push.vPos = notice.vPos;
         push.vVel = notice.vVel;

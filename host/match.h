@@ -1,7 +1,9 @@
 // A match: who is where, who hits whom, and who wins. Clients say what they do and see; this keeps the score.
 #pragma once
 
+#include <deque>
 #include <glm/vec3.hpp>
+#include <set>
 
 #include "client/net/protocol/game_protocol.h"
 #include "engine/core/random.h"
@@ -15,9 +17,16 @@ namespace game = QivServerCommon::GameProtocol;
 enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13 };
 inline constexpr int kThrown = 6, kKnives = 7;  // classes of weapons
 inline constexpr int kNobody = -1;
-inline constexpr std::size_t kMostPellets = 32;
 inline constexpr double kFuse = 12;  // the longest from throw to bang
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
+
+// A grenade, or whatever else goes off later.
+struct Thrown {
+    int item = 0;
+    glm::vec3 from{};
+    double when = 0;
+    std::set<int> hurt;
+};
 
 // One who takes part.
 struct Fighter {
@@ -28,17 +37,19 @@ struct Fighter {
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;
     int health = 0;
-    glm::vec3 place{};
-    double safeUntil = 0;   // after he came back
-    double firesAgain = 0;  // not before
-    double threw = -100;
+    glm::vec3 place{}, start{};                      // where he is, and where he was last put
+    std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
+    float way = 0;                                   // how far he can have come …
+    double walked = 0;                               // … since then
+    double safeUntil = 0;                            // after he came back
+    std::map<int, int> rounds;                       // left, by weapon
+    std::map<int, double> shootsAgain;               // not before, by weapon
+    std::vector<Thrown> thrown;
     int kills = 0, deaths = 0, assists = 0;
-    std::map<int, int> grenadeHits;  // by victim
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     int lastAttacker = -1, attackerBefore = -1;
-    double strikesAgain = 0;  // at monsters, not before
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
 
@@ -189,6 +200,18 @@ private:
     void EndRound(int winner, int how);
     void CheckSides();
     void TimeIsUp();
+
+    // ---- what can be true ----
+    void Arm(Fighter& fighter);
+    void Load(Fighter& fighter);
+    void Put(Fighter& fighter, const glm::vec3& place);
+    bool Walk(Fighter& fighter, const glm::vec3& place);
+    float Gap(const glm::vec3& from, const Fighter& victim) const;
+    const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
+    void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
+    void Launch(Fighter& from, int item);
+    const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
+
     void End(int winner);
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
@@ -205,6 +228,7 @@ private:
     void BeginStage();
     void EndStage();
     void Rise(Fighter& fighter);
+    glm::vec3 StartOf(const Fighter& fighter) const;
     glm::vec3 PlaceToReturn(const Fighter& fighter) const;
     Monster* Alive(int monster);
     glm::vec3 WhereIs(const Monster& monster) const;
@@ -212,6 +236,8 @@ private:
     void FallInRaid(Fighter& victim);
     void EndIfFallen();
     void FillAgain(int number, std::function<void()> fill);
+    void BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters);
+    bool HurtMonster(Fighter& from, int number, int item, game::SYNC_MONSTER_DAMAGE hit);
     void KillMonster(Fighter& from, int number, Monster& monster);
     bool IsStageDone(int killed) const;
     std::vector<Gift> RewardOfRaid(const Fighter& fighter) const;

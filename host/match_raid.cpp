@@ -130,6 +130,7 @@ void Match::BeginRaid() {
 
 void Match::BeginStage() {
     raid_.kills = 0;
+    for (const auto& fighter : fighters_) fighter->start = StartOf(*fighter);  // some clients begin there
     for (const auto& goal : raid_.stages[raid_.stage].data->_stageClearCondList) {
         if (goal._scc == eStageClearCondition::outTime) InThisRound(goal._vbscc, [this] { EndStage(); });
         if (goal._scc == eStageClearCondition::limitTime) InThisRound(goal._vbscc, [this] { End(1); });
@@ -146,15 +147,20 @@ void Match::EndStage() {
     BeginStage();
 }
 
-// Where he starts in this stage; clients place their players themselves.
+// In this stage; clients place their players themselves.
+glm::vec3 Match::StartOf(const Fighter& fighter) const {
+    for (const auto& point : raid_.stages[raid_.stage].data->_spawnPointDataList)
+        if (point._type == eSpawnType::player && point._vbspt == fighter.index) return PlaceOf(point);
+    return fighter.place;
+}
+
 void Match::Rise(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
     fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
-    for (const auto& point : raid_.stages[raid_.stage].data->_spawnPointDataList)
-        if (point._type == eSpawnType::player && point._vbspt == fighter.index)
-            fighter.place = PlaceOf(point);
+    Put(fighter, StartOf(fighter));
+    Load(fighter);
 }
 
 // Not among the monsters that have felled him, and may still stand there.
@@ -295,7 +301,7 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
     if (asked.UT == kPaysCoin && mayReturn) {
         realm_.Change(player, [&] { --coins; });
         Rise(from);
-        from.place = PlaceToReturn(from);
+        Put(from, PlaceToReturn(from));
         SYNC_PLAYER_REVIVAL back;
         back.UT = asked.UT;
         back.CI = static_cast<std::int16_t>(from.index);
@@ -319,45 +325,60 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
 
 // One number a pellet; misses name nobody.
 void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& notice) {
-    const double now = realm_.timers.Now();
-    const bool isExplosion = notice.weaponIndex == 0;
-    int item = notice.weaponIndex;
-    if (isExplosion)
-        for (const auto& weapon : from.weapons)
-            if (const auto* row = WeaponRow(weapon.WID); row && row->Class == kThrown) item = weapon.WID;
-    const auto* row = WeaponRow(item);
-    if (mode_ != kRaidMode || phase_ != Phase::Playing || !row || !from.Holds(item) ||
-        notice.ml.size() > kMostPellets || (isExplosion ? now > from.threw + kFuse : !from.isAlive) ||
-        now < from.strikesAgain)
+    if (mode_ != kRaidMode || phase_ != Phase::Playing) return;
+    if (notice.weaponIndex == 0) return BlowUpMonsters(from, notice.ml);
+    const auto* row = WeaponRow(notice.weaponIndex);
+    if (!row || std::ssize(notice.ml) > std::max(row->ShotsPerAmmo, 1) || !Use(from, notice.weaponIndex))
         return;
-    from.strikesAgain = std::max(from.strikesAgain, now - 0.2) + PauseAfter(*row);
 
+    constexpr float kFarOff = 20;  // where a monster is follows from what its leader says
     std::map<int, SYNC_MONSTER_DAMAGE> hits;
     for (std::size_t i = 0; i < notice.ml.size(); ++i) {
         const Monster* monster = Alive(notice.ml[i]);
-        if (!monster) continue;
+        const float distance = monster ? glm::distance(from.place, WhereIs(*monster)) : 0;
+        if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
-        const double distance = isExplosion ? 0 : glm::distance(from.place, WhereIs(*monster));
         const auto stabs = Numbers(row->KnifeNormalAmmoDamage);
-        const double damage = row->Class == kKnives ? (stabs.empty() ? 0 : stabs[0])
-                              : isExplosion         ? row->AmmoDamage
-                                                    : DamageOf(*row, distance, node);
+        const double damage = row->Class != kKnives ? DamageOf(*row, distance, node)
+                              : stabs.empty()       ? 0
+                                                    : stabs[0];
         auto& hit = hits[notice.ml[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
     }
-    for (auto& [number, hit] : hits) {
-        Monster& monster = *Alive(number);
-        monster.health = std::max(monster.health - hit.MD, 0);
-        hit.UID = static_cast<std::int16_t>(number);
-        hit.AI = static_cast<std::int16_t>(from.index);
-        hit.MH = monster.health;
-        hit.WID = item;
-        Tell(hit);
-        if (monster.health > 0) continue;
-        KillMonster(from, number, monster);
-        if (IsStageDone(number)) return EndStage();
+    InTurn(from, notice.weaponIndex, [this, hits, item = notice.weaponIndex](Fighter& shooter) {
+        for (const auto& [number, hit] : hits)
+            if (HurtMonster(shooter, number, item, hit)) return;
+    });
+}
+
+void Match::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
+    for (const int number : monsters) {
+        const Monster* monster = Alive(number);
+        const Thrown* grenade = monster ? Exploded(from, 0, WhereIs(*monster), number) : nullptr;
+        if (!grenade) continue;
+        SYNC_MONSTER_DAMAGE hit;
+        hit.MD = static_cast<std::int16_t>(WeaponRow(grenade->item)->AmmoDamage);
+        hit.hbt = {1};
+        if (HurtMonster(from, number, grenade->item, hit)) return;
     }
+}
+
+// Answers whether that was the end of the stage.
+bool Match::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DAMAGE hit) {
+    Monster* monster = Alive(number);
+    if (!monster) return false;
+    monster->health = std::max(monster->health - hit.MD, 0);
+    hit.UID = static_cast<std::int16_t>(number);
+    hit.AI = static_cast<std::int16_t>(from.index);
+    hit.MH = monster->health;
+    hit.WID = item;
+    Tell(hit);
+    if (monster->health > 0) return false;
+    KillMonster(from, number, *monster);
+    if (!IsStageDone(number)) return false;
+    EndStage();
+    return true;
 }
 
 void Match::KillMonster(Fighter& from, int number, Monster& monster) {
@@ -403,6 +424,7 @@ void Match::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     box.isFull = false;
     if (box.row->FuncType == kHeals)
         from.health = std::min(from.health + box.row->FuncValue, int{GameDefine::DEFAULT_CHARACTER_HEALTH});
+    if (box.row->FuncType == kRefills) Load(from);
     SYNC_STAGE_GET_ITEM push;
     push.UID = notice.UID;
     push.CI = static_cast<std::int16_t>(from.index);

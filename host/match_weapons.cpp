@@ -13,9 +13,8 @@ namespace host {
 
 namespace {
 
-constexpr int kDropLives = 20;      // seconds
-constexpr float kReachSlack = 5;    // positions are a moment old
-constexpr double kRateSlack = 0.7;  // and shots don't arrive evenly
+constexpr int kDropLives = 20;    // seconds
+constexpr float kReachSlack = 5;  // positions are a moment old
 constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
 constexpr int kHead = 0, kBody = 1;
 
@@ -41,74 +40,75 @@ double DamageOf(const QivData::WeaponInfo::Info& gun, double distance, int node)
            RatioOf(gun.SimpleDamageRatioPerNode, node) * gun.AmmoDamage;
 }
 
-double PauseAfter(const QivData::WeaponInfo::Info& weapon) {
-    return kRateSlack * 60 / std::max(weapon.ShotsPerMinute, 1);
-}
-
 void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(notice.weaponIndex) ||
-        now < from.firesAgain || notice.bulletList.size() > kMostPellets)
-        return;
-    from.firesAgain = std::max(from.firesAgain, now - 0.2) + PauseAfter(*row);
+    const auto show = [this, notice](Fighter& shooter) {
+        Relay<SYNC_FIRE>(shooter, [&](auto& push) {
+            push.weaponIndex = notice.weaponIndex;
+            push.shotCount = notice.shotCount;
+            for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
+        });
+    };
+    const auto* gun = WeaponRow(notice.weaponIndex);
+    if (!gun || std::ssize(notice.bulletList) > std::max(gun->ShotsPerAmmo, 1)) return;
+    if (mode_ == kRaidMode) return from.isAlive ? show(from) : void();  // see StrikeMonsters
+    if (!Use(from, notice.weaponIndex)) return;
 
-    Relay<SYNC_FIRE>(from, [&](auto& push) {
-        push.weaponIndex = notice.weaponIndex;
-        push.shotCount = notice.shotCount;
-        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
-    });
-    const bool isRecorded = row->Class >= 0 && row->Class < std::ssize(kShotsByClass);
-    int unrecorded = 0;
-    int& hits = isRecorded ? from.weaponLog[kShotsByClass[row->Class]] : unrecorded;
-    if (isRecorded)
-        from.weaponLog[kShotsByClass[row->Class] + 1] += static_cast<int>(notice.bulletList.size());
+    struct Hit {
+        int victim, node;
+        double damage;
+    };
+    std::vector<Hit> hits;
     for (const auto& bullet : notice.bulletList) {
-        Fighter* victim = At(bullet.hitCharIndex);
+        const Fighter* victim = At(bullet.hitCharIndex);
         if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
-        const double distance = glm::distance(from.place, victim->place);
-        if (distance > row->Range + kReachSlack) continue;
-        ++hits;
-        Hurt(*victim, from, DamageOf(*row, distance, bullet.hitNodeType), notice.weaponIndex,
-             bullet.hitNodeType);
+        const double distance = Gap(from.place, *victim);
+        if (distance <= gun->Range + kReachSlack)
+            hits.push_back({victim->index, bullet.hitNodeType, DamageOf(*gun, distance, bullet.hitNodeType)});
     }
+    InTurn(from, notice.weaponIndex, [this, show, hits, notice, kind = gun->Class](Fighter& shooter) {
+        show(shooter);
+        if (kind >= 0 && kind < std::ssize(kShotsByClass)) {
+            shooter.weaponLog[kShotsByClass[kind]] += static_cast<int>(hits.size());
+            shooter.weaponLog[kShotsByClass[kind] + 1] += static_cast<int>(notice.bulletList.size());
+        }
+        for (const Hit& hit : hits)
+            if (Fighter* victim = At(hit.victim))
+                Hurt(*victim, shooter, hit.damage, notice.weaponIndex, hit.node);
+    });
 }
 
 void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kKnives ||
-        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
-        return;
-    from.firesAgain = now + PauseAfter(*row);
-    Relay<SYNC_KNIFE_ATTACK>(from, [&](auto& push) {
-        push.attackType = notice.attackType;
-        push.weaponIndex = notice.weaponIndex;
-    });
-    ++from.weaponLog[kStabs + 1];
-    Fighter* victim = At(notice.hitCharIndex);
+    const auto* row = Use(from, notice.weaponIndex);
+    if (!row || row->Class != kKnives) return;
     const bool isStrong = notice.attackType == 2;
     const auto ranges = Numbers(isStrong ? row->KnifeBigshotRange : row->KnifeNormalRange);
-    if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll) ||
-        ranges.empty() || glm::distance(from.place, victim->place) > ranges[0] + kReachSlack)
-        return;
-    ++from.weaponLog[kStabs];
     const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
     const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
-    if (column < damages.size())
-        Hurt(*victim, from, damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType),
-             notice.weaponIndex, notice.hitNodeType);
+    const Fighter* victim = At(notice.hitCharIndex);
+    const bool hits = victim && victim->team != kObservers && (victim->team != from.team || mode_ == kAll) &&
+                      !ranges.empty() && Gap(from.place, *victim) <= ranges[0] + kReachSlack;
+    const double damage = hits && column < damages.size()
+                              ? damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType)
+                              : 0;
+    InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
+        Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
+            push.attackType = notice.attackType;
+            push.weaponIndex = notice.weaponIndex;
+        });
+        ++attacker.weaponLog[kStabs + 1];
+        attacker.weaponLog[kStabs] += hits;
+        if (Fighter* victim = hits ? At(notice.hitCharIndex) : nullptr)
+            Hurt(*victim, attacker, damage, notice.weaponIndex, notice.hitNodeType);
+    });
 }
 
 // To the thrower as well: only his own copy says whom it hits.
 void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
-    const double now = realm_.timers.Now();
-    if (phase_ != Phase::Playing || !from.isAlive || !row || row->Class != kThrown ||
-        !from.Holds(notice.weaponIndex) || now < from.firesAgain)
+    if (!row || row->Class != kThrown || glm::distance(glm::vec3(notice.shotPos), from.place) > kReach ||
+        !Use(from, notice.weaponIndex))
         return;
-    from.firesAgain = now + 0.5;
-    from.threw = now;
+    Launch(from, notice.weaponIndex);
     ++from.weaponLog[kThrows];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(from.index);
@@ -119,16 +119,15 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
 }
 
 void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
-    const auto* row = WeaponRow(notice.weaponIndex);
     Fighter* victim = At(notice.hitCharIndex);
-    if (phase_ != Phase::Playing || !row || row->Class != kThrown || row->Range <= 0 || !victim ||
-        victim->team == kObservers || realm_.timers.Now() > from.threw + kFuse ||
-        ++from.grenadeHits[victim->index] > from.weaponLog[kThrows])  // each hurts him once
-        return;
-    const double distance = glm::distance(glm::vec3(notice.boomPos), victim->place);
+    if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
+    const Thrown* grenade = Exploded(from, notice.weaponIndex, notice.boomPos, victim->index);
+    const auto* row = grenade ? WeaponRow(grenade->item) : nullptr;
+    if (!row || row->Range <= 0) return;
+    const double distance = Gap(notice.boomPos, *victim);
     const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
-    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1),
-         notice.weaponIndex, kBody);
+    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1), grenade->item,
+         kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
@@ -257,8 +256,11 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     push.NEWSI = notice.NEWSI;
     push.dropWSI = notice.SI;
     push.dp = {nextDrop_++, weapon->WID, kDropLives, notice.pos};
-    dropped_[push.dp.GUID] = {weapon->WID, std::clamp(notice.CA, 0, weapon->MG),
-                              std::clamp(notice.MA, 0, weapon->CMA), from.place};
+    const int left = from.rounds[weapon->WID],
+              magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
+    const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));
+    dropped_[push.dp.GUID] = {weapon->WID, magazine, spare, from.place};
+    from.rounds[weapon->WID] -= magazine + spare;
     InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
     from.weapons.erase(weapon);
     from.slot = notice.NEWSI;
@@ -280,6 +282,8 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     dropped_.erase(found);
     const auto* row = WeaponRow(item.item);
     std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
+    if (!from.Holds(item.item)) from.rounds[item.item] = 0;
+    from.rounds[item.item] += item.magazine + item.spare;
     from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
     Tell(gone);
     if (mode_ == kRaidMode)  // out of a box

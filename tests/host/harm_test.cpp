@@ -12,13 +12,16 @@ std::string Code(const std::string& answer) { return SmallHost::Field(answer, "R
 
 // What follows has to find the room's owner alive.
 TEST_F(Harm, AGameIsPlayedOverItsOwnLine) {
-    Start({.hurry = 5000});
+    Start({.keepAlive = 1e9, .absence = 1e9, .hurry = 5000});
     Visitor bruno(port, "Bruno");
     {
         Guest anna(port, "Anna");
         anna.auth->SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.key +
                              R"(\",\"PW\":\"\"}"],"I":77})");
-        EXPECT_NE(anna.auth->ReadFrame().find(R"("R":"{\"RS\":2000}")"), std::string::npos);
+        std::string answer;
+        while (answer.find("\"I\":") == answer.npos)
+            answer = anna.auth->ReadFrame();  // signs of life come first
+        EXPECT_NE(answer.find(R"("R":"{\"RS\":2000}")"), answer.npos) << answer;
         RawClient both(port, "AuthHub%22%7D%2C%7B%22name%22%3A%22GameHub",
                        "&ukey=" + anna.key + "&nick=Anna");
         both.SendFrame(R"({"H":"GameHub","M":"FUNC_ANS_MAKE_ROOM","A":["{\"UKey\":\")" + anna.key +

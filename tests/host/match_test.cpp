@@ -204,6 +204,89 @@ TEST_F(Matches, WhoIsAloneHasWon) {
               std::string::npos);
 }
 
+// The line held everything back for a while, and then brings it at once.
+TEST_F(Matches, ASlowLineCostsNobodyAShotOrAStep) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
+    for (int step = 1; step <= 40; ++step)
+        anna->Tell("UPDATE_VELOCITY_ROTATION",
+                   "\"vPos\":{\"x\":" + std::to_string(step - 5) + ",\"y\":0,\"z\":0}");
+    for (int shot = 1; shot <= 5; ++shot) Shoot(*anna, 8);
+    while (Field(Until(*bruno, "SYNC_VELOCITY_ROTATION"), "x") != "35") continue;
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "killerIndex"), "0");
+
+    // He has gone, but on her screen he still stood there.
+    Until(*bruno, "SYNC_RESPAWN");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    anna->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":10,"y":0,"z":0})");
+    anna->Game("ANS_ROOM_LIST");
+    bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":25,"y":0,"z":0})");
+    bruno->Game("ANS_ROOM_LIST");
+    anna->Tell("UPDATE_KNIFE_ATTACK",
+               R"("attackType":0,"weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "WID"), "1110000007");
+}
+
+TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":40,"y":0,"z":0})");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    int marks = 0;
+    const auto damages = [&] {  // that Bruno has heard of since
+        const std::string mark = std::to_string(++marks);
+        anna->Tell("UPDATE_PLAYER_POS_STATE", "\"state\":" + mark);
+        for (int count = 0;;) {
+            const std::string push = bruno->game->Push();
+            count += push.starts_with("SYNC_DAMAGE");
+            if (push.starts_with("SYNC_PLAYER_POS_STATE") && Field(push, "state") == mark) return count;
+        }
+    };
+    const std::string hit = R"({"hitCharIndex":8,"hitNodeType":0})",
+                      blast = R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"x":40,"y":0,"z":0})",
+                      far = R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"x":900,"y":0,"z":0})",
+                      thrown = R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})";
+    const struct {
+        const char* what;
+        std::vector<std::pair<const char*, std::string>> deeds;
+        int damages;
+    } cases[] = {
+        {"many hits with one shot",
+         {{"UPDATE_FIRE", R"("weaponIndex":1110000005,"bulletList":[)" + hit + "," + hit + "," + hit + "]"}},
+         0},
+        {"a weapon he hasn't got",
+         {{"UPDATE_FIRE", R"("weaponIndex":1110000009,"bulletList":[)" + hit + "]"}},
+         0},
+        {"an explosion of nothing", {{"UPDATE_HIT_GRENADE", blast}}, 0},
+        {"a knife across the map",
+         {{"UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":400,"y":0,"z":0})"},
+          {"UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)"}},
+         0},
+        {"a grenade that explodes elsewhere",
+         {{"UPDATE_THROW_GRENADE", thrown}, {"UPDATE_HIT_GRENADE", far}},
+         0},
+        {"a grenade that explodes three times",
+         {{"UPDATE_HIT_GRENADE", blast}, {"UPDATE_HIT_GRENADE", blast}, {"UPDATE_HIT_GRENADE", blast}},
+         1},
+        {"more grenades than he has",
+         {{"UPDATE_THROW_GRENADE", thrown},
+          {"UPDATE_THROW_GRENADE", thrown},
+          {"UPDATE_THROW_GRENADE", thrown},
+          {"UPDATE_HIT_GRENADE", blast},
+          {"UPDATE_HIT_GRENADE", blast},
+          {"UPDATE_HIT_GRENADE", blast}},
+         1},
+    };
+    for (const auto& [what, deeds, expected] : cases) {
+        for (const auto& [method, fields] : deeds) anna->Tell(method, fields);
+        EXPECT_EQ(damages(), expected) << what;
+    }
+}
+
 // Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
 TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     Begin(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
@@ -231,8 +314,8 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     const auto shoot = [&](int monster) {
         bruno->Tell(
             "UPDATE_PLAYER_ATTACK_MONSTER",
-            R"("weaponIndex":1110000005,"shotCount":2,"bulletList":[{"hitCharIndex":99,"hitNodeType":1},{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
-                std::to_string(monster) + ",99]");
+            R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
+                std::to_string(monster) + "]");
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     };
     shoot(1000);

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <stdexcept>
 
 namespace {
@@ -181,7 +182,11 @@ void RawClient::Tell(const std::string& method, const std::string& json) {
 }
 
 std::string RawClient::Push() {
-    while (pushes_.empty()) Take(ReadFrame());
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(3 * kPatience);
+    while (pushes_.empty()) {
+        if (std::chrono::steady_clock::now() > end) throw std::runtime_error("only signs of life come");
+        Take(ReadFrame());
+    }
     const std::string push = pushes_.front();
     pushes_.pop_front();
     return push;

@@ -61,10 +61,13 @@ struct SmallHost : testing::Test {
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
                        ",\"Class\":" +
                        std::to_string(slot == 3         ? 7
+                                      : slot == 4       ? 6
                                       : id == 110000009 ? 4
                                                         : 3) +
-                       ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"AmmoDamage\":20,\"ShotsPerMinute\":600,"
-                       "\"Range\":300},";
+                       (slot == 4 ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
+                                  : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"Range\":300") +
+                       ",\"AmmoDamage\":20,\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
+                       "\"KnifeNormalAmmoDamage\":\"35\"},";
         };
         for (const auto& [id, slot] : {std::pair(110000005, 0),
                                        {110000011, 0},

@@ -1,0 +1,119 @@
+// What clients say is believed as far as it can be true: bounds follow from a weapon's row, and from how fast
+// one runs. Messages may come late and many at once, and an honest player must notice nothing of all this.
+#include <glm/geometric.hpp>
+
+#include "host/match.h"
+
+using namespace QivServerCommon::GameProtocol;
+
+namespace host {
+
+namespace {
+
+constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
+constexpr double kLate = 5;      // seconds that a line may be behind
+constexpr float kFastest = 20;   // units a second; falling has no limit
+constexpr float kLongestThrow = 150;
+
+}  // namespace
+
+double PauseAfter(const QivData::WeaponInfo::Info& weapon) {
+    return kSlack * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
+}
+
+// ---- where he is ----
+
+// Into his hands, with all that he has now.
+void Match::Arm(Fighter& fighter) {
+    fighter.weapons = WeaponsOf(fighter);
+    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    Load(fighter);
+}
+
+void Match::Load(Fighter& fighter) {
+    fighter.rounds.clear();
+    for (const auto& weapon : fighter.weapons) fighter.rounds[weapon.WID] += weapon.CMA + weapon.MG;
+}
+
+// His client puts him there as soon as it hears of it.
+void Match::Put(Fighter& fighter, const glm::vec3& place) {
+    fighter.place = fighter.start = place;
+    fighter.walked = realm_.timers.Now();
+    fighter.way = 0;
+    fighter.trail = {{fighter.walked, place}};
+}
+
+// Answers whether he can have got there. What a slow line holds back comes all at once.
+bool Match::Walk(Fighter& fighter, const glm::vec3& place) {
+    constexpr float kNear = 8;  // he has moved on since he was put there
+    const double now = realm_.timers.Now();
+    fighter.way += static_cast<float>(now - fighter.walked) * kFastest;
+    fighter.walked = now;
+    const glm::vec3 step = place - fighter.place;
+    const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
+    const bool isThere = length <= fighter.way, isAtStart = glm::distance(place, fighter.start) <= kNear;
+    if (!isThere && !isAtStart) return false;
+    fighter.way = std::min(isThere ? fighter.way - length : 0, static_cast<float>(kLate) * kFastest);
+    fighter.place = place;
+    auto& trail = fighter.trail;
+    trail.emplace_back(now, place);
+    while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
+    return true;
+}
+
+// As near as they can have seen each other: he aims at where the line shows somebody.
+float Match::Gap(const glm::vec3& from, const Fighter& victim) const {
+    constexpr double kSeen = 1.5;  // seconds ago
+    const double since = realm_.timers.Now() - kSeen;
+    float gap = glm::distance(from, victim.place);
+    for (std::size_t i = 1; i < victim.trail.size(); ++i)  // he was at each place until the next one
+        if (victim.trail[i].first >= since)
+            gap = std::min(gap, glm::distance(from, victim.trail[i - 1].second));
+    return gap;
+}
+
+// ---- what he can do ----
+
+// The row of a weapon that he can use now, and its next round; none if there isn't any.
+const QivData::WeaponInfo::Info* Match::Use(Fighter& from, int item) {
+    const auto* row = WeaponRow(item);
+    if (phase_ != Phase::Playing || !from.isAlive || !row || !from.Holds(item)) return nullptr;
+    if (row->Class == kKnives) return row;
+    int& left = from.rounds[item];
+    if (left <= 0) return nullptr;
+    --left;
+    return row;
+}
+
+// Shots that arrive together come out one after the other, as fast as the weapon shoots.
+void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
+    const double now = realm_.timers.Now();
+    double& next = from.shootsAgain[item];
+    const double wait = std::max(next - now, 0.0);
+    if (wait > kLate) return;
+    next = now + wait + PauseAfter(*WeaponRow(item));
+    if (wait <= 0) return shoot(from);
+    InThisRound(wait, [this, index = from.index, shoot = std::move(shoot)] {
+        if (Fighter* still = At(index)) shoot(*still);
+    });
+}
+
+void Match::Launch(Fighter& from, int item) {
+    const double now = realm_.timers.Now();
+    std::erase_if(from.thrown, [now](const Thrown& one) { return now > one.when + kFuse; });
+    from.thrown.push_back({item, from.place, now, {}});
+}
+
+// Something he has thrown that can have gone off there: `item`, or any if that is 0. Each hurts everybody
+// once.
+const Thrown* Match::Exploded(Fighter& from, int item, const glm::vec3& place, int victim) {
+    const double now = realm_.timers.Now();
+    for (Thrown& one : from.thrown)
+        if ((item == 0 || one.item == item) && WeaponRow(one.item)->AmmoDamage > 0 &&
+            now <= one.when + kFuse && glm::distance(one.from, place) <= kLongestThrow &&
+            one.hurt.insert(victim).second)
+            return &one;
+    return nullptr;
+}
+
+}  // namespace host
