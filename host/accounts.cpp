@@ -6,6 +6,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
+#include "host/versions.h"
 
 using namespace engine;
 using namespace QivServerCommon::BaseProtocol;
@@ -18,22 +19,6 @@ FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog
        bought, missions, missionDay, rewardedLevel, greeted, trained)
 
 namespace {
-
-constexpr std::string_view kTables[] = {
-    "CREATE TABLE IF NOT EXISTS account (id INTEGER PRIMARY KEY, key TEXT UNIQUE, device TEXT UNIQUE,"
-    " address TEXT UNIQUE, password TEXT, name TEXT, plain_name TEXT UNIQUE, state TEXT)",
-    // Numbers are never given twice, not even those of things that are gone.
-    "CREATE TABLE IF NOT EXISTS item (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
-    " account INTEGER REFERENCES account, item INTEGER, count INTEGER, hours INTEGER, ends INTEGER,"
-    " is_new INTEGER DEFAULT 0)",
-    "CREATE INDEX IF NOT EXISTS item_of ON item (account)",
-    "CREATE TABLE IF NOT EXISTS slot (account INTEGER, bag INTEGER, slot INTEGER,"
-    " item INTEGER UNIQUE REFERENCES item ON DELETE CASCADE, PRIMARY KEY (account, bag, slot))",
-    "CREATE TABLE IF NOT EXISTS mail (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
-    " account INTEGER REFERENCES account, box INTEGER, sender TEXT, title TEXT, text TEXT, sent INTEGER,"
-    " item INTEGER DEFAULT 0, count INTEGER DEFAULT 0, hours INTEGER DEFAULT 0, taken INTEGER DEFAULT 0)",
-    "CREATE INDEX IF NOT EXISTS mail_of ON mail (account, box)",
-};
 
 constexpr std::int64_t kMailKept = 30 * 86'400;
 constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
@@ -115,7 +100,18 @@ InventoryItem Item::Shown(std::int64_t now) const {
 
 Accounts::Accounts(const std::filesystem::path& folder, const Facts& facts)
     : database_(folder / "accounts.db"), facts_(facts) {
-    for (const auto table : kTables) database_.Run(table);
+    BringUpToDate(database_, folder / "accounts.db");
+    ReplaceFormerItems();
+}
+
+// What is no longer made becomes what took its place. What has none is kept, in case it comes back.
+void Accounts::ReplaceFormerItems() {
+    database_.Whole([this] {
+        for (const auto& [former, now] : facts_.formerItems) {
+            database_.Run("UPDATE item SET item = ? WHERE item = ?", {now, former});
+            database_.Run("UPDATE mail SET item = ? WHERE item = ?", {now, former});
+        }
+    });
 }
 
 // ---- who ----
@@ -127,7 +123,12 @@ std::optional<Account> Accounts::Read(std::string_view sql, const Database::Valu
         account->id = row.Number(0);
         account->key = row.Text(1);
         account->name = row.Text(2);
-        account->counts.resize(kFixedItems);
+        const auto fill = [](std::vector<int>& list, std::size_t size) {
+            list.resize(std::max(list.size(), size));  // of an earlier version, it can be shorter
+        };
+        fill(account->counts, kFixedItems);
+        fill(account->baseLog, Account().baseLog.size());
+        fill(account->weaponLog, Account().weaponLog.size());
     });
     return account;
 }

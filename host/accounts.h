@@ -136,6 +136,7 @@ public:
     Database& Store() { return database_; }  // for what else belongs to players
 
 private:
+    void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Make(std::string_view device, std::string_view address, std::string_view password);
 

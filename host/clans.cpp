@@ -15,13 +15,7 @@ namespace {
 constexpr int kHolds = 30;
 constexpr int kLevelPoints = 100, kLastLevel = 10;
 
-constexpr std::string_view kTables[] = {
-    "CREATE TABLE IF NOT EXISTS clan (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT, plain_name TEXT "
-    "UNIQUE,"
-    " text TEXT, join_type INTEGER, symbol INTEGER, background INTEGER, frame INTEGER, made INTEGER)",
-    "CREATE TABLE IF NOT EXISTS clan_member (number INTEGER PRIMARY KEY AUTOINCREMENT,"
-    " account INTEGER UNIQUE REFERENCES account, clan INTEGER REFERENCES clan ON DELETE CASCADE,"
-    " grade INTEGER, since INTEGER, seen INTEGER)",
+constexpr std::string_view kViews[] = {
     "DROP VIEW IF EXISTS shown_clan",
     // With what its members have done: places 1 and 2 of their records count matches won and lost.
     "CREATE VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made, members,"
@@ -53,7 +47,7 @@ std::int64_t ClanOfKey(const std::string& key) {
 }
 
 Clans::Clans(Database& database) : database_(database) {
-    for (const auto table : kTables) database_.Run(table);
+    for (const auto view : kViews) database_.Run(view);
 }
 
 std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {

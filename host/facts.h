@@ -29,6 +29,11 @@ struct StartPoint {
     HAS_FIELDS(StartPoint)
 };
 
+struct FormerItem {
+    int ID = 0, Now = 0;
+    HAS_FIELDS(FormerItem)
+};
+
 struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
@@ -64,6 +69,7 @@ struct Facts {
     QivData::ZombieInfoTable::RootObject monsters;
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;
     MapTool::DataV2::MapDataManager raids;
+    std::map<int, int> formerItems;  // that are no longer made, and what took their place
 
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language

@@ -2,19 +2,7 @@
 
 namespace host {
 
-namespace {
-
-constexpr std::string_view kTables[] = {
-    "CREATE TABLE IF NOT EXISTS friend (account INTEGER REFERENCES account, other INTEGER REFERENCES account,"
-    " state INTEGER, PRIMARY KEY (account, other))",
-    "CREATE INDEX IF NOT EXISTS friend_of ON friend (other)",
-};
-
-}  // namespace
-
-Friends::Friends(Database& database) : database_(database) {
-    for (const auto table : kTables) database_.Run(table);
-}
+Friends::Friends(Database& database) : database_(database) {}
 
 Friends::State Friends::Of(std::int64_t account, std::int64_t other) {
     State state = State::None;

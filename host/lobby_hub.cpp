@@ -123,7 +123,8 @@ void LobbyHub::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
 
 std::vector<InventoryItem> LobbyHub::Shown(const std::vector<Item>& items) const {
     std::vector<InventoryItem> shown;
-    for (const Item& item : items) shown.push_back(item.Shown(realm_.Now()));
+    for (const Item& item : items)
+        if (realm_.facts.KindOf(item.id)) shown.push_back(item.Shown(realm_.Now()));
     return shown;
 }
 

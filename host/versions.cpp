@@ -1,0 +1,78 @@
+#include "host/versions.h"
+
+#include <span>
+
+namespace host {
+
+namespace {
+
+using Step = std::span<const std::string_view>;
+
+// As it all began. Databases from before they had versions have these tables, too.
+constexpr std::string_view kFirst[] = {
+    "CREATE TABLE IF NOT EXISTS account (id INTEGER PRIMARY KEY, key TEXT UNIQUE, device TEXT UNIQUE,"
+    " address TEXT UNIQUE, password TEXT, name TEXT, plain_name TEXT UNIQUE, state TEXT)",
+    // Numbers are never given twice, not even those of things that are gone.
+    "CREATE TABLE IF NOT EXISTS item (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER REFERENCES account, item INTEGER, count INTEGER, hours INTEGER, ends INTEGER,"
+    " is_new INTEGER DEFAULT 0)",
+    "CREATE INDEX IF NOT EXISTS item_of ON item (account)",
+    "CREATE TABLE IF NOT EXISTS slot (account INTEGER, bag INTEGER, slot INTEGER,"
+    " item INTEGER UNIQUE REFERENCES item ON DELETE CASCADE, PRIMARY KEY (account, bag, slot))",
+    "CREATE TABLE IF NOT EXISTS mail (uid INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER REFERENCES account, box INTEGER, sender TEXT, title TEXT, text TEXT, sent INTEGER,"
+    " item INTEGER DEFAULT 0, count INTEGER DEFAULT 0, hours INTEGER DEFAULT 0, taken INTEGER DEFAULT 0)",
+    "CREATE INDEX IF NOT EXISTS mail_of ON mail (account, box)",
+    "CREATE TABLE IF NOT EXISTS clan (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT,"
+    " plain_name TEXT UNIQUE, text TEXT, join_type INTEGER, symbol INTEGER, background INTEGER, frame "
+    "INTEGER,"
+    " made INTEGER)",
+    "CREATE TABLE IF NOT EXISTS clan_member (number INTEGER PRIMARY KEY AUTOINCREMENT,"
+    " account INTEGER UNIQUE REFERENCES account, clan INTEGER REFERENCES clan ON DELETE CASCADE,"
+    " grade INTEGER, since INTEGER, seen INTEGER)",
+    "CREATE TABLE IF NOT EXISTS friend (account INTEGER REFERENCES account, other INTEGER REFERENCES account,"
+    " state INTEGER, PRIMARY KEY (account, other))",
+    "CREATE INDEX IF NOT EXISTS friend_of ON friend (other)",
+    "PRAGMA user_version = 1",
+};
+
+// A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
+// the end. Views are made anew at every start, see clans.cpp, and gone meanwhile.
+constexpr Step kSteps[] = {kFirst};
+constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
+
+std::int64_t NumberFrom(Database& database, std::string_view sql) {
+    std::int64_t number = 0;
+    database.Run(sql, {}, [&](const Database::Row& row) { number = row.Number(0); });
+    return number;
+}
+
+}  // namespace
+
+void BringUpToDate(Database& database, const std::filesystem::path& file) {
+    const std::int64_t version = NumberFrom(database, "PRAGMA user_version");
+    if (version > kNewest)
+        throw NewerData(file.string() + " comes from a newer version of the game (" +
+                        std::to_string(version) + ", this one knows " + std::to_string(kNewest) +
+                        "). Start that one, or choose another data folder.");
+    if (version == kNewest) return;
+
+    const std::filesystem::path copy = file.string() + ".old";
+    const bool isNew = NumberFrom(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
+    if (!isNew) {
+        std::filesystem::remove(copy);
+        database.Run("VACUUM INTO ?", {std::string_view(copy.native())});
+        std::filesystem::permissions(
+            copy, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    }
+    database.Whole([&] {
+        database.Run("DROP VIEW IF EXISTS shown_clan");
+        for (const Step& step : std::span(kSteps).subspan(static_cast<std::size_t>(version)))
+            for (const std::string_view change : step) database.Run(change);
+        if (NumberFrom(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
+            throw std::runtime_error(file.string() + " can't be brought to this version of the game");
+    });
+    std::filesystem::remove(copy);
+}
+
+}  // namespace host
