@@ -182,6 +182,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     tour.deeds["freeze the servers"] = [&] { host->Hang(true); };
     tour.deeds["thaw the servers"] = [&] { host->Hang(false); };
     tour.deeds["close the servers"] = [&] { host->CloseForMaintenance(true); };
+    tour.deeds["say that the servers close"] = [&] { host->CloseForMaintenance(true, 60); };
     tour.deeds["open the servers"] = [&] { host->CloseForMaintenance(false); };
     std::map<std::string, std::unique_ptr<tools::OtherPlayer>> others;
     tour.elsewhere = [&](const std::string& player, const std::string& step) {
@@ -190,8 +191,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
             other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
                 fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
-        return other->Play(
-            step, [&] { tour.Frame(); }, tour.print);
+        return other->Play(step, [&] { tour.Frame(); }, tour.print);
     };
     if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
     return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
@@ -228,7 +228,15 @@ int Run(const Choices& choices) {
         std::printf("content %s\nhub %shub\n", address.c_str(), address.c_str());
         std::fflush(stdout);
         int signal = 0;
-        return sigwait(&ending, &signal), 0;
+        sigwait(&ending, &signal);
+        if (servers && servers->own->Players() > 0) {
+            constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
+            std::printf("Somebody plays: the servers close in 20 seconds, or when they are asked again.\n");
+            std::fflush(stdout);
+            servers->own->CloseForMaintenance(true, static_cast<int>(kNotice.tv_sec));
+            sigtimedwait(&ending, nullptr, &kNotice);
+        }
+        return 0;
     }
     const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Playing> playing;

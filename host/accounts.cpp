@@ -16,7 +16,7 @@ namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
-       bought, missions, missionDay, rewardedLevel, greeted, trained)
+       bought, missions, missionDay, rewardedLevel, greeted, coupons, trained)
 
 namespace {
 
@@ -107,7 +107,7 @@ Accounts::Accounts(const std::filesystem::path& folder, const Facts& facts)
 // What is no longer made becomes what took its place. What has none is kept, in case it comes back.
 void Accounts::ReplaceFormerItems() {
     database_.Whole([this] {
-        for (const auto& [former, now] : facts_.formerItems) {
+        for (const auto& [former, now] : facts_.formerItems.Infos.Info) {
             database_.Run("UPDATE item SET item = ? WHERE item = ?", {now, former});
             database_.Run("UPDATE mail SET item = ? WHERE item = ?", {now, former});
         }
@@ -245,6 +245,20 @@ Item Accounts::Give(std::int64_t account, const Gift& gift, bool isNew) {
     database_.Run("INSERT INTO item (account, item, count, hours, ends, is_new) VALUES (?, ?, ?, ?, 0, ?)",
                   {account, gift.item, gift.count, gift.hours, isNew});
     return {database_.NewId(), gift.item, gift.count, gift.hours, 0};
+}
+
+Item Accounts::Stack(std::int64_t account, const Gift& gift) {
+    std::optional<Item> known;
+    database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND item = ? LIMIT 1",
+                  {account, gift.item}, [&](const Database::Row& row) { known = ReadItem(row); });
+    if (!known) return Give(account, gift);
+    known->count += gift.count;
+    SetCount(known->uid, known->count);
+    return *known;
+}
+
+void Accounts::SetCount(std::int64_t uid, int count) {
+    database_.Run("UPDATE item SET count = ? WHERE uid = ?", {count, uid});
 }
 
 void Accounts::Begin(Item& item, std::int64_t now) {

@@ -40,8 +40,9 @@ struct Account {
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // of today, this week, and for good
     std::int64_t missionDay = 0;                                       // on which they were looked at
     int rewardedLevel = 1;
-    std::int64_t greeted = 0;  // the day on which the daily rewards were last shown by themselves
-    std::int64_t trained = 0;  // when he ended a match against bots, in seconds since 1970
+    std::int64_t greeted = 0;          // the day on which the daily rewards were last shown by themselves
+    std::vector<std::string> coupons;  // that he has used
+    std::int64_t trained = 0;          // when he ended a match against bots, in seconds since 1970
     HAS_FIELDS(Account)
 
 private:
@@ -101,6 +102,8 @@ public:
     static std::vector<int> StarterCounts();  // and their fixed items
     // Not for fixed items. What is new is shown as such until the player has seen it.
     Item Give(std::int64_t account, const Gift& gift, bool isNew = true);
+    Item Stack(std::int64_t account, const Gift& gift);  // onto what he has of it
+    void SetCount(std::int64_t uid, int count);
     void Begin(Item& item, std::int64_t now);  // its time, if that doesn't run yet
     void Extend(Item& item, int hours);        // -1: for good
     void Drop(std::int64_t account, std::int64_t uid);

@@ -216,6 +216,7 @@ ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& 
 
 ANS_XJ_SET_NICKNAME AuthHub::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
     GiveName(player.account, asked.NN);
+    realm_.missions.Count(player, {{eMissionConditionType::eChangNickName}});
     return {};
 }
 

@@ -1,27 +1,36 @@
 #include "host/bonus.h"
 
+#include <tuple>
+
 using engine::Date;
 
 namespace host {
 
 namespace {
-constexpr std::uint8_t kBonusTime = 1;  // the kind of event
-constexpr int kPercent = 50;
+constexpr std::uint8_t kBonusTime = 1;    // the kind of event
+constexpr int kOfWeek = 50, kOfDay = 10;  // per cent
 }  // namespace
 
 Bonus::Bonus(const Date& local) {
-    constexpr std::int64_t kWeek = 7 * Date::kDay;
-    const std::int64_t week = local.ticks / kWeek;  // the calendar begins with a Monday
-    event.ID = "week " + std::to_string(week);
-    event.T = kBonusTime;
-    event.TS = Date{week * kWeek}.ToUtc().ticks;
-    event.TE = Date{(week + 1) * kWeek}.ToUtc().ticks;
-    event.contents.push_back({.Key = week % 2 == 0 ? kGold : kExperience, .Value = kPercent});
+    constexpr std::int64_t kWeek = 7 * Date::kDay;  // the calendar begins with a Monday
+    const bool isForGold = local.ticks / kWeek % 2 == 0;
+    for (const auto& [name, length, kind, percent] :
+         {std::tuple("week ", kWeek, isForGold ? kGold : kExperience, kOfWeek),
+          std::tuple("day ", Date::kDay, isForGold ? kExperience : kGold, kOfDay)}) {
+        const std::int64_t turn = local.ticks / length;
+        auto& event = events.emplace_back();
+        event.ID = name + std::to_string(turn);
+        event.T = kBonusTime;
+        event.TS = Date{turn * length}.ToUtc().ticks;
+        event.TE = Date{(turn + 1) * length}.ToUtc().ticks;
+        event.contents.push_back({.Key = kind, .Value = percent});
+    }
 }
 
 int Bonus::With(Kind kind, int gain) const {
-    for (const auto& content : event.contents)
-        if (content.Key == kind) gain += gain * content.Value / 100;
+    for (const auto& event : events)
+        for (const auto& content : event.contents)
+            if (content.Key == kind) return gain + gain * content.Value / 100;
     return gain;
 }
 

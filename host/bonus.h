@@ -1,4 +1,4 @@
-// Weeks take turns: in one, matches bring more gold, in the next more experience.
+// Matches bring more gold in one week and more experience in the next; a day brings a little of the other.
 #pragma once
 
 #include "client/net/protocol/base_protocol.h"
@@ -13,7 +13,7 @@ struct Bonus {
     enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };
     int With(Kind kind, int gain) const;
 
-    QivServerCommon::BaseProtocol::EventInfo event;  // as clients are told
+    std::vector<QivServerCommon::BaseProtocol::EventInfo> events;  // as clients are told
 };
 
 }  // namespace host

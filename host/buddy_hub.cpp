@@ -107,6 +107,12 @@ void BuddyHub::BecomeFriends(std::int64_t account, std::int64_t other) {
         Set(account, other, Friend);
         Set(other, account, Friend);
     });
+    for (const std::int64_t one : {account, other}) {
+        PlayerPtr player = realm_.players.WithId(one);
+        if (!player) player = std::make_shared<Player>(*realm_.accounts.OfId(one));  // he isn't here
+        realm_.missions.Count(*player,
+                              {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
+    }
 }
 
 // Who asks somebody who has asked him says yes. Nobody learns that he is blocked.

@@ -9,7 +9,6 @@
 namespace host {
 
 FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
-FIELDS(FormerItem, void, ID, Now)
 
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
@@ -42,14 +41,15 @@ Facts::Facts(std::string_view json) {
         texts_[language].Init();
     }
     read("ConsumableItemTable", consumables);
+    read("ItemPieceTable", pieces);
+    read("Coupons", coupons);
+    read("News", news);
+    read("FormerItems", formerItems);
     read("ZombieInfo", monsters);
     read("ZombieRewardTable", raidRewards);
     simdjson::dom::element raidMaps;
     if (!tables["PVEMapData"].get(raidMaps))
         engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
-    QivData::Records<FormerItem> former;
-    read("FormerItems", former);
-    for (const FormerItem& item : former.Infos.Info) formerItems[item.ID] = item.Now;
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);

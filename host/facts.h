@@ -9,6 +9,7 @@
 #include "client/data/tables/match_tables.h"
 #include "client/data/tables/raid_tables.h"
 #include "client/data/tables/reward_tables.h"
+#include "client/data/tables/server_tables.h"
 #include "client/data/tables/shop_tables.h"
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
@@ -16,7 +17,15 @@
 namespace host {
 
 // Items are of a kind by their number: kind * 10'000'000 and more.
-enum class ItemKind : int { Weapon = 11, Costume = 12, Character = 13, Box = 16, Package = 18, Fixed = 20 };
+enum class ItemKind : int {
+    Weapon = 11,
+    Costume = 12,
+    Character = 13,
+    Box = 16,
+    Package = 18,
+    Fixed = 20,
+    Piece = 22
+};
 
 inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
 inline constexpr int kBags = 4, kBagSlots = 9;
@@ -27,11 +36,6 @@ struct StartPoint {
     int Team = 0;  // 2: for matches without teams
     float X = 0, Y = 0, Z = 0, Turn = 0;
     HAS_FIELDS(StartPoint)
-};
-
-struct FormerItem {
-    int ID = 0, Now = 0;
-    HAS_FIELDS(FormerItem)
 };
 
 struct Facts {
@@ -69,7 +73,10 @@ struct Facts {
     QivData::ZombieInfoTable::RootObject monsters;
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;
     MapTool::DataV2::MapDataManager raids;
-    std::map<int, int> formerItems;  // that are no longer made, and what took their place
+    QivData::ItemPieceInfoTable::RootObject pieces;
+    QivData::Records<QivData::Coupon> coupons;
+    QivData::Records<QivData::NewsLine> news;
+    QivData::Records<QivData::FormerItem> formerItems;
 
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language

@@ -34,16 +34,16 @@ int FirstOr(const std::string& list, int usual) {
 GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
                 &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
-                &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount, &GameHub::LogIn,
-                &GameHub::UseSupply, &GameHub::EndTraining, &GameHub::StartLate, &GameHub::ComeLate,
-                &GameHub::LeaveMatch);
+                &GameHub::ShowDress, &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount,
+                &GameHub::LogIn, &GameHub::UseSupply, &GameHub::EndTraining, &GameHub::StartLate,
+                &GameHub::ComeLate, &GameHub::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
-             &Match::PickUp, &Match::StartPlanting, &Match::EndPlanting, &Match::StartDefusing,
-             &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb, &Match::TakeBomb, &Match::FindBomb,
-             &Match::MoveMonster, &Match::ChangeMonster, &Match::MonsterStrikes, &Match::StrikeMonsters,
-             &Match::TakeGoods, &Match::Revive, &Match::GoOn);
+             &Match::PickUp, &Match::StartPlanting, &Match::StopPlanting, &Match::EndPlanting,
+             &Match::StartDefusing, &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb,
+             &Match::TakeBomb, &Match::FindBomb, &Match::MoveMonster, &Match::ChangeMonster,
+             &Match::MonsterStrikes, &Match::StrikeMonsters, &Match::TakeGoods, &Match::Revive, &Match::GoOn);
     realm_.players.onGone = [this](Player& player) { Remove(player); };
 }
 
@@ -307,6 +307,19 @@ void GameHub::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
         change.UKey = player.KeyFor(viewer);
         return change;
     });
+}
+
+// The host knows better than he does what he wears.
+void GameHub::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
+    if (!player.room) return;
+    player.room->TellEach(
+        [&](const Player& viewer) {
+            SYNC_ROOM_USER_VIP_STATE news;
+            news.UKey = player.KeyFor(viewer);
+            news.VIP = player.isVip;
+            return news;
+        },
+        &player);
 }
 
 // ---- the count before a match ----

@@ -32,6 +32,7 @@ private:
                                                  const lobby::REQ_CHANGE_WAITING_ROOM_PASSWORD& asked);
     lobby::ANS_CHANGE_ROOM_ALLOW_TYPE Allow(Player& player, const lobby::REQ_CHANGE_ROOM_ALLOW_TYPE& asked);
     void ChangeTeam(Player& player, const lobby::UPDATE_CHANGE_TEAM& notice);
+    void ShowDress(Player& player, const lobby::UPDATE_ROOM_USER_VIP_STATE& notice);
 
     // ---- the count before a match ----
     void StartCount(Player& player, const lobby::UPDATE_GAME_START_COUNT& notice);

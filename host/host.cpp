@@ -57,7 +57,11 @@ struct Host::Work {
 Host::Host(HostSettings settings) : work_(std::make_unique<Work>(std::move(settings))) {}
 Host::~Host() { Hang(false); }
 
-void Host::CloseForMaintenance(bool on) { work_->hubs->isClosed = on; }
+void Host::CloseForMaintenance(bool on, int inSeconds) {
+    work_->hubs->Announcer().CloseIn(on ? inSeconds : 0);
+    work_->hubs->isClosed = on && inSeconds <= 0;
+}
+int Host::Players() const { return work_->hubs->Announcer().Listeners(); }
 void Host::Hang(bool on) {
     work_->hubs->hangs = on;
     work_->hubs->hangs.notify_all();

@@ -26,8 +26,10 @@ public:
     ~Host();
 
     const std::string& Address() const;
-    void CloseForMaintenance(bool on);  // players are told so, whatever they ask
-    void Hang(bool on);                 // does nothing more, as if its machine had stopped
+    // Players are told so, whatever they ask; before, they see the seconds run.
+    void CloseForMaintenance(bool on, int inSeconds = 0);
+    int Players() const;  // in the lobby or in matches
+    void Hang(bool on);   // does nothing more, as if its machine had stopped
 
 private:
     struct Work;

@@ -36,6 +36,7 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       clan_(realm_, methods_),
       buddy_(realm_, methods_) {
     realm_.missions.Start(methods_);
+    realm_.news.Start([this] { isClosed = true; });
 }
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.

@@ -25,6 +25,8 @@ public:
                                     std::string_view text) override;
     void Left(Connection& connection) override;
 
+    News& Announcer() { return realm_.news; }
+
     std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything
     std::atomic<bool> hangs = false;     // from the next call on nothing is answered, and nothing served
 

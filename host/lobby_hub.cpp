@@ -59,8 +59,10 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     answer.GD = account.counts;
     answer.IL = Shown(realm_.accounts.Items(account.id));
     answer.BPL = realm_.accounts.InBags(account.id);
-    answer.ES = {Bonus(realm_.Local()).event};
+    answer.ES = Bonus(realm_.Local()).events;
+    answer.VIP = player.isVip = WearsPremium(player);
     realm_.missions.Enter(player, answer);
+    realm_.news.Enter(player);
     return answer;
 }
 
@@ -196,9 +198,29 @@ ANS_BAGPACK_EVENT LobbyHub::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& 
         }
     });
     CountBags(player, asked.EL);
+    LookAtDress(player);
     ANS_BAGPACK_EVENT answer;
     answer.II = Shown(begun);
     return answer;
+}
+
+bool LobbyHub::WearsPremium(const Player& player) {
+    const auto bag = realm_.accounts.InBags(player.account.id).at(player.account.bag);
+    return std::ranges::any_of(realm_.accounts.Items(player.account.id), [&](const Item& item) {
+        const auto* row = realm_.facts.items.GetItem(item.id);
+        return row && row->IsPremium == 1 &&
+               (item.uid == player.account.character ||
+                std::ranges::find(bag.UID, item.uid) != bag.UID.end());
+    });
+}
+
+// His client tells the room that he is in.
+void LobbyHub::LookAtDress(Player& player) {
+    const bool isVip = WearsPremium(player);
+    if (std::exchange(player.isVip, isVip) == isVip) return;
+    SYNC_VIP_STATE news;
+    news.VIP = isVip;
+    player.Tell(Hub::Lobby, news);
 }
 
 void LobbyHub::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
@@ -215,6 +237,7 @@ void LobbyHub::CountBags(Player& player, const std::vector<BagPackEvent>& events
 void LobbyHub::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {
     if (notice.Idx < 0 || notice.Idx >= kBags) return;
     realm_.Change(player, [&] { player.account.bag = notice.Idx; });
+    LookAtDress(player);
 }
 
 ANS_CHANGE_CHARACTER LobbyHub::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
@@ -225,6 +248,7 @@ ANS_CHANGE_CHARACTER LobbyHub::ChooseCharacter(Player& player, const REQ_CHANGE_
         player.account.character = item->uid;
         realm_.accounts.Begin(*item, realm_.Now());
     });
+    LookAtDress(player);
     ANS_CHANGE_CHARACTER answer;
     answer.activeCharacter = item->Shown(realm_.Now());
     return answer;

@@ -29,6 +29,8 @@ private:
     lobby::ANS_INVETORY_NEW_ITEM NewItems(Player& player, const lobby::REQ_INVENTORY_NEW_ITEM& asked);
     void MarkNewItems(Player& player, const lobby::UPDATE_INVENTORY_NEW_ITEM& notice);
     lobby::ANS_BAGPACK_EVENT ChangeBags(Player& player, const lobby::REQ_BAGPACK_EVENT& asked);
+    bool WearsPremium(const Player& player);
+    void LookAtDress(Player& player);
     void CountBags(Player& player, const std::vector<lobby::BagPackEvent>& events);
     void ChooseBag(Player& player, const lobby::UPDATE_CHANGE_BAGPACK& notice);
     lobby::ANS_CHANGE_CHARACTER ChooseCharacter(Player& player, const lobby::REQ_CHANGE_CHARACTER& asked);

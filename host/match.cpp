@@ -170,6 +170,13 @@ void Match::Leave(Player& player) {
 }
 
 bool Match::EndIfAlone() {
+    if (mode_ == kAll && phase_ != Phase::Over) {
+        const auto fights = [](const auto& fighter) { return fighter->team != kObservers; };
+        if (std::ranges::count_if(fighters_, fights) > 1) return false;
+        const auto last = std::ranges::find_if(fighters_, fights);
+        End(last == fighters_.end() ? kNobody : (*last)->index);
+        return true;
+    }
     const auto plays = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
@@ -324,7 +331,7 @@ void Match::BeginRound() {
                 dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
 
     isPlanted_ = false;
-    defusingSince_ = -1;
+    workingSince_ = -1;
     carrier_ = kNobody;
     std::vector<int> possible;
     for (const auto& fighter : fighters_) fighter->isAlive = false;  // where they were counts no longer
@@ -411,11 +418,7 @@ void Match::TimeIsUp() {
         const int a = Living(0), b = Living(1);
         return EndRound(a == b ? kNobody : a > b ? 0 : 1, 0);
     }
-    if (mode_ == kAll) {
-        const auto best =
-            std::ranges::max_element(fighters_, {}, [](const auto& fighter) { return fighter->kills; });
-        return End((*best)->team);
-    }
+    if (mode_ == kAll) return End(Best());
     End(score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1);
 }
 
@@ -449,6 +452,19 @@ void Match::EndRound(int winner, int how) {
     });
 }
 
+// The one with most kills; without any nobody has won.
+int Match::Best() const {
+    const Fighter* best = nullptr;
+    for (const auto& fighter : fighters_)
+        if (fighter->team != kObservers && fighter->kills > 0 && (!best || fighter->Rank() < best->Rank()))
+            best = fighter.get();
+    return best ? best->index : kNobody;
+}
+
+bool Match::HasWon(const Fighter& fighter, int winner) const {
+    return (mode_ == kAll ? fighter.index : fighter.team) == winner;
+}
+
 void Match::End(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
@@ -458,7 +474,7 @@ void Match::End(int winner) {
     end.teamBScore = score_[1];
     std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> rewards, received;
     const Bonus bonus(realm_.Local());
-    end.ES = {bonus.event};
+    end.ES = bonus.events;
     const double seconds = round_ > 0 ? realm_.timers.Now() - began_ : 0;
     const int minutes = static_cast<int>(seconds / 60);
     for (const auto& fighter : fighters_) {
@@ -473,7 +489,8 @@ void Match::End(int winner) {
         result.D = fighter->deaths;
         result.A = fighter->assists;
         result.S = fighter->Score();
-        const bool hasWon = fighter->team == winner;
+        result.IV = player.isVip;
+        const bool hasWon = HasWon(*fighter, winner);
         if (round_ > 0) {
             constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
             const int gain = std::min(40 + (hasWon ? 30 : 0) + fighter->Score() / 30,
@@ -510,6 +527,9 @@ void Match::End(int winner) {
     for (const auto& receiver : fighters_) {
         const Player& viewer = *receiver->player;
         SYNC_GAME_END seen = end;
+        if (mode_ == kAll && winner != kNobody && receiver->team != kObservers)  // clients compare teams
+            seen.winTeam = HasWon(*receiver, winner) ? receiver->team : 1 - receiver->team;
+        if (mode_ == kAll && winner != kNobody && receiver->team == kObservers) seen.winTeam = 0;
         seen.nrl = rewards[&viewer];
         seen.cil = received[&viewer];
         std::size_t i = 0;
@@ -519,7 +539,7 @@ void Match::End(int winner) {
     }
     for (const auto& fighter : fighters_)
         if (fighter->team != kObservers && round_ > 0)
-            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, fighter->team == winner));
+            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, HasWon(*fighter, winner)));
     After(0, onOver_);
 }
 
@@ -527,10 +547,15 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     const auto& log = fighter.baseLog;
-    std::vector<Deed> deeds{
-        {eKillCount, eTotalKill, fighter.kills},       {eKillCount, eHeadShot, log[kHeadShots]},
-        {eKillCount, eFirstKill, log[kFirstKills]},    {eKillCount, eDoubleKill, log[kDoubleKills]},
-        {eKillCount, eTrippleKill, log[kTripleKills]}, {ePlayTime, eTotalPlayTime, log[kMinutes]}};
+    std::vector<Deed> deeds{{eKillCount, eTotalKill, fighter.kills},
+                            {eKillCount, eHeadShot, log[kHeadShots]},
+                            {eKillCount, eFirstKill, log[kFirstKills]},
+                            {eKillCount, eDoubleKill, log[kDoubleKills]},
+                            {eKillCount, eTrippleKill, log[kTripleKills]},
+                            {ePlayTime, eTotalPlayTime, log[kMinutes]},
+                            {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
+                            {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
+                            {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
     if (mode_ == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
     for (const int kind : {mode_, static_cast<int>(eAllGame)}) {
         deeds.push_back({eMatchGame, kind});

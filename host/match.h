@@ -48,12 +48,15 @@ struct Fighter {
     int kills = 0, deaths = 0, assists = 0;
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
+    std::array<int, kWeaponSlots> killsBySlot{};                                        // of the weapon
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     int lastAttacker = -1, attackerBefore = -1;
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
 
     int Score() const { return 300 * kills + 100 * assists; }
+    // Who is less stands higher on the list that everybody sees at the end.
+    auto Rank() const { return std::tuple(-kills, deaths, -assists); }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;
     const game::EquipWeaponInfo* Holds(int item) const;
 };
@@ -121,6 +124,7 @@ public:
     game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
 
     void StartPlanting(Fighter& from, const game::UPDATE_START_SETUP_C4& notice);
+    void StopPlanting(Fighter& from, const game::UPDATE_CANCEL_SETUP_C4& notice);
     void EndPlanting(Fighter& from, const game::UPDATE_FINISH_SETUP_C4& notice);
     void StartDefusing(Fighter& from, const game::UPDATE_START_DEFUSE_C4& notice);
     void StopDefusing(Fighter& from, const game::UPDATE_CANCEL_DEFUSE_C4& notice);
@@ -194,6 +198,8 @@ private:
     void Begin();
     void BeginRound();
     bool EndIfAlone();
+    bool HasWon(const Fighter& fighter, int winner) const;
+    int Best() const;
     void Place(Fighter& fighter);
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
@@ -212,7 +218,7 @@ private:
     void Launch(Fighter& from, int item);
     const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
 
-    void End(int winner);
+    void End(int winner);  // a team, or the number of a player who fights for himself
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
     void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
@@ -221,6 +227,7 @@ private:
                int value);
     void Remember(Fighter& attacker, int node);
     void LoseBomb(Fighter& carrier);
+    bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
 
     void PrepareRaid();
     void Lead(const Fighter& fighter);
@@ -274,7 +281,7 @@ private:
     bool isPlanted_ = false;
     int site_ = 0;  // where
     double explodes_ = 0;
-    double defusingSince_ = -1;
+    double workingSince_ = -1;  // to plant or defuse it; below 0: nobody does
     int defuser_ = -1;
 
     Raid raid_;

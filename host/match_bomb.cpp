@@ -1,4 +1,6 @@
 // The bomb of a bomb match: who carries, plants and defuses it.
+#include <glm/geometric.hpp>
+
 #include "client/net/protocol/game_define.h"
 #include "host/match.h"
 #include "host/methods.h"
@@ -13,20 +15,29 @@ namespace {
 
 constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
 constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
+constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
 
 }  // namespace
 
 void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
+    workingSince_ = realm_.timers.Now();
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
-    push.ST = GameDefine::bombSetUpTimeMSec / 1000.0f;
+    push.ST = static_cast<float>(kPlant);
     Tell(push);
 }
 
+void Match::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
+    if (from.index == carrier_) workingSince_ = -1;
+}
+
 void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
-    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_) return;
+    if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
+        glm::distance(glm::vec3(notice.Pos), from.place) > kReach)
+        return;
+    if (!IsDone(from, kPlant, [this, notice](Fighter& still) { EndPlanting(still, notice); })) return;
     isPlanted_ = true;
     site_ = std::clamp(static_cast<int>(notice.SI), 1, 2);
     ++from.baseLog[kPlanted];
@@ -46,7 +57,7 @@ void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
 void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
     defuser_ = from.index;
-    defusingSince_ = realm_.timers.Now();
+    workingSince_ = realm_.timers.Now();
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -55,16 +66,16 @@ void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
 }
 
 void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (defuser_ != from.index || defusingSince_ < 0) return;
-    defusingSince_ = -1;
+    if (defuser_ != from.index || workingSince_ < 0) return;
+    workingSince_ = -1;
     Tell(SYNC_CANCEL_DEFUSE_C4());
 }
 
 void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
-    constexpr double kSlack = 0.5;
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
-        defusingSince_ < 0 || realm_.timers.Now() < defusingSince_ + kDefuse - kSlack)
+        glm::distance(bombPlace_, from.place) > kReach)
         return;
+    if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
     ++from.baseLog[kDefused];
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
@@ -73,8 +84,24 @@ void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     EndRound(1 - attackers_, 0);
 }
 
+// Whether the work at the bomb has lasted long enough. If the line has held back its beginning, `later` is
+// called as soon as it has.
+bool Match::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
+    const double since = workingSince_, wait = since + seconds - realm_.timers.Now();
+    if (since < 0) return false;
+    if (wait > 0.001) {
+        InThisRound(wait, [this, since, index = from.index, later = std::move(later)] {
+            if (Fighter* still = At(index); still && since == workingSince_) later(*still);
+        });
+        return false;
+    }
+    workingSince_ = -1;
+    return true;
+}
+
 void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     if (from.index != carrier_) return;
+    workingSince_ = -1;
     carrier_ = kNobody;
     bombPlace_ = notice.Pos.vP;
     SYNC_DROP_C4_POS push;

@@ -451,12 +451,11 @@ void Match::FillAgain(int number, std::function<void()> fill) {
 
 // By his place on the list that everybody sees at the end.
 std::vector<Gift> Match::RewardOfRaid(const Fighter& fighter) const {
-    const auto merit = [](const Fighter& one) { return std::tuple(-one.kills, one.deaths, -one.assists); };
     int place = 1;
     bool isBehind = false;
     for (const auto& other : fighters_) {
         isBehind = isBehind || other.get() == &fighter;
-        if (merit(*other) < merit(fighter) || (!isBehind && merit(*other) == merit(fighter))) ++place;
+        if (other->Rank() < fighter.Rank() || (!isBehind && other->Rank() == fighter.Rank())) ++place;
     }
     std::vector<Gift> gifts;
     for (const auto* row : realm_.facts.raidRewards.GetItem(room_.info.MI)) {

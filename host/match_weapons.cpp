@@ -205,6 +205,9 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
 
     if (!isOwnDoing) {
         ++attacker.kills;
+        if (const auto* row = WeaponRow(weapon);
+            row && row->TargetSlot >= 0 && row->TargetSlot < kWeaponSlots)
+            ++attacker.killsBySlot[static_cast<std::size_t>(row->TargetSlot)];
         Remember(attacker, node);
         Count(attacker, eUserReplicationInfoType::Kill, attacker.kills);
     }
@@ -225,7 +228,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     Tell(score);
     const int goal = room_.info.RO.GK;
     if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
-        return End(mode_ == kAll ? attacker.team : other);
+        return End(mode_ == kAll ? attacker.index : other);
     InThisRound(kRespawn, [this, index = victim.index] {
         if (Fighter* back = At(index); back && !back->isAlive) Place(*back);
     });

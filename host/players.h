@@ -41,6 +41,7 @@ public:
     std::string language;         // of his client's texts: "ENG"
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;
+    bool isVip = false;       // he wears something special
     bool isReplaced = false;  // he has signed in anew, from elsewhere
     double lastLine = -1;     // when he said something
     bool hasTrained = false;  // a match against bots that isn't counted yet

@@ -6,6 +6,7 @@
 #include "host/clans.h"
 #include "host/friends.h"
 #include "host/missions.h"
+#include "host/news.h"
 #include "host/players.h"
 
 namespace host {
@@ -23,6 +24,7 @@ struct Realm {
     Friends friends{accounts.Store()};
     Missions missions{*this};
     Allowances allowances{timers};
+    News news{*this};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
     engine::Date Local() const {  // as the clock on the wall shows it
@@ -51,10 +53,23 @@ struct Realm {
     };
     Granted Grant(Player& player, const Gift& gift) {
         const int slot = facts.FixedSlot(gift.item);
+        if (slot < 0 && facts.pieces.GetByItemID(gift.item)) return {-1, 0, AddPieces(player, gift)};
         if (slot < 0) return {-1, 0, accounts.Give(player.account.id, gift)};
         int& count = player.account.counts[slot];
         count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMostOfOne));
         return {slot, count, {}};
+    }
+    // All of a kind lie together; when there are enough they become what they are pieces of, by mail.
+    Item AddPieces(Player& player, const Gift& gift) {
+        const auto& row = *facts.pieces.GetByItemID(gift.item);
+        Item pieces = accounts.Stack(player.account.id, gift);
+        for (; row.Use && row.NeedCount > 0 && pieces.count >= row.NeedCount; pieces.count -= row.NeedCount)
+            Mail(player, {.sender = "#110721",
+                          .title = "#110723",
+                          .text = "#110724",
+                          .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
+        accounts.SetCount(pieces.uid, pieces.count);
+        return pieces;
     }
     void Mail(Player& player, const Accounts::Mail& mail) {
         accounts.Send(player.account.id, mail, Now());

@@ -57,6 +57,7 @@ RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
     user.RM = seat.player.get() == master;
     user.NN = seat.player->account.name;
     user.TE = seat.player->Experience();
+    user.VIP = seat.player->isVip;
     return user;
 }
 

@@ -1,6 +1,7 @@
 #include "host/shop.h"
 
 #include "engine/core/date.h"
+#include "engine/core/text.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -70,6 +71,19 @@ void Shop::CountPayment(Player& player, int counter, int price) {
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
+void Shop::CountPurchase(Player& player, int item) {
+    using enum eMissionConditionDetailType;
+    constexpr eMissionConditionDetailType kBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon, eMeleeWeapon,
+                                                       eThrowWeapon};
+    std::vector<Deed> deeds{{eMissionConditionType::eItemIncrease, eAllItem}};
+    if (realm_.facts.KindOf(item) == ItemKind::Character)
+        deeds.push_back({eMissionConditionType::eItemIncrease, eCharacter});
+    for (int slot = 0; slot < kWeaponSlots; ++slot)
+        if (slot != kSecondMainSlot && realm_.facts.Fits(item, slot))
+            deeds.push_back({eMissionConditionType::eItemIncrease, kBySlot[slot]});
+    realm_.missions.Count(player, deeds);
+}
+
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
     const Row& row = OnSale(asked.ID);
     const int count = std::max(row.GetItemCount + row.BonusGetItemCount, 1);
@@ -94,9 +108,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
         }
     });
     CountPayment(player, answer.GI, row.Price);
-    if (answer.ii.UID != 0)
-        realm_.missions.Count(
-            player, {{eMissionConditionType::eItemIncrease, eMissionConditionDetailType::eAllItem}});
+    if (answer.ii.UID != 0) CountPurchase(player, row.GetItemCode);
     return answer;
 }
 
@@ -219,7 +231,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
     const auto step =
         std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
     const bool isMonthly = asked.LV < 0;
-    const bool isTaken = isMonthly ? open->LD / Date::kDay == Ticks(realm_.Now()) / Date::kDay
+    const bool isTaken = isMonthly ? Date{open->LD}.ToLocal() >= realm_.Local().Midnight()
                                    : std::ranges::find(open->LSL, asked.LV) != open->LSL.end();
     if (isTaken)
         answer.RS = eRtn_Already_Reward_Package_Level;
@@ -342,7 +354,26 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
     return answer;
 }
 
-ANS_COUPON_REWARD Shop::TakeCoupon(Player&, const REQ_COUPON_REWARD&) { throw Refusal{eRtn_CouponNum_Error}; }
+ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& asked) {
+    constexpr Allowance kGuesses{.atOnce = 10, .pause = 30};
+    const std::string code = ToUpper(asked.couponNumber), guesses = "coupons of " + player.account.key;
+    const auto& coupons = realm_.facts.coupons.Infos.Info;
+    const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
+    if (!realm_.allowances.Take(kGuesses, guesses) || coupon == coupons.end())
+        throw Refusal{eRtn_CouponNum_Error};
+    if (!coupon->EndDate.empty() && realm_.Local() >= Moment(coupon->EndDate))
+        throw Refusal{eRtn_Period_Expired_Coupon};
+    auto& used = player.account.coupons;
+    if (std::ranges::find(used, code) != used.end()) throw Refusal{eRtn_Already_Used_Coupon};
+    realm_.Change(player, [&] {
+        used.push_back(code);
+        realm_.Mail(player, {.sender = "#110721",
+                             .title = "#110725",
+                             .text = "#110726",
+                             .gift = {coupon->ItemID, coupon->Count, coupon->Hour}});
+    });
+    return {};
+}
 // Every company that has SIM cards is a partner here.
 ANS_KT_REWARD Shop::RewardPhone(Player&, const REQ_KT_REWARD& asked) {
     ANS_KT_REWARD answer;

@@ -33,6 +33,7 @@ private:
 
     const Row& OnSale(int id) const;
     int Pay(Player& player, int priceType, int price);  // answers the counter
+    void CountPurchase(Player& player, int item);
     void CountPayment(Player& player, int counter, int price);
     void Draw(Player& player, int box, int times);
     void SendContents(Player& player, int package);

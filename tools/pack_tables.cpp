@@ -3,6 +3,7 @@
 #include <array>
 
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/server_tables.h"
 #include "engine/core/cipher.h"
 #include "engine/core/fields.h"
 #include "engine/core/text.h"
@@ -17,7 +18,7 @@ namespace {
 
 struct Table {
     const char* name;
-    const char* file;                      // as clients ask for it
+    const char* file;                      // as clients ask for it; none: only the host reads it
     const char* key;                       // two rows may not have the same; none: they may
     const Record& (*columns)() = nullptr;  // none: anything goes
 };
@@ -60,6 +61,9 @@ constexpr Table kTables[] = {
     {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr, ColumnsOf<RewardInfoTable::Info>},
     {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr,
      ColumnsOf<AiZombieRewordInfoTable::Info>},
+    {"Coupons", nullptr, "Code", ColumnsOf<Coupon>},
+    {"News", nullptr, "ID", ColumnsOf<NewsLine>},
+    {"FormerItems", nullptr, "ID", ColumnsOf<FormerItem>},
 };
 constexpr auto kRaidMaps = "json/PVEMapData.json";  // one object, no rows
 
@@ -320,8 +324,8 @@ void PackTables(Workshop& shop) {
         if (!sound.value.Find("SoundName"))
             sound.value["SoundName"] = Source::OfText(ToLower(sound.value.Text("CodeSoundName")));
 
-    const auto serve = [&](const std::string& table, const std::string& file, const std::string& json) {
-        shop.Serve(file, Sealed(json));
+    const auto serve = [&](const std::string& table, const char* file, const std::string& json) {
+        if (file) shop.Serve(file, Sealed(json));
         plain += ",\n\"" + table + "\":" + json;
     };
     for (const Table& table : kTables) {

@@ -61,7 +61,8 @@ void Notification::DoFunctionByType() {
             now.isServerClose = true;
             if (const auto client = Define::QivClient(); client && !now.coQuitClient.Running())
                 now.coQuitClient = client->StartRoutine(QuitClientTimer());
-            return now.onSetActiveCountDown(true);
+            now.onSetActiveCountDown(true);
+            return now.onChangeCloseTime(GetCurrentServerCloseTime());
         case eNoticeType::ServerCloseCancel:
         case eNoticeType::Cancel:
             return Reset();

@@ -91,6 +91,50 @@ TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[9") << "today's attendance, and packages";
 }
 
+TEST_F(Lobby, ACouponBringsPiecesAndTenOfThemTheWhole) {
+    Guest anna(port, "Anna");
+    const auto type = [&](const std::string& code) {
+        return Field(anna.Lobby("ANS_COUPON_REWARD", "\"couponNumber\":\"" + code + "\""), "RS");
+    };
+    const auto take = [&] {
+        const std::string mails = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        return anna.Lobby("ANS_TAKE_MAILBOX", "\"UID\":" + Field(mails, "UID") + ",\"MT\":0");
+    };
+    EXPECT_EQ(type("NOBODYKNOWSTHIS1"), "3057");
+    EXPECT_EQ(type("LongGoneLongGone"), "3053");
+    EXPECT_EQ(type("HarbourGreeting2"), "0");
+    EXPECT_EQ(type("HARBOURGREETING2"), "3052") << "once";
+    const std::string seven = take();
+    EXPECT_EQ(Field(seven, "ID") + " " + Field(seven, "C"), "1220000001 7") << seven;
+    EXPECT_EQ(type("HARBOURGREETING3"), "0");
+    const std::string rest = take();
+    EXPECT_EQ(Field(rest, "C"), "4") << rest;
+    EXPECT_EQ(SmallHost::Field(rest.substr(rest.find("II")), "UID"),
+              SmallHost::Field(seven.substr(seven.find("II")), "UID"))
+        << "they lie together";
+    EXPECT_EQ(Field(take(), "ID"), "1110000011");
+    for (int guess = 0; guess < 10; ++guess) type("NOBODYKNOWSTHIS2");
+    EXPECT_EQ(type("LONGGONELONGGONE"), "3057") << "nobody tries them all";
+}
+
+TEST_F(Lobby, EverybodyHearsThatTheServersClose) {
+    Start({.hurry = 10});
+    Visitor anna(port, "Anna");
+    host->CloseForMaintenance(true, 30);
+    EXPECT_EQ(Field(anna.lobby->Push(), "ClosingRemain"), "30");
+    Guest late(port, "Late");
+    EXPECT_EQ(Field(late.lobby->Push(), "NT"), "1");
+    while (Field(anna.Lobby("ANS_SERVER_TIME"), "RS") != "1006")
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    host->CloseForMaintenance(false);
+    EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
+
+    host->CloseForMaintenance(true, 30);
+    EXPECT_EQ(Field(anna.lobby->Push(), "NT"), "1");
+    host->CloseForMaintenance(false);
+    EXPECT_EQ(Field(anna.lobby->Push(), "NT"), "3") << "they stay open after all";
+}
+
 TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
     Guest anna(port, "Anna");
     const auto buy = [&](int id) { return anna.Lobby("ANS_BUY_ITEM", "\"ID\":" + std::to_string(id)); };

@@ -89,14 +89,14 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     const std::string end = anna->game->Push();
     EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
     EXPECT_NE(
-        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":90,"TG":5067,"GE":90,"GG":67)"),
+        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":99,"TG":5067,"GE":99,"GG":67)"),
         end.npos)
         << end;
     EXPECT_EQ(end.find(bruno->key), end.npos);
     while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
     }
     const std::string profile = anna->Lobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find("\"userbaselog\":[90,1,0,2,0,0,0,"), profile.npos) << profile;
+    EXPECT_NE(profile.find("\"userbaselog\":[99,1,0,2,0,0,0,"), profile.npos) << profile;
     EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }
@@ -109,6 +109,32 @@ TEST_F(Matches, NobodyComesBackBesideAnEnemy) {
     EXPECT_NE(second.find(R"("vPos":{"x":60,)"), second.npos) << second;
 }
 
+// In the waiting room all three sat on some side; that means nothing here.
+TEST_F(Matches, WhoFightsForHimselfWinsAlone) {
+    Visitor clara(port, "Clara");
+    anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    for (Visitor* each : {bruno.get(), &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"MI":63,"eMI":2,"RO":{"GK":1,"GT":1000,"GRW":2})");
+    anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    Until(clara, "SYNC_GAME_START_GAME_COUNT");
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_GAME_START", "\"RN\":1");
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) {
+        Until(*each, "SYNC_GAME_START ");
+        each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    }
+    Until(*anna, "SYNC_ROUND_TIME");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // the only one of his side
+    Until(*anna, "SYNC_PLAYER_OUT");
+    for (int shot = 0; shot < 5; ++shot) Shoot(*anna, 1);
+    const std::string won = Until(*anna, "SYNC_GAME_END"), lost = Until(clara, "SYNC_GAME_END");
+    EXPECT_EQ(Field(won, "winTeam") + Field(lost, "winTeam"), "01");
+    const auto gain = [&](const std::string& name) {
+        return std::stoi(Field(won.substr(won.find("\"nn\":\"" + name)), "GE"));
+    };
+    EXPECT_GT(gain("Anna"), gain("Clara"));
+}
+
 TEST_F(Matches, ABombDecidesARound) {
     Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
@@ -116,10 +142,17 @@ TEST_F(Matches, ABombDecidesARound) {
     Until(*anna, "SYNC_ROUND_TIME");
     const std::string site = R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})";
     bruno->Tell("UPDATE_FINISH_SETUP_C4", site);  // he has none
+    anna->Tell("UPDATE_FINISH_SETUP_C4", site);   // she hasn't begun
+    anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
+    anna->Tell("UPDATE_CANCEL_SETUP_C4", "\"SI\":1");
     anna->Tell("UPDATE_FINISH_SETUP_C4", site);
+    anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
+    anna->Tell("UPDATE_FINISH_SETUP_C4", site);  // the line has held the first one back
+    anna->Game("ANS_ROOM_LIST");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_FINISH_SETUP_C4"), "CI"), "0");
     bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
     bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");  // much too fast
+    bruno->Tell("UPDATE_CANCEL_DEFUSE_C4", "\"SI\":1");
     EXPECT_EQ(Until(*bruno, "SYNC_ROUND_END"),
               R"(SYNC_ROUND_END {"winTeam":0,"EndType":1,"teamAScore":1,"teamBScore":0,"ATS":0})");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
@@ -137,6 +170,7 @@ TEST_F(Matches, AttackersBeginWhereAttackersDo) {
         }
         Until(*anna, "SYNC_ROUND_TIME");
         if (round == 2) break;
+        anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":2");
         anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":2,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
         Until(*anna, "SYNC_FINISH_SETUP_C4");
         Visitor clara(port, "Clara");

@@ -11,6 +11,12 @@ struct Meeting : SmallHost {
 
     std::vector<std::pair<std::string, std::string>> keys;
 
+    static std::string Events() {
+        std::string all;
+        for (const auto& event : host::Bonus(engine::Date::Local()).events)
+            all += (all.empty() ? "[" : ",") + engine::ToJson(event);
+        return all + "]";
+    }
     // With a1 for Anna's key and b2 for Bruno's.
     std::string Plain(std::string text) const {
         for (const auto& [key, name] : keys)
@@ -50,9 +56,8 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
         R"({"UID":7,"ID":1110000008,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":8,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},)"
         R"({"UID":9,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1},{"UID":10,"ID":1110000007,"C":1,"RemainTime":-1,"IA":true,"EH":-1}],)"
         R"("BPL":[{"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]},{"Idx":1,"UID":[0,0,0,8,0,0,0,0,0]},{"Idx":2,"UID":[0,0,0,9,0,0,0,0,0]},{"Idx":3,"UID":[0,0,0,10,0,0,0,0,0]}],)"
-        R"("SvrDT":"","SPT":0,"ES":[)" +
-            engine::ToJson(host::Bonus(engine::Date::Local()).event) +
-            R"(],"VIP":0,"XjCode":0,"XjBalance":0,"XjTokenNew":"","DebugMsg":""})");
+        R"("SvrDT":"","SPT":0,"ES":)" +
+            Events() + R"(,"VIP":0,"XjCode":0,"XjBalance":0,"XjTokenNew":"","DebugMsg":""})");
     EXPECT_EQ(lobby.Ask("ANS_PACKAGE_INFO", me + "}"),
               R"({"RS":0,"PC":[],"ICP":[],"LPT":621355968000000000})");
     EXPECT_EQ(Field(lobby.Ask("ANS_SERVER_TIME", me + "}"), "dt").size(), 19u);

@@ -81,7 +81,7 @@ struct SmallHost : testing::Test {
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
         items +=
-            R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002})";
+            R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002},{"ID":1220000001,"LinkID":220000001})";
         weapons.pop_back();
         return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
@@ -101,6 +101,8 @@ struct SmallHost : testing::Test {
 "MapInfoTable":[{"ID":63,"Use":true},{"ID":75,"Use":true}],
 "ZombieInfo":[{"ID":1,"ScriptName":"NormalZombieSyncObject","HP":30,"Damage":40,"Attack_Range":3,"Attack_rate":1},
 {"ID":4,"ScriptName":"TitanBossAi","HP":100,"Damage":150,"Attack_Range":5,"Attack_rate":1,"isBoss":1}],
+"ItemPieceTable":[{"ID":220000001,"Use":true,"ItemPieceID":1220000001,"NeedCount":10,"GetItemCode":1110000011,"Hour":-1,"Count":1}],
+"Coupons":[{"Code":"HARBOURGREETING2","ItemID":1220000001,"Count":7},{"Code":"HARBOURGREETING3","ItemID":1220000001,"Count":7},{"Code":"LONGGONELONGGONE","ItemID":1220000001,"EndDate":"2021-01-01 00:00:00"}],
 "ConsumableItemTable":[{"ID":210000001,"FuncType":1,"FuncValue":50}],
 "ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":2}],
 "PVEMapData":{"_dataList":[{"_mapID":75,"_stageDataList":[

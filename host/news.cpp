@@ -1,0 +1,77 @@
+#include "host/news.h"
+
+#include "host/realm.h"
+
+using QivServerCommon::BaseProtocol::SYNC_NOTICE;
+
+namespace host {
+
+namespace {
+
+constexpr double kBetweenLines = 300;  // seconds
+constexpr int kPause = 10;             // between two passes of a line
+constexpr const char* kCloses = "#110722";
+enum Kind : int { kLine = 0, kCloseSoon = 1, kStayOpen = 3 };
+
+void Tell(Player& player, const SYNC_NOTICE& notice) {
+    player.Tell(player.isInLobby ? Hub::Lobby : Hub::Auth, notice);
+}
+
+}  // namespace
+
+void News::Start(std::function<void()> close) {
+    close_ = std::move(close);
+    nextLine_ = realm_.timers.Now() + kBetweenLines;
+    Look();
+}
+
+void News::Look() {
+    realm_.timers.After(1, [this] { Look(); });
+    const double now = realm_.timers.Now();
+    listeners_ = realm_.players.InLobby();
+    if (const int wish = wish_.exchange(kNoWish); wish != kNoWish) {
+        const bool wasClosing = closes_ > 0;
+        closes_ = wish > 0 ? now + wish : 0;
+        for (const PlayerPtr& player : realm_.players.All()) {
+            if (wish > 0) TellOfClosing(*player);
+            SYNC_NOTICE stays;
+            stays.NT = kStayOpen;
+            if (wish == 0 && wasClosing) Tell(*player, stays);
+        }
+    }
+    if (closes_ > 0 && now >= closes_) {
+        closes_ = 0;
+        close_();
+    }
+    if (now >= nextLine_ && closes_ == 0) TellLine();
+}
+
+void News::Enter(Player& player) {
+    if (closes_ > 0) TellOfClosing(player);
+}
+
+void News::TellOfClosing(Player& player) const {
+    SYNC_NOTICE notice;
+    notice.NT = kCloseSoon;
+    notice.M = realm_.facts.InWords(kCloses, player.language);
+    notice.I = kPause;
+    notice.ClosingRemain = std::max(static_cast<int>(closes_ - realm_.timers.Now()), 1);
+    notice.PlayCnt = 1;
+    Tell(player, notice);
+}
+
+void News::TellLine() {
+    nextLine_ = realm_.timers.Now() + kBetweenLines;
+    const auto& lines = realm_.facts.news.Infos.Info;
+    if (lines.empty()) return;
+    const std::string text = "#" + std::to_string(lines[line_++ % lines.size()].TextID);
+    for (const PlayerPtr& player : realm_.players.All()) {
+        SYNC_NOTICE notice;
+        notice.M = realm_.facts.InWords(text, player->language);
+        notice.I = kPause;
+        notice.PlayCnt = 1;
+        if (player->isInLobby) Tell(*player, notice);
+    }
+}
+
+}  // namespace host
