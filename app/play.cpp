@@ -33,7 +33,7 @@ constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
   --server URL     plays on the servers there, in place of its own
   --host           only the servers
   --tour DIR       plays by itself, without a window; a line and a picture a step
-  --steps FILE     the steps of that tour, in place of all in app/tour
+  --steps PATH     the steps of that tour, one file or a folder of them, in place of app/tour
 )";
 
 struct Choices {
@@ -193,16 +193,22 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
         return other->Play(step, [&] { tour.Frame(); }, tour.print);
     };
-    if (choices.Has("steps")) return tour.Play(fs::path(choices["steps"])) ? 0 : 1;
-    return tour.PlayAll(choices.Folder("content").parent_path() / "app/tour") ? 0 : 1;
+    const fs::path steps =
+        choices.Has("steps") ? choices.Folder("steps") : choices.Folder("content").parent_path() / "app/tour";
+    return (fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps)) ? 0 : 1;
 }
 
 int Follow(const Choices& choices, const fs::path& packed) {
     const fs::path pictures = choices.Folder("follow");
     Touring touring(packed, pictures / "data" / ProfileName(choices), choices["server"], pictures);
+    bool stalls = false;  // after this step, as slow machines do
+    touring.tour.deeds["stall"] = [&] { stalls = true; };
     tools::OtherPlayer::Follow(
         [&](const std::string& step) { return touring.tour.Play(FromJson<tools::TourStep>(step)); },
-        [&] { touring.tour.Frame(); });
+        [&] {
+            if (std::exchange(stalls, false)) SDL_Delay(10'000);
+            touring.tour.Frame();
+        });
     return 0;
 }
 

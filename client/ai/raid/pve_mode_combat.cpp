@@ -104,7 +104,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
-    UpdateRanks();
+    if (_gameHud) UpdateRanks();  // it may still load
     auto& cameras = Cameras::Instance();
     if (!_isOut || cameras.currentPlayer != charIndex || ObserveNextPlayer()) return;
     cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);  // nobody is left
