@@ -55,6 +55,8 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
 
 // The figure follows its agent as others follow what the server tells of them.
 void AIBotController::OnUpdate() {
+    if (!botGameMode->isGamePlaying && !gamePlayer->IsDead)
+        ChangeState(eAIBotState::Dead);  // nobody fights on
     if (_nextState != _curState) {
         LeaveState();
         _curState = _nextState;
@@ -93,6 +95,8 @@ void AIBotController::EnterState() {
             _dodging = StartRoutine(Dodge());
             break;
         case eAIBotState::Dead:
+            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0},
+                                   static_cast<std::int64_t>(World::now->clock.real * 1000));
             break;
     }
 }

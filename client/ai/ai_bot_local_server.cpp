@@ -96,7 +96,7 @@ AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
 
 // Only what is thrown can hurt one's own team, and that much less.
 bool AIBotLocalServer::CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const {
-    if (!weapon || !attacker || !victim || victim->IsDead) return false;
+    if (!weapon || !attacker || !victim || victim->IsDead || !_gameMode->isGamePlaying) return false;
     return weapon->nWeaponClass == WEAPON_CLASS_THROWN || !_gameMode->IsSameTeam(*attacker, *victim);
 }
 

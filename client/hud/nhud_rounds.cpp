@@ -238,7 +238,7 @@ Routine NHUDRoundResult::_waitForChangeScene() {
     co_await Seconds(3);
     Switch(endGameSceneBG, true);
     if (endGameSceneBG) endGameSceneBG->Restart();
-    co_await Seconds(3);
+    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);  // nobody looks at black for longer
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }
 

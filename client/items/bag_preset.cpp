@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "client/core/ui/message_manager.h"
 #include "client/items/inventory.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -30,6 +32,24 @@ bool BagPreset::Show() {
     const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
     return begins;
+}
+
+// Who has looked into an empty bag doesn't go into the next match with bare hands.
+void BagPreset::Exit() {
+    UiContents::Exit();
+    const ItemManager& mine = ItemManager::Instance();
+    const auto hasGun = [&mine](int bag) {
+        return mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1, bag) ||
+               mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, bag);
+    };
+    if (hasGun(mine.currentBagIndex)) return;
+    for (int bag = 0; bag < static_cast<int>(upperBtns.size()); ++bag) {
+        if (!hasGun(bag)) continue;
+        Inventory::update_ChangeBag(bag);
+        constexpr int kKept = 110853;
+        MessageManager::AddMessage(MessageManager::Normal, Format(UILabelEx::GetString(kKept), bag + 1), 3);
+        return;
+    }
 }
 
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {

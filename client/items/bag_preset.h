@@ -25,6 +25,7 @@ public:
     void SetBagInfo(int idx, bool sendToServer);
     void OnClickUpperBtn(int idx) { SetBagInfo(idx, true); }
     void OnClickUiBtn_ChangeMainWeapon();  // the two main weapons change places
+    void Exit() override;
     void OnClickUiBtn_Hide();
 
     static void UpdateUI(eEquipSlot slot);  // of the one that was shown last

@@ -62,8 +62,11 @@ std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {
     for (const auto& content : event.contents) {
         if (!all.empty() || &content != event.contents.data()) all += " / ";
         const auto key = static_cast<eEventValueType>(content.Key);
-        if (key == eEventValueType::AddGoldByRate) all += Format("GP {0}%", content.Value);
-        if (key == eEventValueType::AddExpByRate) all += Format("EXP {0}%", content.Value);
+        constexpr int kGold = 200027, kExperience = 300080;
+        const int what = key == eEventValueType::AddGoldByRate  ? kGold
+                         : key == eEventValueType::AddExpByRate ? kExperience
+                                                                : 0;
+        if (what) all += Format("{0} +{1}%", UILabelEx::GetString(what), content.Value);
     }
     return Format(UILabelEx::GetString(kContents), all);
 }

@@ -74,8 +74,12 @@ const Shop::Row* Shop::RowOf(int shopItemID) {
 
 std::string Shop::PriceOf(const Row& row) {
     const std::string price = engine::Format("{0:N0}", row.Price);
-    const bool isWon = row.PriceType == ItemManager::GetFixedItemID(eFixedItem::Price_KR);
-    return isWon ? engine::Format(UILabelEx::GetString(100552), price) : price;
+    constexpr std::pair<eFixedItem, int> kMoney[] = {{eFixedItem::Price_KR, 100552},
+                                                     {eFixedItem::Price_US, 110852}};
+    for (const auto& [money, pattern] : kMoney)
+        if (row.PriceType == ItemManager::GetFixedItemID(money))
+            return engine::Format(UILabelEx::GetString(pattern), price);
+    return price;
 }
 
 const char* Shop::CoinOf(int priceType) {

@@ -107,6 +107,7 @@ public:
     virtual bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const;
     virtual bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const;
     bool IsTeamMatch() const;
+    virtual bool HasTeams() const { return true; }  // that fight each other
     void SetTeam(Game3rdPlayer& player);
     void SetTeamBeacon();
     void OnVisibleGVModel(const Player& player, bool visible);

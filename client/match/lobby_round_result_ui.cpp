@@ -134,6 +134,10 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     const int ace = both ? FindAcePlayer(teams[0][0], teams[1][0]) : 0;
     SetupUserProp(teams[0], _redTeamProps, both, ace == 1);
     SetupUserProp(teams[1], _blueTeamProps, both, ace == -1);
+    if (const auto& end = GameMode::sync_game_end())
+        for (const auto& [name, score] :
+             {std::pair("redScore", end->teamAScore), {"blueScore", end->teamBScore}})
+            if (const auto stands = Owner().Child(name)) stands->Get<Label>()->text = std::to_string(score);
     if (winTeam < -1 || winTeam > 1) return;
     ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
     ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);

@@ -18,6 +18,7 @@ public:
     bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const override;
     void UpdateUserRank() override;
     void SendRadioMessage(int, int) override {}  // there is nobody to talk to
+    bool HasTeams() const override { return false; }
 
     using GameMode::GetUserRank;
     const std::vector<Player>& GetUserRank() const { return _UserRank; }

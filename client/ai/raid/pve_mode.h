@@ -39,6 +39,7 @@ public:
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
+    bool HasTeams() const override { return false; }
     using GameMode::Create3rdPlayer;
     void Initialize() override;
     void EnterWorld() override;

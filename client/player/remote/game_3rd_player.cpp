@@ -72,6 +72,7 @@ void Game3rdPlayer::CreateModel(bool checkCreatingList) {
     const bool isThere =
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
+    if (_gameMode.HasTeams()) gv_Viewer->Dress(team);
     if (!checkCreatingList) return;
     const auto done = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
     if (isThere)

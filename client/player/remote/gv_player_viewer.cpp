@@ -61,6 +61,10 @@ void GvPlayerViewer::SetGV_ModelRender(bool render) {
     });
 }
 
+void GvPlayerViewer::Dress(int team) {
+    WhenThere([this, team] { gv_CharacterModel->Dress(team); });
+}
+
 void GvPlayerViewer::SetAnimatorEnable(bool isEnable) {
     WhenThere([this, isEnable] {
         if (const auto& animator = gv_CharacterModel->GetAnimator()) animator->SetEnabled(isEnable);

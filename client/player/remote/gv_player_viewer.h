@@ -26,6 +26,7 @@ public:
                      const OnSound& animSoundEvt);
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
+    void Dress(int team);  // in its colours
     void SetAnimatorEnable(bool isEnable);
 
     // ---- the weapon in its hands ----

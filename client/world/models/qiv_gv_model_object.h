@@ -9,6 +9,7 @@ public:
     Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // in its hands
     Ref<engine::SceneObject> InfoPos;                              // name and health stand there
     Ref<engine::AimSolver> _AimIK;
+    std::vector<Ref<engine::SceneObject>> _redWear, _blueWear;  // by which teams are told apart
     HAS_FIELDS(QivGVModelObject)
 
     Ref<QivModelObject> weaponObj, _DualWeaponObj;
@@ -24,6 +25,7 @@ public:
     void SetDashAnim(bool on);
 
     void SetTeam(int team);  // marks enemies
+    void Dress(int team);    // -1 wears no team's colours
     void ReleaseIndentifications();
     void ModelClear() override;
 

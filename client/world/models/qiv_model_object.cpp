@@ -15,7 +15,8 @@ using namespace engine;
 FIELDS(QivModelObject, void, _itemID, AssetBundleFileName)
 FIELDS(ModelSocket, void, _SocketName)
 FIELDS(QivAnimKey, void, _qivModel)
-FIELDS(QivGVModelObject, QivModelObject, _RightWeaponPoint, _LeftWeaponPoint, InfoPos, _AimIK)
+FIELDS(QivGVModelObject, QivModelObject, _RightWeaponPoint, _LeftWeaponPoint, InfoPos, _AimIK, _redWear,
+       _blueWear)
 FIELDS(QivPVModelObject, QivModelObject, _WeaponParent)
 METHODS(QivAnimKey, OnAnimKey, ReloadFinished, ThrowGrenade, ThrowGrenadeDone, ZoomAction, KnifeOn, KnifeOff,
         SpecialEffect, DoneFire, PlaySoundEvent, PlayPVWeaponAnimation)
@@ -210,10 +211,17 @@ void QivGVModelObject::SetTeam(int team) {
         _veconSpawnIndex.push_back(Define::EffectManager().Spawn(mark, &Owner(), -1));
 }
 
+void QivGVModelObject::Dress(int team) {
+    for (const auto& [pieces, of] : {std::pair(_redWear, 0), {_blueWear, 1}})
+        for (const auto& piece : pieces)
+            if (piece) piece->SetActive(team == of);
+}
+
 void QivGVModelObject::ReleaseIndentifications() {
     for (const int mark : std::exchange(_veconSpawnIndex, {})) Define::EffectManager().Despawn(mark, true);
 }
 
 void QivGVModelObject::ModelClear() {
+    Dress(-1);
     if (GetAnimator()) GetAnimator()->SetEnabled(true);
 }
