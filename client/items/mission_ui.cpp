@@ -39,6 +39,11 @@ void MissionUI::OnCreated() {
     _pages->onPage = {this, [this](int page) { UpdateView(_currentType, page); }};
 }
 
+void MissionUI::Exit() {
+    UiContents::Exit();
+    MarkReward();  // what he has left there still waits
+}
+
 bool MissionUI::Show() {
     const bool begins = UiContents::Show();
     _signalBox->Hide();

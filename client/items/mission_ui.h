@@ -51,6 +51,7 @@ public:
     static engine::Ref<MissionUI> instance();
 
     bool Show() override;
+    void Exit() override;
     void OnClickMissionType(MissionType _type);
     void OnClickCloseBtn();
 
