@@ -151,6 +151,12 @@ public:
                                          {"open boxes", Deed::Collect},
                                          {"stand still", Deed::Stand}})
             tour.deeds[name] = [deed] { SelfPlay::Begin(deed); };
+        for (const auto& [name, what, key] : {std::tuple("climb a ladder", "ladder", static_cast<int>('w')),
+                                              {"move the crane", "crane switch", 'e'},
+                                              {"blow up a barrel", "fuel barrel", keys::Mouse0},
+                                              {"go through the turnstile", "turnstile", 'w'},
+                                              {"take a can", "vending machine", 'e'}})
+            tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
     }
 
 private:

@@ -31,9 +31,10 @@
 
 class SelfPlay : public engine::Component {
 public:
-    enum class Deed { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect };
+    enum class Deed { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect, Use };
 
-    static void Begin(Deed deed) {
+    // `what`: to be used, with that key, by whoever stands at its "foot".
+    static void Begin(Deed deed, const std::string& what = "", int key = 'e') {
         using namespace engine;
         auto self = World::now->Find<SelfPlay>();
         if (!self) {
@@ -42,6 +43,9 @@ public:
             self = object->Add<SelfPlay>();
         }
         self->deed_ = deed;
+        self->what_ = what;
+        self->key_ = key;
+        self->isThere_ = false;
     }
 
 private:
@@ -57,6 +61,7 @@ private:
         if (aims && me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
             if (Fights() || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
+            if (deed_ == Deed::Use) Use(*me, wanted);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
         if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
@@ -148,6 +153,25 @@ private:
         return true;
     }
 
+    void Use(GamePlayer& me, std::set<int>& keys) {
+        const Vector feet = me.Owner().Global().position;
+        engine::Ref<engine::SceneObject> thing;  // the nearest of that name
+        engine::World::now->Scene().Walk([&](engine::SceneObject& each) {
+            const auto away = [&](const auto& one) { return glm::distance(feet, one.Global().position); };
+            if (each.name == what_ && each.Active() && (!thing || away(each) < away(*thing))) thing = &each;
+            return false;
+        });
+        const auto foot = thing ? thing->Find("foot") : nullptr;
+        if (!foot) return;
+        const Vector place = foot->Global().position;
+        isThere_ = isThere_ || glm::distance(feet, place) < 1.6f;
+        if (!isThere_) return Walk(me, place, keys);
+        Vector look = thing->Global().position - place;
+        if (key_ != 'w') look.y = std::max(look.y, 1.0f) - 3.5f;  // from his eyes
+        if (Turn(me, look) > 0.1f) return;
+        if (key_ == 'w' || std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert(key_);
+    }
+
     void WorkOnBomb(GamePlayer& me, std::set<int>& keys) {
         const auto* mode = BombGameMode::Now();
         const bool guards = mode && deed_ == Deed::Defuse && !mode->CurrentBombSite();
@@ -207,6 +231,9 @@ private:
     }
 
     Deed deed_ = Deed::Stand;
+    std::string what_;  // he uses, with this key
+    int key_ = 0;
+    bool isThere_ = false;
     Vector target_{};
     double found_ = 0;  // then
     std::set<int> held_;

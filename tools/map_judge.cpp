@@ -11,6 +11,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
 #include "engine/core/files.h"
+#include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
@@ -33,6 +34,11 @@ public:
         walls_ = world_.layers.Mask({"WorldModel"});
         points_ = world_.Find<QivWorld>();
         if (!points_) throw std::runtime_error(map + " has no QivWorld");
+        std::vector<NavMesh::Link> ladders;
+        for (const auto& link : world_.FindAll<NavLink>())
+            if (link->end)
+                ladders.push_back({link->Owner().Global().position, link->end->Global().position, link->area});
+        ground_->SetLinks(ladders);
     }
 
     MapJudgement Take() {

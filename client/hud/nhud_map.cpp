@@ -100,7 +100,8 @@ void NHUDMap::OnUpdate() {
     for (const auto& [index, player] : hud::Mode()->Get3rdPlayerDictionary()) {
         if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) continue;
         const auto type = GetUserPropType(*player);
-        const float turn = type == Player ? -HeadingOf(*player) : -Turned();  // the others stand upright
+        const bool looks = type == Player || type == Ally || type == Enemy;  // the others stand upright
+        const float turn = looks ? -HeadingOf(*player) : -Turned();
         if (IsSeen(*player, type)) Put(next++, type, player->GetPos(), turn);
     }
     PutBomb(next);

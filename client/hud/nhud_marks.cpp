@@ -212,6 +212,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto mine = hud::MyRecord();
     if (!mine) return;
     const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
+    std::array<float, 2> waiting{};  // on the left and on the right
     for (auto at = playerHpBarList.begin(); at != playerHpBarList.end();) {
         const auto& [index, plate] = *at;
         const auto player = hud::Player(index);
@@ -227,10 +228,17 @@ void NHUDPlayerHpBar::OnUpdate() {
         const auto point = player->Gv_InfoPos();
         const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
-        const bool isShown = isInView && !player->IsDead && (!isEnemy || index == lastAimedIndex);
+        const bool isShown =
+            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : true);
         Switch(plate, isShown);
         ++at;
         if (!isShown) continue;
+        if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
+            const float side = (seen.z > 0) == (seen.x > 0) ? 0.95f : -0.95f;
+            constexpr float kLine = 22, kTop = 60;  // one below the other
+            plate->Owner().SetPosition({side * half.x, kTop - kLine * waiting[side > 0]++, 0});
+            continue;
+        }
         const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
         plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
                                     isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y),

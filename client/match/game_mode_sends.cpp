@@ -10,6 +10,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/breakables.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
@@ -168,6 +169,8 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                    const glm::vec3& vDir, int enemyHitBoxLayer, bool /*isMyShoot*/) {
     const AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
+    if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
+        thing->GetHit(weaponInfo, vDir);
     if (!IsWall(ray)) return ray;
     constexpr float kSeconds = 3;
     const Surface& surface = SurfaceOf(ray.hitTag);

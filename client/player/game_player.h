@@ -253,6 +253,7 @@ protected:
     void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
     void Land(glm::vec3& velocity, const glm::vec3& place);
     void OnIsGroundChange(bool isOnGround);
+    void Climb(const glm::quat& heading, glm::vec3& velocity);
     void AdjustToGround();
     void StartSitDown(bool isSit);
     bool UpdateDuckStandUp() const;

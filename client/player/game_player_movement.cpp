@@ -1,8 +1,8 @@
 // The local player's feet: running, jumping, falling, ducking, and what the others are told of it.
 #include "client/core/define.h"
+#include "client/login/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/login/game_option.h"
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/pv_player_viewer.h"
@@ -21,7 +21,7 @@ namespace {
 
 constexpr float kSpeed = 60, kAcceleration = 50;
 constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f, kJumpHeight = 3.3f;
-constexpr float kFall = 50;       // speed gained a second
+constexpr float kFall = 50;        // speed gained a second
 constexpr float kDownForce = 500;  // that holds him to the ground
 
 struct Body {
@@ -48,16 +48,18 @@ glm::vec3 GamePlayer::GetMoveOffSet() const { return _PlayerObj->Position() - _p
 float GamePlayer::GetMoveRatio() const {
     const bool ladder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
     const WEAPON_HANDACT act = GetHandAct();
-    if (_moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE) return ladder ? 1 : 0.5f;
-    if (_moveType == MOVETYPE_DASH && (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH || act == HANDACT_DASH_TO_IDLE))
+    if (_moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE)
+        return ladder ? 1 : 0.5f;
+    if (_moveType == MOVETYPE_DASH &&
+        (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH || act == HANDACT_DASH_TO_IDLE))
         return ladder ? 1 : 1.5f;
     if (_moveType == MOVETYPE_DUCKWALK) return ladder || InAir(m_ePlayerInAirState) ? 1 : 0.5f;
     return 1;
 }
 
 // In the air he can only steer while he still rises.
-glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
-                                        float dt, float ratio) {
+glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
+                                        const glm::quat& heading, float dt, float ratio) {
     if (dir == glm::vec3(0) || (!_PlayerObj->_IsOnGround && !InAir(m_ePlayerInAirState))) return {0, 0, 0};
     if (!InAir(m_ePlayerInAirState)) return heading * dir * (kAcceleration * dt * ratio);
     if (glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0)) <= 0.5f) return {0, 0, 0};
@@ -71,8 +73,9 @@ void GamePlayer::UpdateMovement(float dt) {
     body._Acceleration = {0, 0, 0};
     _prevPos = body.Position();
     glm::vec3 velocity = body._Velocity;
-    const float yaw =
-        ToAngles(GameCameraManager::Instance().GetCameraRotation(GameCameraManager::CameraType::GameCamera, false)).y;
+    const float yaw = ToAngles(GameCameraManager::Instance().GetCameraRotation(
+                                   GameCameraManager::CameraType::GameCamera, false))
+                          .y;
     glm::quat heading = FromAngles({0, yaw, 0});
     m_bJumpFirstMoment = false;
     float ratio = m_fRatioBeforeJump;
@@ -89,7 +92,9 @@ void GamePlayer::UpdateMovement(float dt) {
         velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
         if (_moveDir.y != 0) TakeOff(_prevPos, heading, velocity);
 
-        const bool jumps = m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+        const bool jumps =
+            m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+        if (body._IsOnGround && _moveDir.z <= 0) m_eLadderState = PLAYER_LADDER_NONE_STATE;  // he walks away
         if ((_movePower != 0 || jumps) && m_eLadderState == PLAYER_LADDER_IN_TRIGGER_STATE) {
             m_eLadderState = PLAYER_LADDER_AIR_STATE;
             m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
@@ -99,6 +104,7 @@ void GamePlayer::UpdateMovement(float dt) {
         if (!InAir(m_ePlayerInAirState) && velocity.y == 0 && m_eLadderState == PLAYER_LADDER_NONE_STATE &&
             !body._IsOnGround)
             velocity.y = -1.8f;  // down a step
+        if (m_eLadderState != PLAYER_LADDER_NONE_STATE) Climb(heading, velocity);
         const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
         const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
         if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
@@ -120,6 +126,15 @@ void GamePlayer::UpdateMovement(float dt) {
     arms.SetMoveState(_movePower != 0);
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
     if (!InAir(m_ePlayerInAirState)) arms.SetJumpState(false);
+}
+
+// Ahead is up and back is down. At its end he steps off it.
+void GamePlayer::Climb(const glm::quat& heading, glm::vec3& velocity) {
+    constexpr float kClimbs = 6;  // a second
+    const float way = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * kClimbs;
+    if (way < 0) m_eLadderState = PLAYER_LADDER_AIR_STATE;
+    const bool isUp = m_eLadderState == PLAYER_LADDER_ESCAPE;
+    velocity = isUp ? heading * glm::vec3(0, 0, way) : glm::vec3(0, way, 0);
 }
 
 void GamePlayer::AdjustToGround() {
@@ -147,7 +162,8 @@ void GamePlayer::TakeOff(const glm::vec3& place, const glm::quat& heading, glm::
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
     StartSitDown(false);
-    if (!_PlayerObj->_IsOnGround || glm::radians(AngleBetween({0, 1, 0}, _PlayerObj->_GroundNormal)) >= 0.8f) return;
+    if (!_PlayerObj->_IsOnGround || glm::radians(AngleBetween({0, 1, 0}, _PlayerObj->_GroundNormal)) >= 0.8f)
+        return;
     m_fJumpFirstVelocityY = velocity.y = speed;
     m_fJumpGoalHeight = kJumpHeight;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
@@ -165,7 +181,8 @@ void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
     }
     const float height = _PlayerObj->Position().y;
     const float risen = height - m_vJumpedPos.y, gain = height - m_fJumpBeforeHeight;
-    float speed = std::max(m_fJumpFirstVelocityY * (1 - risen / m_fJumpGoalHeight) + dt * 5000 * 0.007f, 2.8f);
+    float speed =
+        std::max(m_fJumpFirstVelocityY * (1 - risen / m_fJumpGoalHeight) + dt * 5000 * 0.007f, 2.8f);
     const bool stopped = !m_bJumpFirstMoment && (gain <= 0 || gain / dt <= 0.7f);  // his head met something
     if (risen >= m_fJumpGoalHeight || stopped) {
         m_fFallStartPosY = height;
@@ -178,8 +195,8 @@ void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
 }
 
 void GamePlayer::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) {
-    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, Owner().Global().rotation, {0, 1, 0}, 0.5f,
-                              World::now->layers.Mask({"Character_Collider", "GVModel"}));
+    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, Owner().Global().rotation, {0, 1, 0},
+                              0.5f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
     if (above || !_PlayerObj->_IsOnGround) return;
     velocity.y -= 10 * dt;
     if (velocity.y <= 0) velocity.y = -10 * dt;
@@ -189,7 +206,8 @@ void GamePlayer::Land(glm::vec3& velocity, const glm::vec3& /*place*/) {
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
     StartSitDown(_moveType == MOVETYPE_DUCKWALK);
     const CharacterController& capsule = *_PlayerObj->_controller;
-    const glm::vec3 middle = _PlayerObj->Position() + capsule.centre, up{0, capsule.height / 2 - capsule.radius, 0};
+    const glm::vec3 middle = _PlayerObj->Position() + capsule.centre,
+                    up{0, capsule.height / 2 - capsule.radius, 0};
     const Hit ground =
         CastCapsule(middle + up, middle - up, capsule.radius, {0, -1, 0}, capsule.height * 0.01f, Ground());
     if (!ground || AngleBetween({0, 1, 0}, ground.normal) <= capsule.slopeLimit) return;
@@ -222,7 +240,7 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
             m_ePlayerInAirState = PLAYER_FALL_STATE;
             m_fFallStartPosY = place.y;
         }
-    } else if (climbs && m_eLadderState != PLAYER_LADDER_ESCAPE) {
+    } else if (climbs && m_eLadderState != PLAYER_LADDER_ESCAPE && velocity.y >= 0) {
         const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
         if (!CastRay(place, ahead, 1.5f, Ground())) {
             m_eLadderState = PLAYER_LADDER_ESCAPE;
@@ -234,7 +252,8 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
 }
 
 void GamePlayer::OnIsGroundChange(bool isOnGround) {
-    const bool jumped = Prev_PlayerInAirState == PLAYER_JUMP_STATE || Prev_PlayerInAirState == PLAYER_JUMPFALL_STATE;
+    const bool jumped =
+        Prev_PlayerInAirState == PLAYER_JUMP_STATE || Prev_PlayerInAirState == PLAYER_JUMPFALL_STATE;
     if (!isOnGround || !jumped || !_my3rdPlayer) return;
     Define::SoundMgr().PlaySound("landing", _PlayerObj->Position());
     SendSyncGVAnimType(GVSync_JumpEnd);
@@ -258,7 +277,8 @@ void GamePlayer::SetMovementType(MOVE_TYPE type, bool isOBView) {
         _my3rdPlayer->SetPoseState(CharPoseState::Pose_Sit);
     } else if (type == MOVETYPE_WALK || type == MOVETYPE_RUN) {
         StartSitDown(false);
-        _my3rdPlayer->SetPoseState(type == MOVETYPE_WALK ? CharPoseState::Pose_Walk : CharPoseState::Pose_Stand);
+        _my3rdPlayer->SetPoseState(type == MOVETYPE_WALK ? CharPoseState::Pose_Walk
+                                                         : CharPoseState::Pose_Stand);
     }
     if (!isOBView) Mode().SendPlayerPoseState(*_my3rdPlayer, _my3rdPlayer->PoseState);
 }
@@ -271,8 +291,9 @@ void GamePlayer::OnCommandDuck() {
 
 bool GamePlayer::UpdateDuckStandUp() const {
     const CharacterController& capsule = *_PlayerObj->_controller;
-    return !CastBox(_PlayerObj->Position(), {capsule.radius, 0.01f, capsule.radius}, Owner().Global().rotation,
-                    {0, 1, 0}, capsule.height + 0.01f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
+    return !CastBox(_PlayerObj->Position(), {capsule.radius, 0.01f, capsule.radius},
+                    Owner().Global().rotation, {0, 1, 0}, capsule.height + 0.01f,
+                    World::now->layers.Mask({"Character_Collider", "GVModel"}));
 }
 
 void GamePlayer::SetNormalMoveType() {

@@ -3,6 +3,7 @@
 #include <array>
 #include <deque>
 #include <map>
+#include <set>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -41,13 +42,13 @@ FIELDS(Table, void, rows)
 // One copy: in its pool, playing, or fading out.
 struct Effect {
     Ref<SceneObject> object;
-    int index = 0;     // of its present use
-    double end = -1;   // when it stops by itself; below 0 it doesn't
+    int index = 0;    // of its present use
+    double end = -1;  // when it stops by itself; below 0 it doesn't
     bool fades = false;
 };
 
 struct Kind {
-    std::string attachTarget;  // empty: it stands at a place
+    std::string attachTarget;       // empty: it stands at a place
     std::deque<Effect> idle, used;  // the one used longest is the first
 };
 
@@ -67,10 +68,12 @@ struct EffectManager::Pools {
     std::map<eEventName, Kind> kinds;
     Ref<SceneObject> waiting;  // what waits hangs below it
     int spawns = 0;
+    std::set<eEventName> complaints;
 
     void Read();
     void GiveBack(Kind& kind, Effect effect);
-    int Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose, float duration);
+    int Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose,
+              float duration);
 };
 
 EffectManager::EffectManager() : pools_(std::make_unique<Pools>()) {}
@@ -147,12 +150,17 @@ void EffectManager::Pools::GiveBack(Kind& kind, Effect effect) {
 
 // ---- playing ----
 
-int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneObject>& parent, const Pose& pose,
-                                float duration) {
+int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneObject>& parent,
+                                const Pose& pose, float duration) {
     const auto found = kinds.find(name);
-    if (found == kinds.end() || found->second.attachTarget.empty() == attached) return -1;
+    if (found == kinds.end() || found->second.attachTarget.empty() == attached) {
+        if (!kinds.empty() && complaints.insert(name).second)  // once each
+            QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
+                               (attached ? " to attach" : ""));
+        return -1;
+    }
     Kind& kind = found->second;
-    const auto target = !attached                            ? nullptr
+    const auto target = !attached                           ? nullptr
                         : parent->name == kind.attachTarget ? parent
                                                             : parent->Find(kind.attachTarget);
     if (attached && !target) return -1;
@@ -184,7 +192,8 @@ int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::
                          const glm::vec3& scale) {
     return pools_->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
 }
-int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration, const glm::vec3& scale) {
+int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
+                         const glm::vec3& scale) {
     return parent ? pools_->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
 }
 

@@ -91,6 +91,9 @@ void QivExplosionObject::Breake() {
         FireParticle->SetPosition(Owner().Global().position - glm::vec3(0, 2.5f, 0));
         FireParticle->SetActive(true);
         CallLater(kBurns, {this, [this] { FireParticle->SetActive(false); }});
+    } else {  // as grenades do
+        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, Owner().Global().position, {1, 0, 0, 0},
+                                      1, glm::vec3(2));
     }
     PlaySound();
     Owner().SetActive(false);
@@ -98,7 +101,7 @@ void QivExplosionObject::Breake() {
 
 void QivExplosionObject::PlaySound() {
     if (!MyAudioSource || PlayList.empty()) {
-        Define::SoundMgr().PlaySound("sound_exp_drum", nullptr, false);
+        Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
         return;
     }
     const auto& source =

@@ -1,8 +1,10 @@
 #include "client/world/map/map_events.h"
 
+#include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/use_offer.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -64,11 +66,18 @@ Routine QivButtonTrigger::Check() {
         const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
                                  cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
                                  kArm, World::now->layers.Mask({"WorldModel"}));
-        if (!seen || &seen.Object() != SeeObject.Get()) continue;
-        const Controls& controls = Controls::Now();
-        if (controls.Released('e')) isDoAction = false;
-        if (!controls.Pressed('e') || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
+        if (!seen || &seen.Object() != SeeObject.Get()) {
+            UseOffer::Withdraw(*this);
+            continue;
+        }
+        std::string words;
+        if (const auto* texts = QivData::GameData::getStringInfoTable(); texts && Message >= 0)
+            texts->GetItem(Message, words);
+        UseOffer::Make(*this, words);
+        if (Controls::Now().Released('e')) isDoAction = false;
+        if (!UseOffer::Taken() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
         DoAction();
-        co_return;  // he comes in anew to press it again
+        break;  // he comes in anew to press it again
     }
+    UseOffer::Withdraw(*this);
 }

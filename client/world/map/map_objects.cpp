@@ -5,6 +5,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/lobby/game_room.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/event_object_manager.h"
 #include "client/world/map/weapon_spawns.h"
@@ -114,3 +115,10 @@ void EventObjectManager::SetEventObjectActive(bool active) {
 
 void WorldObjectMgr::EnterWorld() { _worldObjDictionary.clear(); }
 void WorldObjectMgr::ExitWorld() { _worldObjDictionary.clear(); }
+void WorldObjectMgr::AddWorldObj(int id, const Ref<QivWorldObject>& obj) {
+    _worldObjDictionary.try_emplace(id, obj);
+}
+Ref<QivWorldObject> WorldObjectMgr::GetWorldObj(int id) const {
+    const auto found = _worldObjDictionary.find(id);
+    return found == _worldObjDictionary.end() ? nullptr : found->second;
+}

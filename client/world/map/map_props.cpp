@@ -3,10 +3,8 @@
 #include <algorithm>
 
 #include "client/core/qiv_log.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_message_shower.h"
+#include "client/world/map/use_offer.h"
 #include "engine/core/maths.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -65,7 +63,14 @@ void Gate::OnTriggerEnter(Collider& other) {
 Routine Gate::Open() {
     PlayAt(gateSound, Owner().Global().position);
     SetBars(false);
-    co_await Seconds(3);
+    constexpr float kTurn = 120, kSpeed = 300;  // degrees: one of its three arms gives way to the next
+    for (float turned = 0; turned < kTurn; co_await NextFrame()) {
+        const float more = std::min(kSpeed * static_cast<float>(World::now->clock.delta), kTurn - turned);
+        turned += more;
+        for (const auto& arms : gates)
+            if (arms) arms->SetLocalRotation(arms->Local().rotation * AroundAxis({0, 1, 0}, more));
+    }
+    co_await Seconds(3 - kTurn / kSpeed);
     SetBars(true);
     isOpen_ = false;
 }
@@ -86,12 +91,11 @@ void TicketMachine::OnTriggerExit(Collider& other) {
 
 void TicketMachine::SetZone(bool isInside) {
     if (std::exchange(inZone, isInside) == isInside) return;
-    const auto prompt = NHUDManager::Find<NHUDMessageShower>();
-    if (prompt) isInside ? prompt->ShowMessage(Prompt(), 0) : prompt->HIdeMessage();
+    isInside ? UseOffer::Make(*this, Prompt()) : UseOffer::Withdraw(*this);
 }
 
 void TicketMachine::OnFrame() {
-    if (inZone && Controls::Now().Pressed('e')) Use();
+    if (inZone && UseOffer::Taken()) Use();
 }
 
 void TicketMachine::Use() { PlayAt(ticketing, Owner().Global().position); }
@@ -106,9 +110,10 @@ void VendingMachine::OnStart() {
 void VendingMachine::Use() {
     if (!sodaPrefab || !vendingMachine) return;
     PlayAt(vendingMachine, Owner().Global().position);
-    const auto can = Copy(sodaPrefab, &Owner());
-    can->SetLocalPosition({0.2f, 0.55f, 0.3f});
-    can->SetActive(true);
+    if (can_) Destroy(can_);  // somebody has taken it
+    can_ = Copy(sodaPrefab, &Owner());
+    can_->SetLocalPosition({0.2f, 0.55f, 0.3f});
+    can_->SetActive(true);
 }
 
 // ---- trains ----

@@ -95,6 +95,8 @@ private:
     void OnStart() override;
     std::string Prompt() const override { return "Press E for a pop"; }
     void Use() override;
+
+    engine::Ref<engine::SceneObject> can_;  // the last one
 };
 
 // Takes along whoever gets on, and tells him where he is going.

@@ -152,7 +152,10 @@ TEST_F(MapTest, AlikeThingsBecomeOneSurface) {
     const auto whole = floor->Add<MeshRenderer>();
     floor->Add<MeshCombiner>();
     stage.Frames(1);
-    EXPECT_TRUE(!pieces[0]->Enabled() && !pieces[1]->Enabled() && pieces[2]->Enabled());
+    EXPECT_TRUE(!pieces[0]->Enabled() && !pieces[1]->Enabled() && !pieces[2]->Enabled());
+    const auto other = floor->Find("combined");
+    ASSERT_TRUE(other) << "each material has a surface of its own";
+    EXPECT_EQ(other->Get<MeshRenderer>()->materials.front(), wood);
     ASSERT_TRUE(whole->mesh);
     EXPECT_EQ(whole->mesh->Bounds().low, glm::vec3(-3, 0, 0));
     EXPECT_EQ(whole->mesh->Bounds().high, glm::vec3(0, 0, 1));

@@ -1,0 +1,59 @@
+#include "client/world/map/use_offer.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_message_shower.h"
+#include "engine/core/process_state.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/scene_object.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(UseButton, void, button)
+METHODS(UseButton, Use)
+REGISTER_COMPONENT(UseButton)
+
+namespace {
+
+struct Offers {
+    std::vector<Ref<const Component>> things;
+    long taken = -1;  // in that frame
+
+    static Offers& Now() { return ProcessState::Of<Offers>(); }
+};
+
+}  // namespace
+
+void UseOffer::Make(const Component& thing, const std::string& prompt) {
+    auto& things = Offers::Now().things;
+    if (std::ranges::count(things, Ref(&thing)) > 0) return;
+    things.emplace_back(&thing);
+    const auto line = NHUDManager::Find<NHUDMessageShower>();
+    if (line && !prompt.empty()) line->ShowMessage(prompt, 0);
+}
+
+void UseOffer::Withdraw(const Component& thing) {
+    auto& things = Offers::Now().things;
+    if (std::erase(things, Ref(&thing)) == 0 || Stands()) return;
+    if (const auto line = NHUDManager::Find<NHUDMessageShower>()) line->HIdeMessage();
+}
+
+bool UseOffer::Stands() {
+    auto& things = Offers::Now().things;
+    std::erase_if(things, [](const auto& thing) { return !thing; });
+    return !things.empty();
+}
+
+void UseOffer::Take() { Offers::Now().taken = World::now->clock.frame; }
+
+bool UseOffer::Taken() {
+    return Offers::Now().taken == World::now->clock.frame || Controls::Now().Pressed('e');
+}
+
+void UseButton::OnFrame() {
+    if (button && button->SwitchedOn() != UseOffer::Stands()) button->SetActive(UseOffer::Stands());
+}

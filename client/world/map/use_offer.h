@@ -1,0 +1,29 @@
+// What the player can use where he stands: a button, a machine. He takes it with E, or with the button that
+// shows under his thumb as long as there is something.
+#pragma once
+
+#include <string>
+
+#include "engine/scene/component.h"
+
+class UseOffer {
+public:
+    static void Make(const engine::Component& thing,
+                     const std::string& prompt);  // again and again if need be
+    static void Withdraw(const engine::Component& thing);
+    static bool Stands();  // for anything
+    static void Take();    // by thumb
+    static bool Taken();   // in this frame, by key or by thumb
+};
+
+// In the match's controls.
+class UseButton : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> button;
+    HAS_FIELDS(UseButton)
+
+    void Use() { UseOffer::Take(); }
+
+private:
+    void OnFrame() override;
+};
