@@ -1,6 +1,8 @@
 #include "client/items/notification.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -85,11 +87,13 @@ void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage
 
 // ---- until the servers close ----
 
-// Later notices change the time that it counts down.
+// Later notices change the time that it counts down. The servers don't wait for who draws slowly.
 Routine Notification::QuitClientTimer() {
-    while (Now().serverCloseRemainTime > 0) {
+    double counted = World::now->clock.real;
+    while (Now().serverCloseRemainTime > 0.5) {
         co_await Seconds(1);
-        Now().serverCloseRemainTime -= 1;
+        Now().serverCloseRemainTime -=
+            World::now->clock.real - std::exchange(counted, World::now->clock.real);
         Now().onChangeCloseTime(GetCurrentServerCloseTime());
     }
     co_await EndOfFrame();
@@ -110,7 +114,7 @@ void Notification::Reset() {
 }
 
 std::string Notification::GetCurrentServerCloseTime() {
-    const int seconds = static_cast<int>(std::max(Now().serverCloseRemainTime, 0.0));
+    const int seconds = static_cast<int>(std::lround(std::max(Now().serverCloseRemainTime, 0.0)));
     return Format("{0:00}:{1:00}", seconds / 60 % 60, seconds % 60);
 }
 

@@ -109,4 +109,21 @@ TEST_F(Harm, PasswordsCantBeTriedOut) {
     EXPECT_EQ(Code(guest.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"000123")")), "0");
 }
 
+TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
+    using Clock = std::chrono::steady_clock;
+    Guest anna(port, "Anna");
+    std::vector<std::unique_ptr<RawClient>> crowd;
+    for (int i = 0; i < 25; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
+    const auto begin = Clock::now();
+    for (std::size_t i = 0; i < crowd.size(); ++i) {
+        const std::string name = "Mallory" + std::to_string(i);
+        crowd[i]->Tell("ANS_XJ_REGISTER",
+                       R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}");
+    }
+    EXPECT_EQ(Code(anna.Lobby("ANS_SERVER_TIME")), "0");
+    const auto answered = Clock::now();
+    for (const auto& each : crowd) each->Ask("ANS_NOTHING", "{}");  // after its own answer
+    EXPECT_LT(answered - begin, (Clock::now() - begin) / 3);
+}
+
 }  // namespace

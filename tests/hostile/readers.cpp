@@ -93,6 +93,7 @@ void ReadSettings(std::string_view text) {
     settings.Load(file);
     settings.Whole("number"), settings.Real("number"), settings.Text("text");
     std::filesystem::remove(file);
+    std::filesystem::remove(file.string() + ".damaged");
 }
 
 void ReadText(std::string_view text) {
