@@ -13,6 +13,7 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "client/world/map/event_object_manager.h"
+#include "engine/core/date.h"
 #include "engine/core/json_path.h"
 
 using namespace engine;
@@ -138,8 +139,10 @@ OpenEventManager::OpenEventManager() {
 }
 
 void OpenEventManager::InitOpenEvent() {
-    if (isLobbyFirst) return RequestUserBlobData();
     while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
+    const std::int64_t today = Date::Local().Midnight().ticks;  // a new day brings something, too
+    if (std::exchange(day, today) != today) isLobbyFirst = true;
+    if (isLobbyFirst) return RequestUserBlobData();
     AddEvent(eLobbyEvent::levelup);
     StartOpenEvent();
 }

@@ -58,4 +58,5 @@ private:
     std::vector<OpenEventInfo> openEventInfoList;
     std::deque<ILobbyEvent*> openEventList;  // the first one is open
     bool isLobbyFirst = true;                // until the server has said what waits for the player
+    std::int64_t day = 0;                    // on which he was last in the lobby
 };

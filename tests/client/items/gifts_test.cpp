@@ -146,6 +146,12 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     OpenEventManager::Instance().InitOpenEvent();
     stage.Frames(4);
     EXPECT_TRUE(servers.sent.empty()) << "no new level";
+
+    Date::Set(Date::Utc().After(86'400));
+    OpenEventManager::Instance().InitOpenEvent();
+    stage.Frames(12);
+    EXPECT_GT(servers.sent.size(), 1u) << "who plays past midnight gets what the new day brings";
+    Date::Set({});
     stage.TakeLog();
 }
 
