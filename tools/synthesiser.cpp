@@ -504,7 +504,8 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
                             const std::vector<Instrument>& instruments) {
     Chance chance{7};  // the same name always gives the same sound
     for (const char letter : name) chance.state = chance.state * 31 + static_cast<std::uint8_t>(letter) + 1;
-    chance.state |= 1;
+    if (chance.state == 0) chance.state = 1;
+    for (int i = 0; i < 8; ++i) chance.Between(0, 1);  // names alike begin alike
     Mix mix;
     for (const Layer& layer : description.layers) Draw(layer, 0, 440, layer.hold, 1, chance, mix);
     for (const Part& part : description.play)
@@ -527,7 +528,7 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
 
 }  // namespace
 
-std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
+std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description, std::string_view named) {
     References strict;
     strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
     const References::Use use(strict);
@@ -535,6 +536,7 @@ std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
     std::vector<std::shared_ptr<Sound>> sounds;
     for (const Description& sound : file.sounds) {
         for (const std::string& name : sound.names) {
+            if (!name.starts_with(named)) continue;
             try {
                 sounds.push_back(Make(name, sound, file.instruments));
             } catch (const JsonError& error) {

@@ -23,6 +23,8 @@
 
 namespace tools {
 
-std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description);  // throws JsonError
+// Those whose name begins so. Throws JsonError.
+std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description,
+                                                       std::string_view named = "");
 
 }  // namespace tools

@@ -9,6 +9,7 @@
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/login/platform_dependency.h"
+#include "client/login/game_option.h"
 #include "client/login/service_manager.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/sound/sound_mgr.h"
@@ -69,6 +70,7 @@ engine::Routine PatchScene::Initialize() {
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddLoaded();
     Define::SoundMgr().PreloadUiSound();
+    GameOption::ActiveSound(true);
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);

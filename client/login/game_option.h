@@ -10,7 +10,7 @@ class GameOption {
 public:
     struct Values {
         eGraphicQuality GraphicQuality = eGraphicQuality::High;
-        bool PlaySound = false;  // from the first lobby on
+        bool PlaySound = false;  // from the first buttons on
         eEffectLevel EffectLevel = eEffectLevel::High;
         bool PostProcessing = false, WordlLight = false, ModelLight = false;
         int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them

@@ -419,12 +419,13 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
         hit->replicationData._ap = armour;
     }
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    if (hit && weapon)
-        Define::SoundMgr().PlaySound(
-            weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_a",
-            hit->GetPos());
-    if (!cameras.IsPVObserve(victim) && !isLocal && hit && from)
-        hit->OnHit(from->GetEyePos(), weapon ? weapon->nWeaponClass : 0, hitNodeType);
+    if (cameras.IsPVObserve(victim) || isLocal || !hit) return;  // he has felt it himself
+    if (weapon)
+        Define::SoundMgr().PlaySound(weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body"
+                                     : hitNodeType == static_cast<int>(eHitBoxType::Head) ? "headshot"
+                                                                                          : "sound_hit_a",
+                                     hit->GetPos());
+    if (from) hit->OnHit(from->GetEyePos(), hitNodeType);
 }
 
 // ---- death ----

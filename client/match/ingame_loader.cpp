@@ -86,17 +86,11 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
     const auto* characters = GameData::getCharacterInfotable();
     const auto* character = characters ? characters->GetItem(item->LinkID) : nullptr;
-    if (!character) return;
-    for (const std::string& bundle : GetDownloadBundle(DataUtil::StringToList(character->soundlist)))
-        Define::SoundMgr().DownloadBundle(bundle, "", false);
-}
-
-std::vector<std::string> IngameLoader::GetDownloadBundle(const std::vector<std::string>& voiceList) {
-    std::vector<std::string> bundles;
     const auto* sounds = GameData::getSoundTableInfo();
-    for (const std::string& voice : voiceList)
-        if (const auto* row = sounds ? sounds->GetItem(voice) : nullptr) AddOnce(bundles, row->BundleName);
-    return bundles;
+    if (!character || !sounds) return;
+    for (const std::string& voice : DataUtil::StringToList(character->soundlist))
+        if (const auto* row = sounds->GetItem(voice))
+            Define::SoundMgr().DownloadBundle(row->BundleName, SoundMgr::ClipOf(*row), false);
 }
 
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
@@ -148,5 +142,5 @@ void IngameLoader::DownloadPreSounds() {
     if (const auto* sounds = GameData::getSoundTableInfo())
         for (const auto& sound : sounds->Infos.Info)
             if (sound.preload == 1)
-                Define::SoundMgr().DownloadBundle(sound.BundleName, sound.SoundName, true);
+                Define::SoundMgr().DownloadBundle(sound.BundleName, SoundMgr::ClipOf(sound), true);
 }

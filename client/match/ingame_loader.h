@@ -24,7 +24,6 @@ private:
     void SetDownLoadMapWeaponSpawnItem(int row);
     void DownloadWeaponSounds();
     static void DownloadPreSounds();
-    static std::vector<std::string> GetDownloadBundle(const std::vector<std::string>& voiceList);
 
     engine::RoutineHandle _loading;
     std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle

@@ -349,7 +349,8 @@ void GamePlayer::PlaySound(float dt) {
 
 void GamePlayer::PlayFootSound(bool isLeft) {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (glm::length(_PlayerObj->_Velocity) < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * 7.2f) return;
+    const float speed = glm::length(GetMoveOffSet()) / std::max(FrameTime(), 1e-4f);
+    if (speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY) return;
     const std::string sound = FootSoundAt(_PlayerObj->Position(), isLeft);
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, _PlayerObj->Position());
 }

@@ -255,7 +255,8 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
     const auto& layers = World::now->layers;
     if (rayResult.IsHit && (layers.Mask({"HitBox_BL", "HitBox_GR"}) >> rayResult.hitLayer & 1)) {
         const bool head = rayResult.hitNodeType == eHitBoxType::Head;
-        Define::SoundMgr().PlaySound(head ? "headshot_e" : "sound_hit_e", nullptr, false);
+        if (std::exchange(_lastHit, World::now->clock.frame) != World::now->clock.frame)  // a shell has many
+            Define::SoundMgr().PlaySound(head ? "headshot_e" : "hit_mark", nullptr, false);
         if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
     }
     const glm::vec3 start = MuzzleInWorld(weapon, isDualLeft);

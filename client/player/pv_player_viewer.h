@@ -79,4 +79,5 @@ private:
     engine::Routine MoveEyes(bool isSit);
 
     std::unique_ptr<Parts> parts_;
+    long _lastHit = 0;  // in which frame
 };

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "engine/application/application.h"
+#include "engine/audio/audio_output.h"
 #include "engine/core/alarm.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
@@ -236,7 +237,9 @@ bool Program::Frame() {
     Application& application = Application::Now();
     Wait();
     const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
-    if (application.Paused() || !(application.runsUnwatched || hands_->watched)) {
+    const bool pauses = application.Paused() || !(application.runsUnwatched || hands_->watched);
+    if (AudioOutput::now) AudioOutput::now->SetPaused(pauses);
+    if (pauses) {
         world.clock.real = now;
         hands_->Take();  // until it is looked at again
     } else {

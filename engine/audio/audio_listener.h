@@ -7,6 +7,8 @@ namespace engine {
 
 class AudioListener : public Component {
 public:
+    static Ref<AudioListener> Now();  // none if nobody listens
+
     void OnSwitchedOn() override;
     HAS_FIELDS(AudioListener)
 };

@@ -8,6 +8,7 @@
 #include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
 #include "engine/audio/audio_source.h"
+#include "engine/scene/transform.h"
 
 namespace engine {
 
@@ -22,7 +23,7 @@ public:
 
 private:
     void Run();
-    bool Follow(AudioSource& source);  // answers whether it still plays
+    bool Follow(AudioSource& source, const Pose* ear);  // answers whether it still plays
 
     std::vector<Ref<AudioSource>> playing_;
 };

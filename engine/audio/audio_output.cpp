@@ -3,10 +3,12 @@
 #include <AL/al.h>
 #include <AL/alc.h>
 #include <AL/alext.h>
+#include <AL/efx.h>
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <map>
 
@@ -18,6 +20,9 @@ template <class Function>
 Function Find(const char* name) {
     return reinterpret_cast<Function>(alcGetProcAddress(nullptr, name));
 }
+
+using Clock = std::chrono::steady_clock;
+constexpr auto kFade = std::chrono::milliseconds(50);  // the device glides to silence in less
 
 struct Buffer {
     std::weak_ptr<const Sound> sound;
@@ -41,9 +46,25 @@ ALCdevice* OpenDevice() {
 struct AudioOutput::Inside {
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
+    bool paused = false;
     std::map<const Sound*, Buffer> buffers;
     std::vector<ALuint> voices;
-    std::vector<ALuint> leaving;  // nobody steers them any more, they may play to their end
+    struct Leaving {
+        ALuint voice;
+        Clock::time_point silent;
+    };
+    std::vector<Leaving> leaving;  // nobody steers them any more
+    ALuint filter = 0;             // voices copy what it says
+    LPALFILTERF setFilter = nullptr;
+
+    void MakeFilter() {
+        const auto make = reinterpret_cast<LPALGENFILTERS>(alGetProcAddress("alGenFilters"));
+        const auto choose = reinterpret_cast<LPALFILTERI>(alGetProcAddress("alFilteri"));
+        setFilter = reinterpret_cast<LPALFILTERF>(alGetProcAddress("alFilterf"));
+        if (!alcIsExtensionPresent(device, "ALC_EXT_EFX") || !make || !choose || !setFilter) return;
+        make(1, &filter);
+        choose(filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
+    }
 
     ~Inside() {
         if (context) {
@@ -73,13 +94,19 @@ struct AudioOutput::Inside {
         return id;
     }
 
+    static bool Playing(ALuint voice) {
+        ALint state = 0;
+        alGetSourcei(voice, AL_SOURCE_STATE, &state);
+        return state == AL_PLAYING || state == AL_PAUSED;
+    }
+
     ALuint FreeVoice() {
-        for (auto voice = leaving.begin(); voice != leaving.end(); ++voice) {
-            ALint state = 0;
-            alGetSourcei(*voice, AL_SOURCE_STATE, &state);
-            if (state != AL_STOPPED) continue;
-            const ALuint free = *voice;
-            leaving.erase(voice);
+        const auto now = Clock::now();
+        for (auto one = leaving.begin(); one != leaving.end(); ++one) {
+            if (Playing(one->voice) && now < one->silent) continue;
+            const ALuint free = one->voice;
+            leaving.erase(one);
+            alSourceStop(free);
             alSourcei(free, AL_BUFFER, 0);
             return free;
         }
@@ -111,7 +138,10 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
         inside_->device = open(nullptr);
     if (inside_->device)
         inside_->context = alcCreateContext(inside_->device, where == Memory ? kForm : nullptr);
-    if (!inside_->context || !alcMakeContextCurrent(inside_->context)) inside_ = nullptr;
+    if (!inside_->context || !alcMakeContextCurrent(inside_->context))
+        inside_ = nullptr;
+    else
+        inside_->MakeFilter();
 }
 
 AudioOutput::~AudioOutput() { now = nullptr; }
@@ -143,12 +173,24 @@ void AudioOutput::Tune(unsigned voice, const Tone& tone) {
     alSourcef(voice, AL_GAIN, std::clamp(tone.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, tone.pitch);
     alSource3f(voice, AL_POSITION, tone.from.x, tone.from.y, -tone.from.z);
+    if (!inside_->filter) return;
+    inside_->setFilter(inside_->filter, AL_LOWPASS_GAINHF, std::clamp(tone.clear, 0.0f, 1.0f));
+    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(inside_->filter));
 }
 
-void AudioOutput::End(unsigned voice, bool atOnce) {
+bool AudioOutput::Playing(unsigned voice) const { return inside_ && voice && Inside::Playing(voice); }
+
+void AudioOutput::End(unsigned voice) {
     if (!inside_ || !voice) return;
-    if (atOnce) alSourceStop(voice);
-    inside_->leaving.push_back(voice);
+    alSourcef(voice, AL_GAIN, 0);
+    inside_->leaving.push_back({voice, Clock::now() + kFade});
+}
+
+void AudioOutput::SetPaused(bool paused) {
+    if (!inside_ || std::exchange(inside_->paused, paused) == paused) return;
+    static const auto pause = Find<LPALCDEVICEPAUSESOFT>("alcDevicePauseSOFT");
+    static const auto goOn = Find<LPALCDEVICERESUMESOFT>("alcDeviceResumeSOFT");
+    if (pause && goOn) (paused ? pause : goOn)(inside_->device);
 }
 
 }  // namespace engine

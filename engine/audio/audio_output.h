@@ -34,12 +34,15 @@ public:
     struct Tone {
         float volume = 1;
         float pitch = 1;
+        float clear = 1;          // how much of the high tones is left
         glm::vec3 from{0, 0, 1};  // as the listener sees it; only the direction counts
     };
     // A number for what plays from now on; 0 when nothing is heard.
     unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at, const Tone& tone);
     void Tune(unsigned voice, const Tone& tone);
-    void End(unsigned voice, bool atOnce);  // or when its sound is over
+    bool Playing(unsigned voice) const;
+    void End(unsigned voice);     // fades out, if it still plays
+    void SetPaused(bool paused);  // all stands still, and goes on from there
 
 private:
     struct Inside;

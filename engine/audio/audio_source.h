@@ -24,8 +24,9 @@ public:
     bool playOnCreated = false;  // and each time it is switched on
     float spatialBlend = 0;      // 0: the same wherever the listener is, 1: heard from its place
     float minDistance = 1;       // full volume up to here …
-    float maxDistance = 500;     // … then evenly down to silence
-    float spread = 0;            // degrees: 0 a point, 180 all round, 360 heard from the opposite side
+    float maxDistance = 500;     // … then down to silence, and duller
+    float spread = 0;            // degrees: 0 a point, 360 all round
+    float muffled = 0;           // by what stands between it and the listener: 0 not at all, 1 by a wall
     int channel = 0;             // see audio_channel.h
     HAS_FIELDS(AudioSource)
 
@@ -47,7 +48,8 @@ private:
         bool loop = false;
         double at = 0;       // seconds into the sound …
         double since = 0;    // … at this real time
-        unsigned heard = 0;  // the output's number for it
+        bool begun = false;  // a frame has passed since it was started
+        unsigned heard = 0;  // the output's number for it; that knows best when it ends
     };
     void Start(const std::shared_ptr<const Sound>& sound, float scale, bool loops);
     float Speed() const;

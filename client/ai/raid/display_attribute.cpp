@@ -74,6 +74,7 @@ void DummyAniEvent::AttackOff() {
     if (victim && victim->_g3p && mode) mode->SendMonsterAttack(monster->_uid, victim->_g3p->ukey);
 }
 
+void DummyAniEvent::PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, &Owner(), true); }
 void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }
 void DummyAniEvent::SpecialAttackOn() { Define::SoundMgr().PlaySound("bossskill", &Owner(), true); }
 

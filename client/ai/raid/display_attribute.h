@@ -37,7 +37,7 @@ private:
 // Sits beside the animator; clips call these by name.
 class DummyAniEvent : public engine::Component {
 public:
-    void PlaySound() {}
+    void PlaySound(const std::string& name);  // from where it stands
     void AttackOn() {}
     void AttackOff();  // the blow lands
     void Shout();

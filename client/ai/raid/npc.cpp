@@ -90,6 +90,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     object.SetActive(true);
     agent->SetEnabled(true);
     agent->Warp(_pos);
+    Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});

@@ -113,7 +113,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
                 Define::SoundMgr().Download(sound->SoundName, false);
     }
     for (const char* sound : {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp",
-                              "drop_item_magazine", "player_hit", "stage1_door_open", "stage2_door_open"})
+                              "drop_item_magazine", "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
         Define::SoundMgr().Download(sound, false);
 }
 

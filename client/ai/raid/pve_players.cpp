@@ -22,7 +22,6 @@ void PVEGamePlayer::OnPellet(const AttackRayResult& hit, const glm::vec3& from, 
     uidList.push_back(hit.hitCharIndex);
     const auto& layers = engine::World::now->layers;
     if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
-    Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
     if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))

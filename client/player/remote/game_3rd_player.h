@@ -76,7 +76,7 @@ public:
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
     virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
-    void OnHit(const glm::vec3& attackPos, int weaponClass, int hitNodeIndex);
+    void OnHit(const glm::vec3& attackPos, int hitNodeIndex);
     void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
     void OnKnifeAttack(int charIndex, int weaponIndex, int attackType);
     void OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel);
@@ -143,9 +143,11 @@ public:
     // How far round `vDir` is to the right of `vForward`, in degrees up to 360. Both lie flat.
     static float GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir);
 
+    // Slower feet are not heard. Who runs makes 7.6 a second, who walks half of that.
+    static constexpr float MIN_MOVE_VELOCITY = 6;
+
 protected:
-    static constexpr float MIN_MOVE_VELOCITY = 7.2f;  // slower feet are not heard
-    static constexpr float _MOVESOUNDGAP = 0.25f;     // between two steps, in seconds
+    static constexpr float _MOVESOUNDGAP = 0.25f;  // between two steps, in seconds
 
     virtual void InitVoice();
     virtual void PlayDieAnim(float targetDeg, int HitNode);

@@ -109,7 +109,8 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
     _curMoveSoundTime = 0;
     const float penalty = curWeaponInfo ? curWeaponInfo->fMoveSpeedPenalty : 0;
     const double now = World::now->clock.game;
-    if (IsMine() || glm::length(m_vVel) < MIN_MOVE_VELOCITY * (1 - penalty) || now - _lastStepTime < kOneStep)
+    if (IsMine() || glm::length(m_vCurGoalDelta) < MIN_MOVE_VELOCITY * (1 - penalty) ||
+        now - _lastStepTime < kOneStep)
         return;
     _lastStepTime = now;
     const std::string sound = FootSoundAt(GetPos(), isLeft);
@@ -142,7 +143,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
 // ---- being hit ----
 
-void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int weaponClass, int hitNodeIndex) {
+void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int hitNodeIndex) {
     constexpr double kApart = 0.5;
     const double now = World::now->clock.real;
     if (IsDead || now - _lastHitTime < kApart) return;
@@ -155,12 +156,6 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int weaponClass, int hitNo
                   : angle <= 225              ? DamageBack
                                               : DamageLeft,
                   1);
-    const bool isHead = hitNodeIndex == static_cast<int>(eHitBoxType::Head);
-    if (!IsMine())
-        Define::SoundMgr().PlaySound(weaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body"
-                                     : isHead                           ? "headshot"
-                                                                        : "sound_hit_a",
-                                     GetTrans(), true);
     const auto box = GetGvHitBox(static_cast<eHitBoxType>(hitNodeIndex));
     const glm::vec3 point = box ? box->Owner().Global().position : GetPos(), way = point - attackPos;
     Define::EffectManager().Spawn(eEventName::BloodImpact, point, Looking(way), 3);

@@ -7,13 +7,31 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/game_option.h"
+#include "client/login/service_manager.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/audio/audio_listener.h"
+#include "engine/core/random.h"
 #include "engine/core/text.h"
+#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
 using QivData::GameData;
+
+namespace {
+
+// For an ear: what stands lower than somebody's chest hides nothing.
+bool IsBehindWall(const glm::vec3& place) {
+    constexpr glm::vec3 kChest{0, 2, 0};
+    constexpr float kOnIt = 0.5f;  // a bullet in the wall is heard as it is
+    const auto ear = AudioListener::Now();
+    if (!ear) return false;
+    const glm::vec3 from = ear->Owner().Global().position, way = place + kChest - from;
+    const float distance = glm::length(way) - kOnIt;
+    return distance > kOnIt && CastRay(from, way, distance, World::now->layers.Mask({"WorldModel"}));
+}
+
+}  // namespace
 
 // ---- one source ----
 
@@ -32,6 +50,7 @@ void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
 void SoundObject::Play(float spatialBlend) {
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
+    _audioSource->muffled = spatialBlend > 0 && IsBehindWall(Owner().Global().position) ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
     _coUpdateSound = StartRoutine(Watch());
@@ -61,7 +80,6 @@ Ref<SoundObject> MakeSource(const Ref<SceneObject>& root) {
     const auto object = Create(Format("AudioSource{0}", root->ChildCount()), root);
     const auto source = object->Add<AudioSource>();
     source->SetEnabled(false);
-    source->spread = 360;
     source->spatialBlend = 1;
     const auto sound = object->Add<SoundObject>();
     sound->_audioSource = source;
@@ -111,14 +129,19 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     if (!row) return {};
     SoundObject& sound = FreeOne(pool);
     const Clips& clips = row->preload ? preLoadSounds : AudioClips;
-    const auto clip = clips.find(row->SoundName);
+    const auto clip = clips.find(ClipOf(*row));
     AudioSource& source = *sound._audioSource;
     source.clip = clip == clips.end() ? nullptr : clip->second;
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = &pool == &_bmgPool && row->Loop == 1;
     sound.baseVolume = row->volume;
-    source.volume = row->volume * option;
+    source.pitch = 1;
+    if (ToLower(row->Sound3D) == "y") {  // nothing in the world sounds twice the same; tunes do
+        source.pitch = Random::Now().Real(0.96f, 1.04f);
+        sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
+    }
+    source.volume = sound.baseVolume * option;
     return &sound;
 }
 
@@ -135,17 +158,9 @@ SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::ve
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
                                       bool is3rdPlayer) {
-    // Sources spread all the way round are heard from the opposite side: what others do is played from
-    // there, mirrored through the ears.
-    if (parent && is3rdPlayer) {
-        if (!_ears) _ears = World::now->Find<AudioListener>(Among::Active);
-        const glm::vec3 at = parent->Global().position;
-        const glm::vec3 ears = _ears ? _ears->Owner().Global().position : at;
-        return PlaySound(fileName, {2 * ears.x - at.x, at.y, 2 * ears.z - at.z});
-    }
     const Playing sound =
         IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
-    if (sound) sound->PlaySound(parent, false);
+    if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
     return sound;
 }
 
@@ -171,6 +186,13 @@ void SoundMgr::DisposePool() {
 
 // ---- fetching ----
 
+std::string SoundMgr::ClipOf(const QivData::SoundTableInfo::Info& row) {
+    const std::string language = ServiceManager::Instance().localizing.GetStringTableSuffix();
+    const auto* map = GameData::getResourcesTable();
+    const std::string spoken = row.SoundName + "_" + ToLower(language);
+    return map && map->GetData(spoken) ? spoken : row.SoundName;
+}
+
 bool SoundMgr::IsExist(const std::string& fileName) const {
     return AudioClips.contains(fileName) || preLoadSounds.contains(fileName);
 }
@@ -179,7 +201,7 @@ void SoundMgr::PreloadUiSound() {
     constexpr int kForTheLobby = 2;
     if (const auto* table = GameData::getSoundTableInfo())
         for (const auto& row : table->Infos.Info)
-            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, row.SoundName, true);
+            if (row.preload == kForTheLobby) DownloadBundle(row.BundleName, ClipOf(row), true);
 }
 
 void SoundMgr::Download(const std::string& key, bool preload) {

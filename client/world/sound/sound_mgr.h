@@ -10,9 +10,11 @@
 #include "engine/scene/scene_object.h"
 
 namespace engine {
-class AudioListener;
 class Sound;
 }  // namespace engine
+namespace QivData::SoundTableInfo {
+struct Info;
+}
 class SoundObject;
 
 class SoundMgr : public engine::Object {
@@ -25,6 +27,8 @@ public:
     void DownloadBundle(const std::string& bundleKey, const std::string& fileNameKey, bool preload);
     void Download(const std::string& key, bool preload);
     void PreloadUiSound();
+    // The sound's clip; where words differ, the one in the player's language: "enemy_down_ptbr".
+    static std::string ClipOf(const QivData::SoundTableInfo::Info& row);
     bool IsExist(const std::string& _fileName) const;
 
     Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
@@ -46,5 +50,4 @@ private:
 
     std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
     Clips AudioClips, preLoadSounds;
-    engine::Ref<engine::AudioListener> _ears;
 };

@@ -139,10 +139,10 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
                                                     {316, "Front"}};
     for (const auto& [degrees, side] : cases) {
         const glm::vec3 from{10 * std::sin(glm::radians(degrees)), 4, 10 * std::cos(glm::radians(degrees))};
-        other.OnHit(from, WEAPON_CLASS_RIFLE, 1);
+        other.OnHit(from, 1);
         Pass(0.04);
         EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side))) << degrees;
-        other.OnHit(-from, WEAPON_CLASS_RIFLE, 1);
+        other.OnHit(-from, 1);
         Pass(0.04);
         EXPECT_TRUE(other.Body().Now(1).Is("GV_Hit.Hit_Body_" + std::string(side)))
             << "too soon for another one";

@@ -69,8 +69,10 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     const auto other = Create("other");
     other->SetPosition({10, 2, 5});
     const auto shot = sounds.PlaySound("shot", other, true);
-    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(-10, 2, -5))
-        << "spread all round, so it is heard behind";
+    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(10, 2, 5));
+    other->SetPosition({12, 2, 5});
+    stage.Frames(2);
+    EXPECT_EQ(shot->Owner().Global().position, glm::vec3(12, 2, 5));
     EXPECT_EQ(Of(shot).spatialBlend, 1);
 
     const auto song = sounds.PlayBgm("song");

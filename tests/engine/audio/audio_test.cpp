@@ -57,7 +57,7 @@ TEST(AudioSource, EndsOnTimeWithoutADevice) {
     room.source->pitch = 2;
     AudioChannel::Of(3).pitch = 0.5f;
     room.source->Play();
-    room.stage.Advance(0.5);
+    room.stage.Advance(0.55);
     EXPECT_FALSE(room.source->Playing());
     room.source->channel = 3;
     room.source->Play();
@@ -99,7 +99,8 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     room.source->loop = true;
     room.source->spatialBlend = 1;
     room.source->maxDistance = 21;
-    room.object->SetPosition({1, 0, 0});
+    room.source->minDistance = 1.6f;
+    room.object->SetPosition({1.6f, 0, 0});
     const auto heard = [&](auto change) {
         change();
         room.stage.Frames(1);
@@ -109,15 +110,12 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     EXPECT_GT(right.right, 2000);
     EXPECT_GT(right.right, 3 * right.left);
 
-    const Loudness opposite = heard([&] { room.source->spread = 360; });
-    EXPECT_NEAR(opposite.left, right.right, right.right * 0.05);
-    EXPECT_NEAR(opposite.right, right.left, right.right * 0.05);
-
-    const Loudness around = heard([&] { room.source->spread = 180; });
+    const Loudness around = heard([&] { room.source->spread = 360; });
     EXPECT_NEAR(around.left, around.right, around.left * 0.05);
 
     const Loudness half = heard([&] { room.object->SetPosition({11, 0, 0}); });
-    EXPECT_NEAR(half.left, around.left / 2, around.left * 0.05);
+    EXPECT_NEAR(half.left, around.left / 4, around.left * 0.05);
+    EXPECT_LT(heard([&] { room.source->muffled = 1; }).left, half.left * 0.7);
     EXPECT_LT(heard([&] { room.object->SetPosition({30, 0, 0}); }).left, 1);
 
     const Loudness flat = heard([&] { room.source->spatialBlend = 0; });
@@ -126,6 +124,24 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     EXPECT_LT(heard([&] { AudioChannel::Of(0).volume = 0; }).left, 1);
     AudioChannel::Of(0).volume = 1;
     EXPECT_LT(heard([&] { room.source->Stop(); }).left, 1);
+}
+
+// At 7 frames a second a step is shorter than a frame.
+TEST(AudioSource, SlowFramesSwallowNothing) {
+    AudioOutput output(AudioOutput::Memory);
+    Room room;
+    room.source->clip = Tone(0.1);
+    double time = room.stage.world.clock.real, loud = 0;
+    for (int i = 0; i < 5; ++i) {
+        room.source->Play();
+        room.stage.world.onDraw.Set({room.source.Get(), [&] {
+                                         for (const int sample : output.Record(0.14))
+                                             loud += std::abs(sample);
+                                     }});
+        room.stage.world.Frame(time += 0.14);
+    }
+    EXPECT_GT(loud / (5 * 0.1 * AudioOutput::kRate * 2), 2000);
+    EXPECT_FALSE(room.source->Playing());
 }
 
 TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
