@@ -142,7 +142,10 @@ class Builder {
 public:
     Mesh mesh;
 
-    void Begin(const Shape& shape) {
+    explicit Builder(const std::vector<Mesh::Block>& blocks) : blocks_(blocks) {}
+
+    void Begin(const Shape& shape, bool coarse) {
+        triangles_ = coarse ? &mesh.coarse : &mesh.triangles;
         shape_ = &shape;
         const auto part = [](float value) {
             return static_cast<std::uint32_t>(std::lround(Clamp01(value) * 255));
@@ -151,7 +154,7 @@ public:
         colour_ = part(c.r) | part(c.g) << 8 | part(c.b) << 16 | part(c.a) << 24;
     }
 
-    void Face(Corners corners) {
+    void Face(Corners corners, bool cuts = true) {
         glm::vec3 normal(0), middle(0);
         for (std::size_t i = 0; i < corners.size(); ++i) {
             normal += glm::cross(corners[i], corners[(i + 1) % corners.size()]);
@@ -162,21 +165,99 @@ public:
             std::reverse(corners.begin(), corners.end());
             normal = -normal;
         }
-        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
         // A shape may be squeezed, so its normals are not just turned.
         normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
-        for (const glm::vec3& corner : corners)
-            mesh.corners.push_back({shape_->pose.Outside(corner), normal, {0, 0}, colour_});
+        for (glm::vec3& corner : corners) corner = shape_->pose.Outside(corner);
+        if (IsInside(corners)) return;
+        if (corners.size() == 4 && cuts) return AddGrid(corners, normal);
+        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
+        for (const glm::vec3& corner : corners) mesh.corners.push_back({corner, normal, {0, 0}, colour_});
         for (std::uint32_t i = 1; i + 1 < corners.size(); ++i)
-            mesh.triangles.insert(mesh.triangles.end(), {first, first + i, first + i + 1});
+            triangles_->insert(triangles_->end(), {first, first + i, first + i + 1});
     }
 
 private:
+    // Nobody sees what lies inside of another shape.
+    bool IsInside(const Corners& corners) const {
+        return std::ranges::any_of(blocks_, [&](const Mesh::Block& block) {
+            return std::ranges::all_of(corners, [&](const glm::vec3& corner) {
+                const glm::vec3 at = glm::abs(glm::inverse(block.turned) * (corner - block.middle));
+                return at.x < block.half.x && at.y < block.half.y && at.z < block.half.z;
+            });
+        });
+    }
+
+    // Where long edges are cut: light changes close to corners, and hardly in the middle.
+    static std::vector<float> Cuts(float length) {
+        constexpr float kEdge = 0.5f;
+        if (length < 4 * kEdge) return {0, 1};
+        return {0, kEdge / length, 1 - kEdge / length, 1};
+    }
+
+    void AddGrid(const Corners& around, const glm::vec3& normal) {
+        const auto across = Cuts(glm::distance(around[0], around[1])),
+                   up = Cuts(glm::distance(around[0], around[3]));
+        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
+        const auto columns = static_cast<std::uint32_t>(across.size());
+        for (const float v : up)
+            for (const float u : across)
+                mesh.corners.push_back(
+                    {glm::mix(glm::mix(around[0], around[1], u), glm::mix(around[3], around[2], u), v),
+                     normal,
+                     {0, 0},
+                     colour_});
+        for (std::uint32_t row = 0; row + 1 < up.size(); ++row)
+            for (std::uint32_t column = 0; column + 1 < columns; ++column) {
+                const std::uint32_t at = first + row * columns + column;
+                triangles_->insert(triangles_->end(),
+                                   {at, at + 1, at + columns + 1, at, at + columns + 1, at + columns});
+            }
+    }
+
+    const std::vector<Mesh::Block>& blocks_;
+    std::vector<std::uint32_t>* triangles_ = &mesh.triangles;
     const Shape* shape_ = nullptr;
     std::uint32_t colour_ = 0;
 };
 
+// What is painted on the ground is a top without sides. Lines are cut into pieces, and their corners know the
+// way to the middle: from afar they are drawn wider, or they would break into dashes.
+constexpr float kPaint = 0.005f, kLine = 0.3f;
+
+bool IsPaint(const Shape& shape) {
+    const glm::vec3 up = shape.pose.rotation * glm::vec3(0, 1, 0);
+    return shape.kind == Shape::Kind::Box && shape.size.y <= kPaint && up.y > 0.999f;
+}
+
+void AddPaint(Builder& builder, const Shape& shape) {
+    constexpr float kLongest = 3;  // light and width change along it
+    const glm::vec3 half = shape.size / 2.0f;
+    const int along = half.x > half.z ? 0 : 2;
+    const bool isLine = half[2 - along] * 2 <= kLine && half[along] > half[2 - along] * 2;
+    const int pieces = isLine ? static_cast<int>(half[along] * 2 / kLongest) + 1 : 1;
+    for (int i = 0; i < pieces; ++i) {
+        glm::vec3 low = -half, high = half;
+        low[along] = half[along] * (2.0f * static_cast<float>(i) / static_cast<float>(pieces) - 1);
+        high[along] = half[along] * (2.0f * static_cast<float>(i + 1) / static_cast<float>(pieces) - 1);
+        const std::size_t first = builder.mesh.corners.size();
+        builder.Face({{low.x, half.y, low.z},
+                      {low.x, half.y, high.z},
+                      {high.x, half.y, high.z},
+                      {high.x, half.y, low.z}},
+                     false);
+        if (!isLine) continue;
+        for (std::size_t corner = first; corner < builder.mesh.corners.size(); ++corner) {
+            auto& [position, normal, texel, colour] = builder.mesh.corners[corner];
+            glm::vec3 middle = shape.pose.Inside(position);
+            middle[2 - along] = 0;
+            const glm::vec3 way = shape.pose.Outside(middle) - position;
+            texel = {way.x, way.z};
+        }
+    }
+}
+
 void AddBox(Builder& builder, const Shape& shape) {
+    if (IsPaint(shape)) return AddPaint(builder, shape);
     const glm::vec3 half = shape.size / 2.0f;
     const float cut = std::min({half.x, half.y, half.z}) * 2 * shape.bevel;
     const auto at = [&](const glm::ivec3& sign, int axis) {
@@ -244,16 +325,72 @@ void AddBall(Builder& builder, const Shape& shape) {
     AddBands(builder, rings);
 }
 
+void Add(Builder& builder, const Shape& shape, bool coarse = false) {
+    builder.Begin(shape, coarse);
+    if (shape.kind == Shape::Kind::Box) AddBox(builder, shape);
+    if (shape.kind == Shape::Kind::Tube) AddTube(builder, shape);
+    if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
+}
+
+glm::vec3 HalfOf(const Shape& shape) {
+    const glm::vec3& size = shape.size;
+    if (shape.kind == Shape::Kind::Box) return size / 2.0f;
+    if (shape.kind == Shape::Kind::Ball) return size;
+    const float radius = std::max(size.x, size.y);
+    return {radius, size.z / 2, radius};
+}
+
+// A rib, a handle, a small sign: it lies on another shape so close that from afar only that one is seen.
+bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
+    constexpr float kSticksOut = 0.07f, kSmall = 0.03f;
+    if (IsPaint(shape)) return false;
+    const glm::vec3 half = HalfOf(shape), size = half * 2.0f * glm::abs(shape.pose.scale);
+    const float face = size.x * size.y * size.z / std::min({size.x, size.y, size.z});
+    return std::ranges::any_of(all, [&](const Shape& other) {
+        if (&other == &shape || other.kind != Shape::Kind::Box) return false;
+        if (!(other.colour == shape.colour) && face > kSmall) return false;
+        const glm::vec3 room = HalfOf(other) + kSticksOut / glm::abs(other.pose.scale);
+        const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
+        if (otherSize.x * otherSize.y * otherSize.z <= size.x * size.y * size.z) return false;
+        for (int corner = 0; corner < 8; ++corner) {
+            const glm::vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+            const glm::vec3 at = glm::abs(other.pose.Inside(shape.pose.Outside(half * side)));
+            if (at.x > room.x || at.y > room.y || at.z > room.z) return false;
+        }
+        return true;
+    });
+}
+
+Shape Coarse(Shape shape) {
+    shape.bevel = 0;
+    if (shape.kind != Shape::Kind::Box) shape.sides = std::max(5, shape.sides * 3 / 5);
+    return shape;
+}
+
+// The largest box without corners that its cut edges leave.
+Mesh::Block BlockOf(const Shape& shape) {
+    const glm::vec3 half = shape.size / 2.0f;
+    const float cut = std::min({half.x, half.y, half.z}) * 2 * shape.bevel;
+    return {shape.pose.position, (half - cut * 0.67f) * glm::abs(shape.pose.scale), shape.pose.rotation};
+}
+
 }  // namespace
 
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
-    Builder builder;
-    for (const Shape& shape : shapes) {
-        builder.Begin(shape);
-        if (shape.kind == Shape::Kind::Box) AddBox(builder, shape);
-        if (shape.kind == Shape::Kind::Tube) AddTube(builder, shape);
-        if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
+    constexpr float kLeast = 0.3f;  // less fills no corner
+    std::vector<Mesh::Block> blocks;
+    for (const Shape& shape : shapes)
+        if (shape.kind == Shape::Kind::Box && shape.taper == 1) blocks.push_back(BlockOf(shape));
+    Builder builder(blocks);
+    for (const Shape& shape : shapes) Add(builder, shape);
+    for (const bool trimming : {false, true}) {
+        for (const Shape& shape : shapes)
+            if (IsTrimming(shape, shapes) == trimming) Add(builder, Coarse(shape), true);
+        if (!trimming) builder.mesh.farCount = static_cast<std::uint32_t>(builder.mesh.coarse.size());
     }
+    for (const Mesh::Block& block : blocks)
+        if (std::min({block.half.x, block.half.y, block.half.z}) * 2 > kLeast)
+            builder.mesh.blocks.push_back(block);
     return std::move(builder.mesh);
 }
 

@@ -18,6 +18,9 @@ std::string Mesh::Write() const {
     ByteWriter out;
     out.PutList(corners);
     out.PutList(triangles);
+    out.PutList(coarse);
+    out.Put(farCount);
+    out.PutList(blocks);
     return out.bytes;
 }
 
@@ -26,10 +29,14 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     mesh->corners = in.TakeList<Corner>();
     mesh->triangles = in.TakeList<std::uint32_t>();
+    mesh->coarse = in.TakeList<std::uint32_t>();
+    mesh->farCount = in.Take<std::uint32_t>();
+    mesh->blocks = in.TakeList<Block>();
     in.End();
     const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->corners.size(); };
-    if (mesh->triangles.size() % 3 != 0 || !std::ranges::all_of(mesh->triangles, isCorner))
-        throw DamagedBytes();
+    for (const auto* triangles : {&mesh->triangles, &mesh->coarse})
+        if (triangles->size() % 3 != 0 || !std::ranges::all_of(*triangles, isCorner)) throw DamagedBytes();
+    if (mesh->farCount % 3 != 0 || mesh->farCount > mesh->coarse.size()) throw DamagedBytes();
     return mesh;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <glm/gtc/quaternion.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <vector>
@@ -16,12 +17,22 @@ public:
     struct Corner {
         glm::vec3 position{0, 0, 0};
         glm::vec3 normal{0, 1, 0};
-        glm::vec2 texel{0, 0};              // parts of the texture, from its upper left corner
+        glm::vec2 texel{0, 0};              // parts of the texture, from its upper left corner; of a line
+                                            // painted on the ground: the way to its middle, x and z
         std::uint32_t colour = 0xffffffff;  // 0xaabbggrr; the material's colour is multiplied by it
+    };
+
+    // A box that the body fills: it hides what is behind it, and corners beside it are dark.
+    struct Block {
+        glm::vec3 middle{0, 0, 0}, half{0, 0, 0};
+        glm::quat turned{1, 0, 0, 0};
     };
 
     std::vector<Corner> corners;
     std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
+    std::vector<std::uint32_t> coarse;     // without fine edges; none: the same
+    std::uint32_t farCount = 0;            // so many of those corners are enough from afar
+    std::vector<Block> blocks;             // none: it hides nothing
 
     // Say so when you change a mesh that has been drawn or measured before.
     void Changed() { ++changes_; }

@@ -8,11 +8,11 @@ namespace engine {
 
 namespace {
 
-GLuint Compile(GLenum kind, const char* body) {
+GLuint Compile(GLenum kind, const std::string& body) {
     const char* head = epoxy_is_desktop_gl() ? "#version 330 core\n"
                                              : "#version 300 es\nprecision highp float;\n"
                                                "precision highp sampler2DShadow;\n";
-    const char* const parts[] = {head, body};
+    const char* const parts[] = {head, body.c_str()};
     const GLuint shader = glCreateShader(kind);
     glShaderSource(shader, 2, parts, nullptr);
     glCompileShader(shader);
@@ -79,7 +79,7 @@ void Upload(const Texture& texture) {
 
 }  // namespace
 
-GLuint LinkProgram(const char* vertexShader, const char* fragmentShader) {
+GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader) {
     const GLuint program = glCreateProgram();
     for (const GLuint shader :
          {Compile(GL_VERTEX_SHADER, vertexShader), Compile(GL_FRAGMENT_SHADER, fragmentShader)}) {
@@ -140,7 +140,9 @@ void Card::Bind(const std::shared_ptr<const Mesh>& mesh) {
                      GL_STATIC_DRAW);
     };
     load(GL_ARRAY_BUFFER, copy.buffers[0], mesh->corners);
-    load(GL_ELEMENT_ARRAY_BUFFER, copy.buffers[1], mesh->triangles);
+    auto triangles = mesh->triangles;
+    triangles.insert(triangles.end(), mesh->coarse.begin(), mesh->coarse.end());
+    load(GL_ELEMENT_ARRAY_BUFFER, copy.buffers[1], triangles);
     TakeCorners();
 }
 
@@ -186,7 +188,19 @@ void Target::Fit(const glm::ivec2& size, int samples) {
         glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(samples, most), format, size.x, size.y);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, buffer);
     };
-    add(colour_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
+    if (samples > 0) {
+        add(colour_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
+    } else {
+        glGenTextures(1, &picture_);
+        glBindTexture(GL_TEXTURE_2D, picture_);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
+                                          {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
+                                          {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
+                                          {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE}})
+            glTexParameteri(GL_TEXTURE_2D, name, value);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, picture_, 0);
+    }
     add(depth_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
 }
 
@@ -194,7 +208,8 @@ void Target::Free() {
     glDeleteFramebuffers(1, &frame_);
     const GLuint buffers[] = {colour_, depth_};
     glDeleteRenderbuffers(2, buffers);
-    frame_ = colour_ = depth_ = 0;
+    glDeleteTextures(1, &picture_);
+    frame_ = picture_ = colour_ = depth_ = 0;
 }
 
 void Target::CopyTo(GLuint frame) const {

@@ -5,6 +5,7 @@
 #include <epoxy/gl.h>
 
 #include <memory>
+#include <string>
 #include <unordered_map>
 
 #include "engine/assets/mesh.h"
@@ -13,12 +14,13 @@
 namespace engine {
 
 // The same shaders serve OpenGL 3.3 and ES 3.0. Throws when they don't compile.
-GLuint LinkProgram(const char* vertexShader, const char* fragmentShader);
+GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
 class Card {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
-    void Bind(const std::shared_ptr<const Mesh>& mesh);  // its corners are attributes 0 to 3
+    // Its corners are attributes 0 to 3; its coarse triangles follow the others.
+    void Bind(const std::shared_ptr<const Mesh>& mesh);
     void BindRectangles(
         std::size_t count);  // triangles for so many, four corners each, as the present indices
     void ForgetGone();       // what nobody uses any longer
@@ -38,7 +40,8 @@ private:
     std::size_t rectangleCount_ = 0;
 };
 
-// Where a picture is drawn: with a depth, and several samples a pixel if asked for.
+// Where a picture is drawn: with a depth, and several samples a pixel if asked for. Without those it can be
+// read as a texture.
 class Target {
 public:
     Target() = default;
@@ -52,12 +55,13 @@ public:
     std::shared_ptr<Texture> Read() const;
 
     GLuint Frame() const { return frame_; }
+    GLuint Picture() const { return picture_; }  // 0 if it has several samples
     const glm::ivec2& Size() const { return size_; }
 
 private:
     void Free();
 
-    GLuint frame_ = 0, colour_ = 0, depth_ = 0;
+    GLuint frame_ = 0, picture_ = 0, colour_ = 0, depth_ = 0;
     glm::ivec2 size_{0, 0};
     int samples_ = 0;
 };

@@ -7,162 +7,13 @@
 #include <string>
 #include <utility>
 
+#include "engine/render/quality.h"
+#include "engine/render/shaders.h"
 #include "engine/scene/scene_object.h"
 
 namespace engine {
 
 namespace {
-
-constexpr char kSurfaceVertices[] = R"(
-uniform mat4 toClip;
-layout(location = 0) in vec3 position;
-layout(location = 1) in vec3 normal;
-layout(location = 2) in vec2 texel;
-layout(location = 3) in vec4 colour;
-layout(location = 4) in vec4 rowX;
-layout(location = 5) in vec4 rowY;
-layout(location = 6) in vec4 rowZ;
-layout(location = 7) in vec4 tint;
-layout(location = 8) in vec4 shine;
-layout(location = 9) in vec3 style;  // lit, adds, soft
-out vec3 place;
-out vec3 upright;
-out vec2 at;
-out vec4 ink;
-out vec4 gloss;
-out vec3 kind;
-void main() {
-    vec4 own = vec4(position, 1.0);
-    place = vec3(dot(rowX, own), dot(rowY, own), dot(rowZ, own));
-    vec3 x = vec3(rowX.x, rowY.x, rowZ.x), y = vec3(rowX.y, rowY.y, rowZ.y), z = vec3(rowX.z, rowY.z, rowZ.z);
-    upright = x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
-              z * (normal.z / max(dot(z, z), 1e-9));
-    at = texel;
-    ink = colour * tint;
-    gloss = shine;
-    kind = style;
-    gl_Position = toClip * vec4(place, 1.0);
-})";
-
-// Warm in the sun, cool in the shade, and into the haze with distance.
-constexpr char kSurfacePixels[] = R"(
-uniform sampler2D picture;
-uniform sampler2DShadow shadows;
-uniform sampler2D behind;
-uniform vec2 sight;  // the nearest and farthest that is seen
-uniform mat4 toSun;
-uniform vec2 shadowing;  // 0 none, 1 hard, 2 soft; and how wide one of its pixels is
-uniform vec3 eye;
-uniform vec3 sunWay;
-uniform vec3 sunColour;
-uniform vec4 haze;
-uniform vec2 hazeRange;
-uniform int lampCount;
-uniform vec4 lamps[8];
-uniform vec3 lampColours[8];
-uniform float solid;
-in vec3 place;
-in vec3 upright;
-in vec2 at;
-in vec4 ink;
-in vec4 gloss;
-in vec3 kind;
-out vec4 pixel;
-
-float Metres(float depth) {
-    return 2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x));
-}
-
-float Sunlit(vec3 n) {
-    vec4 seen = toSun * vec4(place + n * shadowing.y * 1.5, 1.0);
-    float edge = max(abs(seen.x), abs(seen.y));
-    if (shadowing.x < 0.5 || edge > 0.99) return 1.0;
-    vec3 spot = seen.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.00012);
-    float lit = 0.0;
-    if (shadowing.x < 1.5) {
-        lit = texture(shadows, spot);
-    } else {
-        float step = 1.1 / 2048.0;
-        lit = 0.25 * (texture(shadows, spot + vec3(-step, -0.4 * step, 0.0)) +
-                      texture(shadows, spot + vec3(0.4 * step, -step, 0.0)) +
-                      texture(shadows, spot + vec3(step, 0.4 * step, 0.0)) +
-                      texture(shadows, spot + vec3(-0.4 * step, step, 0.0)));
-    }
-    return mix(lit, 1.0, smoothstep(0.85, 0.99, edge));
-}
-
-void main() {
-    vec4 base = texture(picture, at) * vec4(ink.rgb * ink.a, ink.a);
-    if (solid > 0.5 && base.a < 0.5) discard;
-    vec3 colour = base.rgb;
-    if (kind.x > 0.5) {
-        vec3 n = normalize(upright);
-        if (kind.x > 1.5) {  // glass that shows shadows only
-            pixel = vec4(base.rgb, base.a) * (1.0 - Sunlit(n));
-            return;
-        }
-        float facing = max(dot(n, sunWay), 0.0);
-        float sun = facing > 0.0 ? facing * mix(0.25, 1.0, Sunlit(n)) : 0.0;
-        float aside = dot(n.xz, vec2(-sunWay.z, sunWay.x));  // so that edges show in the shade
-        vec3 light = vec3(0.5 + 0.14 * n.y + 0.07 * aside) + sunColour * sun * vec3(0.66, 0.62, 0.57) + vec3(0.0, 0.0, 0.03);
-        for (int i = 0; i < lampCount; ++i) {
-            vec3 way = lamps[i].xyz - place;
-            float distance = max(length(way), 1e-4);
-            float near = max(1.0 - distance / lamps[i].w, 0.0);
-            light += lampColours[i] * near * near * (0.35 + 0.65 * max(dot(n, way / distance), 0.0));
-        }
-        colour *= light;
-    }
-    colour = mix(colour, gloss.rgb * base.a, gloss.a);
-    float alpha = solid > 0.5 ? 1.0 : base.a * (1.0 - kind.y);
-    float far = clamp((distance(place, eye) - hazeRange.x) / (hazeRange.y - hazeRange.x), 0.0, 1.0) * haze.a;
-    pixel = vec4(mix(colour, haze.rgb * alpha, far), alpha);
-    if (kind.z > 0.0) {
-        float room = Metres(texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r) - Metres(gl_FragCoord.z);
-        pixel *= clamp(room / kind.z, 0.0, 1.0);
-    }
-})";
-
-constexpr char kDepthVertices[] = R"(
-uniform mat4 toClip;
-layout(location = 0) in vec3 position;
-layout(location = 4) in vec4 rowX;
-layout(location = 5) in vec4 rowY;
-layout(location = 6) in vec4 rowZ;
-void main() {
-    vec4 own = vec4(position, 1.0);
-    gl_Position = toClip * vec4(dot(rowX, own), dot(rowY, own), dot(rowZ, own), 1.0);
-})";
-constexpr char kDepthPixels[] = "void main() {}";
-
-constexpr char kSkyVertices[] = R"(
-uniform vec3 right;
-uniform vec3 up;
-uniform vec3 forward;
-out vec3 way;
-void main() {  // one triangle around the whole picture
-    vec2 place = vec2(gl_VertexID == 1 ? 3.0 : -1.0, gl_VertexID == 2 ? 3.0 : -1.0);
-    way = forward + right * place.x + up * place.y;
-    gl_Position = vec4(place, 0.0, 1.0);
-})";
-constexpr char kSkyPixels[] = R"(
-uniform vec3 top;
-uniform float rise;
-uniform vec3 horizon;
-uniform vec3 haze;
-uniform vec3 sunWay;
-uniform vec3 sunColour;
-in vec3 way;
-out vec4 pixel;
-void main() {
-    vec3 to = normalize(way);
-    vec3 colour = mix(horizon, top, pow(clamp(to.y * rise, 0.0, 1.0), 0.65));
-    colour = mix(colour, haze, smoothstep(0.03, -0.06, to.y));
-    float near = max(dot(to, sunWay), 0.0);
-    colour += sunColour * vec3(1.0, 0.85, 0.6) * (pow(near, 12.0) * 0.12 + pow(near, 160.0) * 0.2);
-    colour = mix(colour, vec3(1.0, 0.96, 0.84), smoothstep(0.9988, 0.9992, near) * min(sunColour.r, 1.0));
-    pixel = vec4(colour, 1.0);
-})";
 
 void Set(GLuint program, const char* name, float value) {
     glUniform1f(glGetUniformLocation(program, name), value);
@@ -186,6 +37,12 @@ void SetWhole(GLuint program, const char* name, int value) {
 glm::vec3 Of(const Colour& colour, float strength = 1) {
     return glm::vec3(colour.r, colour.g, colour.b) * strength;
 }
+
+glm::vec3 Of(std::uint32_t packed) {
+    return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
+}
+
+constexpr std::size_t kMostLamps = 8;  // that light what moves
 
 template <class T>
 void Upload(GLuint buffer, std::initializer_list<const std::vector<T>*> lists) {
@@ -219,9 +76,6 @@ GLuint DepthFrame(GLuint texture) {
 Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm::ivec2(1))) {
     constexpr std::uint8_t kWhite[] = {255, 255, 255, 255};
     white_->Write({0, 0}, {1, 1}, kWhite);
-    surfaces_ = LinkProgram(kSurfaceVertices, kSurfacePixels);
-    depths_ = LinkProgram(kDepthVertices, kDepthPixels);
-    skies_ = LinkProgram(kSkyVertices, kSkyPixels);
     glGenBuffers(1, &instances_);
     glGenBuffers(1, &corners_);
     glGenVertexArrays(1, &rectangles_);
@@ -230,20 +84,6 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
     glBindBuffer(GL_ARRAY_BUFFER, corners_);
     Card::TakeCorners();
     glBindVertexArray(0);
-
-    constexpr int kPixels = Scenery::kShadowPixels;
-    glGenTextures(1, &shadowPicture_);
-    glBindTexture(GL_TEXTURE_2D, shadowPicture_);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, kPixels, kPixels, 0, GL_DEPTH_COMPONENT,
-                 GL_UNSIGNED_INT, nullptr);
-    for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
-                                      {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
-                                      {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
-                                      {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE},
-                                      {GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE},
-                                      {GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL}})
-        glTexParameteri(GL_TEXTURE_2D, name, value);
-    shadowFrame_ = DepthFrame(shadowPicture_);
 
     glGenSamplers(1, &repeating_);
     glSamplerParameteri(repeating_, GL_TEXTURE_WRAP_S, GL_REPEAT);
@@ -254,6 +94,7 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
 
 void Painter::Draw(const Scenery& scenery, const Target& target) {
     scenery_ = &scenery;
+    lit_.clear();
     const Camera& camera = *scenery.camera;
     card_.ForgetGone();
     Upload(instances_, {&scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
@@ -261,8 +102,10 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
     glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_LEQUAL);
     glDepthMask(GL_TRUE);
     glEnable(GL_CULL_FACE);
+    TakeLandscape();
     DrawShadows();
 
     glBindFramebuffer(GL_FRAMEBUFFER, target.Frame());
@@ -271,24 +114,30 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glViewport(low.x, low.y, size.x, size.y);
     glScissor(low.x, low.y, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
+    pixels_ = size;
     const Colour& background = camera.background;
     glClearColor(background.r * background.a, background.g * background.a, background.b * background.a,
                  background.a);
     if (camera.clear == Camera::Clear::Everything) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     if (camera.clear == Camera::Clear::Depth) glClear(GL_DEPTH_BUFFER_BIT);
+
+    const Light* const sun = scenery_->lighting.from;
+    unsigned shadows = 0;
+    if (sun && sun->shadows != Light::Shadows::None && !scenery_->held) shadows = Shadows;
+    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
+    if (scenery_->held) shadows = Held;
+    for (const auto& draw : scenery_->solid.draws) {
+        Take(shadows | (draw.look.texture ? Picture : 0));
+        Draw(draw, 0);
+    }
+    if (!scenery_->held) DrawLandscape();
     if (camera.clear == Camera::Clear::Everything && scenery_->sky) {
         const float reach = std::tan(glm::radians(camera.fieldOfView) / 2);
-        glUseProgram(skies_);
-        Set(skies_, "right",
-            scenery_->right * (reach * static_cast<float>(size.x) / static_cast<float>(size.y)));
-        Set(skies_, "up", scenery_->up * reach);
-        DrawSky();
+        DrawSky({reach * static_cast<float>(size.x) / static_cast<float>(size.y), reach});
     }
-
-    SetLights();
-    for (const auto& draw : scenery_->solid.draws) Draw(draw, 0);
     if (!scenery_->sheer.empty()) {
-        Set(surfaces_, "solid", 0);
+        const GLuint program = Take(shadows | Picture);
+        Set(program, "solid", 0);
         glEnable(GL_BLEND);
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         glDepthMask(GL_FALSE);
@@ -296,12 +145,317 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         if (std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) Draw(draw, first);
+        glDisable(GL_BLEND);
     }
     glDepthMask(GL_TRUE);
     glDisable(GL_CULL_FACE);
     glDisable(GL_DEPTH_TEST);
     glFrontFace(GL_CCW);
     glBindSampler(0, 0);
+    glBindVertexArray(0);
+}
+
+// ---- programs ----
+
+GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skills) {
+    GLuint& program = programs_[{vertices, skills}];
+    if (program) return program;
+    constexpr std::pair<unsigned, const char*> kNames[] = {{OfLandscape, "LANDSCAPE"},
+                                                           {Ground, "GROUND"},
+                                                           {Picture, "PICTURE"},
+                                                           {Shadows, "SHADOWS"},
+                                                           {Soft, "SOFT"},
+                                                           {Held, "HELD"},
+                                                           {Smooth, "SMOOTH"},
+                                                           {Tone, "TONE"},
+                                                           {Sun, "SUN"},
+                                                           {Line, "LINE"}};
+    std::string names;
+    for (const auto& [skill, name] : kNames)
+        if (skills & skill) names += std::string("#define ") + name + "\n";
+    return program = LinkProgram(names + vertices, names + pixels);
+}
+
+GLuint Painter::Take(unsigned skills) {
+    const GLuint program =
+        Program(skills & OfLandscape ? kLandscapeVertices : kSurfaceVertices, kSurfacePixels, skills);
+    glUseProgram(program);
+    if (std::ranges::find(lit_, program) != lit_.end()) return program;
+    lit_.push_back(program);
+    SetLight(program);
+    return program;
+}
+
+void Painter::SetLight(GLuint program) {
+    const Lighting& light = scenery_->lighting;
+    const Sky* const sky = scenery_->sky;
+    glActiveTexture(GL_TEXTURE1);
+    glBindTexture(GL_TEXTURE_2D, present_.picture);
+    glActiveTexture(GL_TEXTURE3);
+    glBindTexture(GL_TEXTURE_2D, groundLight_);
+    glActiveTexture(GL_TEXTURE0);
+    glBindSampler(0, repeating_);
+    SetWhole(program, "picture", 0);
+    SetWhole(program, "shadows", 1);
+    SetWhole(program, "behind", 2);
+    SetWhole(program, "groundLight", 3);
+    Set(program, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
+    Set(program, "solid", 1);
+    Set(program, "toClip", scenery_->view.ToClip());
+    Set(program, "toSun", scenery_->sunView.ToClip());
+    Set(program, "sunPixel", scenery_->sunWidth / static_cast<float>(std::max(shadowPixels_, 1)));
+    Set(program, "step", 1.1f / static_cast<float>(std::max(shadowPixels_, 1)));
+    Set(program, "eye", scenery_->eye);
+    Set(program, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
+    Set(program, "hazeRange",
+        sky ? glm::vec2(sky->hazeFrom, 1 / std::max(sky->hazeTo - sky->hazeFrom, 1e-3f)) : glm::vec2(0, 1));
+    const Rect& area = scenery_->landscape.Light().area;
+    Set(program, "area", glm::vec4(area.low, 1.0f / glm::max(area.Size(), 1e-3f)));
+    const Landscape::Corner& ground = scenery_->landscape.GroundCorner();
+    Set(program, "groundShade", Of(ground.shade));
+    Set(program, "groundSunny", Of(ground.sunny));
+    Set(program, "pixels", glm::vec2(pixels_) / 2.0f);
+    const bool hasFigures =
+        !scenery_->landscape.Empty() || scenery_->camera->clear != Camera::Clear::Everything;
+    Set(program, "rim", Quality::Now().rim && hasFigures ? 0.35f : 0);
+
+    // What is held turns with its holder, though it stands somewhere else.
+    const glm::quat turned =
+        scenery_->held ? scenery_->camera->Owner().Global().rotation * glm::inverse(scenery_->holder.rotation)
+                       : glm::quat(1, 0, 0, 0);
+    const glm::vec3 warm(0.66f, 0.62f, 0.57f), &way = light.sunWay;
+    Set(program, "up", turned * glm::vec3(0, 1, 0));
+    Set(program, "aside", turned * glm::vec3(-way.z, 0, way.x));
+    Set(program, "sunWay", turned * way);
+    Set(program, "sunColour", light.sun * warm);
+    Set(program, "around", scenery_->held ? light.OfLamps(scenery_->holder.position) : glm::vec3(0));
+    const glm::vec4 spot = scenery_->sunView.ToClip() * glm::vec4(scenery_->holder.position, 1);
+    Set(program, "holder", glm::vec3(spot) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
+
+    std::vector<std::size_t> order;
+    if (!scenery_->held)
+        for (std::size_t i = 0; i < light.lamps.size(); ++i) order.push_back(i);
+    const auto away = [&](std::size_t i) {
+        return glm::distance(glm::vec3(light.lamps[i]), scenery_->eye) - light.lamps[i].w;
+    };
+    std::ranges::sort(order, {}, away);
+    order.resize(std::min(order.size(), kMostLamps));
+    std::array<glm::vec4, kMostLamps> places;
+    std::array<glm::vec3, kMostLamps> colours;
+    for (std::size_t i = 0; i < order.size(); ++i)
+        places[i] = light.lamps[order[i]], colours[i] = light.colours[order[i]];
+    const auto count = static_cast<GLsizei>(order.size());
+    SetWhole(program, "lampCount", count);
+    if (!count) return;
+    glUniform4fv(glGetUniformLocation(program, "lamps"), count, &places[0].x);
+    glUniform3fv(glGetUniformLocation(program, "lampColours"), count, &colours[0].x);
+}
+
+// ---- the landscape ----
+
+void Painter::TakeLandscape() {
+    const Landscape& landscape = scenery_->landscape;
+    if (landscape.Empty() || landscapeChanges_ == landscape.Changes()) return;
+    landscapeChanges_ = landscape.Changes();
+    if (!landscape_) {
+        glGenVertexArrays(1, &landscape_);
+        glGenBuffers(1, &landscapeCorners_);
+        glGenBuffers(1, &landscapeTriangles_);
+        glGenTextures(1, &groundLight_);
+        glBindVertexArray(landscape_);
+        glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, landscapeTriangles_);
+        using Corner = Landscape::Corner;
+        const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
+            glEnableVertexAttribArray(place);
+            glVertexAttribPointer(place, count, type, type != GL_FLOAT, sizeof(Corner),
+                                  reinterpret_cast<const void*>(offset));
+        };
+        take(0, 3, GL_FLOAT, offsetof(Corner, place));
+        take(1, 4, GL_BYTE, offsetof(Corner, normal));
+        take(2, 4, GL_UNSIGNED_BYTE, offsetof(Corner, shade));
+        take(3, 4, GL_UNSIGNED_BYTE, offsetof(Corner, sunny));
+        glBindVertexArray(0);
+    }
+    glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
+    glBufferData(GL_ARRAY_BUFFER,
+                 static_cast<GLsizeiptr>(landscape.Corners().size() * sizeof(Landscape::Corner)),
+                 landscape.Corners().data(), GL_STATIC_DRAW);
+    const auto& light = landscape.Light();
+    glActiveTexture(GL_TEXTURE3);
+    glBindTexture(GL_TEXTURE_2D, groundLight_);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB10_A2, light.size.x, light.size.y, 0, GL_RGBA,
+                 GL_UNSIGNED_INT_2_10_10_10_REV, light.pixels.data());
+    for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
+                                      {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
+                                      {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
+                                      {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE}})
+        glTexParameteri(GL_TEXTURE_2D, name, value);
+    glActiveTexture(GL_TEXTURE0);
+}
+
+void Painter::DrawLandscape() {
+    const auto& still = scenery_->still;
+    std::size_t count = 0;
+    for (const auto& side : still) count += side.size();
+    if (scenery_->landscape.Empty() || !count) return;
+    glBindVertexArray(landscape_);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * sizeof(std::uint32_t)), nullptr,
+                 GL_STREAM_DRAW);
+    glFrontFace(GL_CW);
+    const Light* const sun = scenery_->lighting.from;
+    unsigned shadows = sun && sun->shadows != Light::Shadows::None ? Shadows : 0;
+    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
+    std::size_t first = 0;
+    for (const auto& triangles : still) {
+        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
+                        static_cast<GLsizeiptr>(triangles.size() * sizeof(std::uint32_t)), triangles.data());
+        first += triangles.size();
+    }
+    first = 0;
+    const unsigned kSkills[Landscape::kSides] = {shadows, 0, shadows | Ground, shadows | Ground | Line};
+    for (int side = 0; side < Landscape::kSides; ++side) {
+        const auto& triangles = still[static_cast<std::size_t>(side)];
+        if (triangles.empty()) continue;
+        Take(OfLandscape | kSkills[side]);
+        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT,
+                       reinterpret_cast<const void*>(first * sizeof(std::uint32_t)));
+        first += triangles.size();
+    }
+}
+
+// ---- shadows ----
+
+void Painter::FitShadows() {
+    const int size = Quality::Now().shadows;
+    if (std::exchange(shadowPixels_, size) == size) return;
+    standingChanges_ = 0;
+    for (SunPicture* one : {&standing_, &present_}) {
+        glDeleteFramebuffers(1, &one->frame);
+        glDeleteTextures(1, &one->picture);
+        glGenTextures(1, &one->picture);
+        glBindTexture(GL_TEXTURE_2D, one->picture);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size, size, 0, GL_DEPTH_COMPONENT,
+                     GL_UNSIGNED_SHORT, nullptr);
+        for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
+                                          {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
+                                          {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
+                                          {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE},
+                                          {GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE},
+                                          {GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL}})
+            glTexParameteri(GL_TEXTURE_2D, name, value);
+        one->frame = DepthFrame(one->picture);
+    }
+}
+
+void Painter::DrawShadows() {
+    const Light* const sun = scenery_->lighting.from;
+    if (scenery_->held || !sun || sun->shadows == Light::Shadows::None) return;
+    FitShadows();
+    const int size = shadowPixels_;
+    glViewport(0, 0, size, size);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(1, 1, size - 2, size - 2);  // beyond the border nothing casts a shadow
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glPolygonOffset(1.5f, 2);
+    if (scenery_->landscape.Empty()) {
+        standingChanges_ = 0;
+        glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
+        glDisable(GL_SCISSOR_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+    } else {
+        DrawStandingShadows();
+    }
+    glUseProgram(Program(kDepthVertices, kDepthPixels, 0));
+    Set(Program(kDepthVertices, kDepthPixels, 0), "toClip", scenery_->sunView.ToClip());
+    for (const auto& draw : scenery_->casting.draws) Draw(draw, scenery_->solid.instances.size());
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDisable(GL_SCISSOR_TEST);
+}
+
+// Drawn when somebody comes or goes. In other frames only the parts are mended that were shaded by what
+// moves.
+void Painter::DrawStandingShadows() {
+    const int size = shadowPixels_;
+    const Landscape& landscape = scenery_->landscape;
+    std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
+    if (std::exchange(standingChanges_, landscape.ShadowChanges()) != landscape.ShadowChanges()) {
+        const auto casting = landscape.Casting();
+        const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
+        glBindFramebuffer(GL_FRAMEBUFFER, standing_.frame);
+        glDisable(GL_SCISSOR_TEST);
+        glClear(GL_DEPTH_BUFFER_BIT);
+        glEnable(GL_SCISSOR_TEST);
+        glUseProgram(program);
+        Set(program, "toClip", scenery_->sunView.ToClip());
+        glFrontFace(GL_CW);
+        glBindVertexArray(landscape_);
+        glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(casting.size() * sizeof(casting[0])),
+                     casting.data(), GL_STREAM_DRAW);
+        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(casting.size()), GL_UNSIGNED_INT, nullptr);
+        parts = {{{0, 0}, {1, 1}}};
+    }
+    glDisable(GL_SCISSOR_TEST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, standing_.frame);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, present_.frame);
+    for (const Rect& part : parts) {
+        const glm::ivec2 low = glm::max(glm::ivec2(glm::floor(part.low * static_cast<float>(size))) - 1, 0),
+                         high =
+                             glm::min(glm::ivec2(glm::ceil(part.high * static_cast<float>(size))) + 1, size);
+        if (low.x >= high.x || low.y >= high.y) continue;
+        glBlitFramebuffer(low.x, low.y, high.x, high.y, low.x, low.y, high.x, high.y, GL_DEPTH_BUFFER_BIT,
+                          GL_NEAREST);
+    }
+    glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
+    glEnable(GL_SCISSOR_TEST);
+}
+
+// ---- the rest of the picture ----
+
+void Painter::DrawSky(const glm::vec2& reach) {
+    constexpr int kAcross = 24, kUp = 32;
+    const Lighting& light = scenery_->lighting;
+    const glm::vec3 aside = scenery_->right * reach.x, above = scenery_->up * reach.y;
+    // The sun itself is round, which a net of points can't show.
+    const glm::vec3 seen(glm::dot(light.sunWay, scenery_->right), glm::dot(light.sunWay, scenery_->up),
+                         glm::dot(light.sunWay, scenery_->forward));
+    const bool showsSun = light.from && seen.z > 0 && std::abs(seen.x) < (reach.x + 0.1f) * seen.z &&
+                          std::abs(seen.y) < (reach.y + 0.1f) * seen.z;
+    const GLuint program = Program(kSkyVertices, kSkyPixels, showsSun ? Sun : 0);
+    glUseProgram(program);
+    Set(program, "right", aside);
+    Set(program, "up", above);
+    Set(program, "forward", scenery_->forward);
+    Set(program, "top", Of(scenery_->sky->top));
+    Set(program, "rise", scenery_->sky->rise);
+    Set(program, "horizon", Of(scenery_->sky->horizon));
+    Set(program, "haze", Of(scenery_->sky->haze));
+    Set(program, "sunWay", light.from ? light.sunWay : glm::vec3(0, -1, 0));
+    Set(program, "sunColour", light.sun);
+    glUniform2i(glGetUniformLocation(program, "net"), kAcross, kUp);
+    glFrontFace(GL_CCW);
+    glDepthMask(GL_FALSE);
+    glBindVertexArray(empty_);
+    glDrawArrays(GL_TRIANGLES, 0, kAcross * kUp * 6);
+    glDepthMask(GL_TRUE);
+}
+
+void Painter::Finish(const Target& from, const Target& to, bool smooth) {
+    const GLuint program =
+        Program(kFinishVertices, kFinishPixels, (smooth ? Smooth : 0) | (Quality::Now().tone ? Tone : 0));
+    glBindFramebuffer(GL_FRAMEBUFFER, to.Frame());
+    glViewport(0, 0, to.Size().x, to.Size().y);
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_DEPTH_TEST);
+    glDisable(GL_BLEND);
+    glUseProgram(program);
+    glActiveTexture(GL_TEXTURE0);
+    glBindTexture(GL_TEXTURE_2D, from.Picture());
+    SetWhole(program, "picture", 0);
+    Set(program, "texel", 1.0f / glm::vec2(from.Size()));
+    glBindVertexArray(empty_);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
     glBindVertexArray(0);
 }
 
@@ -324,72 +478,6 @@ void Painter::TakeDepths(const Target& target) {
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, behindFrame_);
     glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_FRAMEBUFFER, target.Frame());
-}
-
-void Painter::DrawShadows() {
-    if (!scenery_->sun || scenery_->sun->shadows == Light::Shadows::None) return;
-    glBindFramebuffer(GL_FRAMEBUFFER, shadowFrame_);
-    glViewport(0, 0, Scenery::kShadowPixels, Scenery::kShadowPixels);
-    glClear(GL_DEPTH_BUFFER_BIT);
-    glUseProgram(depths_);
-    Set(depths_, "toClip", scenery_->sunView.ToClip());
-    glEnable(GL_POLYGON_OFFSET_FILL);
-    glPolygonOffset(1.5f, 2);
-    for (const auto& draw : scenery_->casting.draws) Draw(draw, scenery_->solid.instances.size());
-    glDisable(GL_POLYGON_OFFSET_FILL);
-}
-
-void Painter::DrawSky() {
-    const Light* const sun = scenery_->sun;
-    Set(skies_, "forward", scenery_->forward);
-    Set(skies_, "top", Of(scenery_->sky->top));
-    Set(skies_, "rise", scenery_->sky->rise);
-    Set(skies_, "horizon", Of(scenery_->sky->horizon));
-    Set(skies_, "haze", Of(scenery_->sky->haze));
-    Set(skies_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, -1, 0));
-    Set(skies_, "sunColour", sun ? Of(sun->colour, sun->strength) : glm::vec3(0));
-    glDisable(GL_DEPTH_TEST);
-    glFrontFace(GL_CCW);  // shadows leave it the other way round
-    glBindVertexArray(empty_);
-    glDrawArrays(GL_TRIANGLES, 0, 3);
-    glEnable(GL_DEPTH_TEST);
-}
-
-void Painter::SetLights() {
-    const Light* const sun = scenery_->sun;
-    const Sky* const sky = scenery_->sky;
-    glUseProgram(surfaces_);
-    glActiveTexture(GL_TEXTURE1);
-    glBindTexture(GL_TEXTURE_2D, shadowPicture_);
-    glActiveTexture(GL_TEXTURE0);
-    glBindSampler(0, repeating_);
-    SetWhole(surfaces_, "picture", 0);
-    SetWhole(surfaces_, "shadows", 1);
-    SetWhole(surfaces_, "behind", 2);
-    Set(surfaces_, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
-    Set(surfaces_, "solid", 1);
-    Set(surfaces_, "toClip", scenery_->view.ToClip());
-    Set(surfaces_, "toSun", scenery_->sunView.ToClip());
-    Set(surfaces_, "eye", scenery_->eye);
-    Set(surfaces_, "shadowing",
-        glm::vec2(sun ? static_cast<float>(sun->shadows) : 0,
-                  scenery_->shadowWidth / Scenery::kShadowPixels));
-    Set(surfaces_, "sunWay", sun ? -sun->Owner().Global().Forward() : glm::vec3(0, 1, 0));
-    Set(surfaces_, "sunColour", sun ? Of(sun->colour, sun->strength) : glm::vec3(0));
-    Set(surfaces_, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
-    Set(surfaces_, "hazeRange", sky ? glm::vec2(sky->hazeFrom, sky->hazeTo) : glm::vec2(0, 1));
-    SetWhole(surfaces_, "lampCount", static_cast<int>(scenery_->lamps.size()));
-    std::array<glm::vec4, Scenery::kMostLamps> places;
-    std::array<glm::vec3, Scenery::kMostLamps> colours;
-    for (std::size_t i = 0; i < scenery_->lamps.size(); ++i) {
-        const Light& lamp = *scenery_->lamps[i];
-        places[i] = glm::vec4(lamp.Owner().Global().position, std::max(lamp.range, 1e-3f));
-        colours[i] = Of(lamp.colour, lamp.strength);
-    }
-    const auto count = static_cast<GLsizei>(scenery_->lamps.size());
-    if (!count) return;
-    glUniform4fv(glGetUniformLocation(surfaces_, "lamps"), count, &places[0].x);
-    glUniform3fv(glGetUniformLocation(surfaces_, "lampColours"), count, &colours[0].x);
 }
 
 void Painter::TakeInstances(std::size_t first) {
@@ -415,8 +503,14 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
         TakeInstances(firstInstance + draw.first);
         // Seen from outside they run clockwise; OpenGL's own picture of space is left-handed, too.
         glFrontFace(draw.look.mirrored ? GL_CCW : GL_CW);
-        glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(mesh->triangles.size()), GL_UNSIGNED_INT,
-                                nullptr, static_cast<GLsizei>(draw.count));
+        const bool isCoarse = draw.look.detail > 0 && !mesh->coarse.empty();
+        const std::size_t first = isCoarse ? mesh->triangles.size() : 0;
+        const std::size_t count = !isCoarse               ? mesh->triangles.size()
+                                  : draw.look.detail == 1 ? mesh->coarse.size()
+                                                          : mesh->farCount;
+        glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(count), GL_UNSIGNED_INT,
+                                reinterpret_cast<const void*>(first * sizeof(std::uint32_t)),
+                                static_cast<GLsizei>(draw.count));
         return;
     }
     glBindVertexArray(rectangles_);

@@ -1,6 +1,9 @@
 // Draws what cameras see.
 #pragma once
 
+#include <array>
+#include <map>
+
 #include "engine/render/card.h"
 #include "engine/render/scenery.h"
 
@@ -10,23 +13,59 @@ class Painter {
 public:
     explicit Painter(Card& card);
     void Draw(const Scenery& scenery, const Target& target);
+    // The whole picture into a larger or equal one, its edges smoothed if asked for.
+    void Finish(const Target& from, const Target& to, bool smooth);
 
 private:
+    // What a program can do beyond the plainest, see shaders.h.
+    enum Skill : unsigned {
+        OfLandscape = 1,
+        Ground = 2,
+        Picture = 4,
+        Shadows = 8,
+        Soft = 16,
+        Held = 32,
+        Smooth = 64,
+        Tone = 128,
+        Sun = 256,
+        Line = 512
+    };
+    struct SunPicture {
+        GLuint frame = 0, picture = 0;
+    };
+
+    GLuint Program(const char* vertices, const char* pixels, unsigned skills);
+    GLuint Take(unsigned skills);  // of those for surfaces, with the light of this scenery
+    void SetLight(GLuint program);
+    void FitShadows();
     void DrawShadows();
-    void DrawSky();
-    void SetLights();
+    void DrawStandingShadows();
+    void DrawLandscape();
+    void TakeLandscape();
+    void DrawSky(const glm::vec2& reach);
     void TakeDepths(const Target& target);
     void Draw(const Scenery::Draw& draw, std::size_t firstInstance);
     void TakeInstances(std::size_t first);
 
     Card& card_;
     const Scenery* scenery_ = nullptr;  // what is being drawn
+    glm::ivec2 pixels_{1, 1};           // of the picture
     std::shared_ptr<Texture> white_;
-    GLuint surfaces_ = 0, depths_ = 0, skies_ = 0;  // programs
+    std::map<std::pair<const char*, unsigned>, GLuint> programs_;
+    std::vector<GLuint> lit_;  // those that know the light of this scenery
     GLuint instances_ = 0;
     GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
     GLuint empty_ = 0;                     // a layout without attributes
-    GLuint shadowFrame_ = 0, shadowPicture_ = 0;
+
+    // The sun's pictures: of what stands still, and with what moves on top.
+    SunPicture standing_, present_;
+    int shadowPixels_ = 0;
+    unsigned standingChanges_ = 0;
+    std::vector<Rect> shaded_;  // by what moved in the last frame
+
+    GLuint landscape_ = 0, landscapeCorners_ = 0, landscapeTriangles_ = 0, groundLight_ = 0;
+    unsigned landscapeChanges_ = 0;
+
     GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
     glm::ivec2 behindSize_{0, 0};
     GLuint repeating_ = 0;  // how textures of surfaces are read

@@ -74,8 +74,17 @@ Box MeshRenderer::Bounds() const {
     return placement_.box;
 }
 
+void MeshRenderer::OnSwitchedOn() {
+    Renderer::OnSwitchedOn();
+    Roll<MeshRenderer>::Enter(this);
+}
+void MeshRenderer::OnSwitchedOff() {
+    Renderer::OnSwitchedOff();
+    Roll<MeshRenderer>::Leave(this);
+}
+
 void MeshRenderer::Show(Scenery& scenery) const {
-    if (!mesh) return;
+    if (!mesh || inLandscape) return;
     placement_.Follow(Owner(), *mesh);
     scenery.Add(*this, mesh, placement_, 0);
 }

@@ -60,7 +60,6 @@ private:
 };
 
 // One mesh, drawn with the first material.
-
 class MeshRenderer : public Renderer {
 public:
     std::shared_ptr<Mesh> mesh;
@@ -68,7 +67,11 @@ public:
 
     Box Bounds() const override;
 
+    mutable bool inLandscape = false;  // which draws it, see there
+
 private:
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
     void Show(Scenery& scenery) const override;
 
     mutable Placement placement_;

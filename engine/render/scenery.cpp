@@ -7,8 +7,10 @@
 #include <glm/matrix.hpp>
 #include <tuple>
 
+#include "engine/render/quality.h"
 #include "engine/render/roll.h"
 #include "engine/scene/scene_object.h"
+#include "engine/scene/world.h"
 
 namespace engine {
 
@@ -53,12 +55,12 @@ std::uint32_t Pack(const Colour& colour) {
 // ---- what can be drawn in any order ----
 
 std::size_t Scenery::Crowd::Hash::operator()(const Key& key) const {
-    return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 2 +
-           key.mirrored;
+    return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 8 +
+           static_cast<std::size_t>(key.mirrored * 4 + key.detail);
 }
 
 void Scenery::Crowd::Add(const Look& look, const Instance& instance) {
-    const Key key{look.mesh.get(), look.texture.get(), look.mirrored};
+    const Key key{look.mesh.get(), look.texture.get(), look.mirrored, look.detail};
     if (draws.empty() || key != last_) {
         const auto [place, isNew] = places_.try_emplace(key, draws.size());
         if (isNew) draws.push_back({look, 0, 0, {}});
@@ -93,6 +95,8 @@ void Scenery::Crowd::Clear() {
 // ---- gathering ----
 
 void Scenery::Gather(const Camera& from) {
+    const long frame = World::now->clock.frame;
+    const std::uint32_t layers = from.LayerBits();
     camera = &from;
     const Pose& pose = from.Owner().Global();
     view = from.Seen();
@@ -101,53 +105,68 @@ void Scenery::Gather(const Camera& from) {
     up = pose.rotation * glm::vec3(0, 1, 0);
     forward = pose.Forward();
     solid.Clear(), casting.Clear();
-    sheer.clear(), instances.clear(), corners.clear();
+    sheer.clear(), instances.clear(), corners.clear(), shaded.clear();
     waiting_.clear(), waitingInstances_.clear();
-    FindLights();
+    lastShading_ = nullptr;
+    lighting = Lighting::Now();
+    const auto& skies = Roll<Sky>::All();
+    sky = skies.empty() ? nullptr : skies.back();
 
-    const std::uint32_t layers = from.LayerBits();
+    landscape.Follow(frame, lighting);
+    held = from.clear == Camera::Clear::Depth && worldFrame_ == frame && !landscape.Empty();
+    if (!held) {
+        landscape.Look(view, eye, layers, still);
+        holder = {eye, pose.rotation, {1, 1, 1}};
+        worldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
+        FindSun();
+    }
     for (const Renderer* renderer : Roll<Renderer>::All())
         if (layers >> renderer->Owner().layer & 1) renderer->Show(*this);
     solid.Sort(), casting.Sort();
     SortSheer();
 }
 
-void Scenery::FindLights() {
-    sun = nullptr;
-    lamps.clear();
-    for (const Light* light : Roll<Light>::All()) {
-        if (light->kind == Light::Kind::Lamp)
-            lamps.push_back(light);
-        else if (!sun || (sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None))
-            sun = light;
-    }
-    const auto distance = [&](const Light* lamp) {
-        return glm::distance(lamp->Owner().Global().position, eye) - lamp->range;
-    };
-    std::sort(lamps.begin(), lamps.end(), [&](auto* a, auto* b) { return distance(a) < distance(b); });
-    if (lamps.size() > kMostLamps) lamps.resize(kMostLamps);
-    const auto& skies = Roll<Sky>::All();
-    sky = skies.empty() ? nullptr : skies.back();
+void Scenery::FindSun() {
+    const Light* const sun = lighting.from;
     if (!sun || sun->shadows == Light::Shadows::None) return;
-
+    if (!landscape.Empty()) {
+        sunView = landscape.SunView();
+        sunWidth = landscape.SunWidth();
+        return;
+    }
     // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
     const float reach = std::min(sun->reach, camera->farthest);
     const glm::quat turned = sun->Owner().Global().rotation;
-    shadowWidth = reach * 1.1f;
-    const float pixel = shadowWidth / kShadowPixels;
+    sunWidth = reach * 1.1f;
+    const float pixel = sunWidth / static_cast<float>(Quality::Now().shadows);
     glm::vec3 middle = glm::inverse(turned) * (eye + forward * reach * 0.45f);
     middle = glm::vec3(glm::round(glm::vec2(middle) / pixel) * pixel, middle.z);
     const glm::mat4 stands = Pose{turned * middle, turned, {1, 1, 1}}.Matrix();
-    const float half = shadowWidth / 2;
+    const float half = sunWidth / 2;
     sunView =
         View(glm::orthoLH_NO(-half, half, -half, half, -kShadowDepth, kShadowDepth) * glm::inverse(stands));
 }
 
+// One part of the sun's picture for each renderer.
+void Scenery::Shade(const Renderer& from, const Box& box) {
+    if (std::exchange(lastShading_, &from) != &from) shaded.push_back({{1, 1}, {0, 0}});
+    const glm::mat4& toSun = sunView.ToClip();
+    const glm::vec2 middle = glm::vec2(toSun * glm::vec4(box.Middle(), 1)) / 2.0f + 0.5f;
+    const glm::vec3 half = box.Size() / 4.0f;  // its picture goes from -1 to 1
+    glm::vec2 reach(0);
+    for (int axis = 0; axis < 3; ++axis) reach += glm::abs(glm::vec2(toSun[axis])) * half[axis];
+    Rect& part = shaded.back();
+    part.low = glm::min(part.low, middle - reach), part.high = glm::max(part.high, middle + reach);
+}
+
 void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const Placement& placement,
                   std::size_t material) {
-    const bool seen = from.shadows != Renderer::Shadows::Only && view.Sees(placement.box);
-    const bool casts = from.shadows != Renderer::Shadows::Off && sun &&
-                       sun->shadows != Light::Shadows::None && sunView.Sees(placement.box);
+    const Box& box = placement.box;
+    const Light* const sun = lighting.from;
+    const bool seen = from.shadows != Renderer::Shadows::Only && view.Sees(box) &&
+                      (held || landscape.Empty() || !landscape.Hides(box));
+    const bool casts = !held && from.shadows != Renderer::Shadows::Off && sun &&
+                       sun->shadows != Light::Shadows::None && sunView.Sees(box);
     if (!seen && !casts) return;
     const Material* const surface = MaterialOf(from, material);
     if (!surface) return;
@@ -155,11 +174,15 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
     instance.rows = placement.rows;
     SetStyle(*surface, instance);
     const bool isSheer = surface->colour.a < 1 || instance.adds > 0;
-    if (casts && !isSheer) casting.Add({mesh, nullptr, placement.mirrored}, instance);
+    if (casts && !isSheer) {
+        casting.Add({mesh, nullptr, placement.mirrored, landscape.Empty() ? 0 : 2}, instance);
+        Shade(from, box);
+    }
     if (!seen) return;
-    const Look look{mesh, surface->texture, placement.mirrored};
+    const int detail = held ? 0 : Quality::Now().DetailAt(glm::distance(box.Middle(), eye) * 2);
+    const Look look{mesh, surface->texture, placement.mirrored, detail};
     if (!isSheer) return solid.Add(look, instance);
-    const float distance = glm::dot(placement.box.Middle() - eye, forward);
+    const float distance = glm::dot(box.Middle() - eye, forward);
     waiting_.push_back(
         {&from, surface->queue, distance, waiting_.size(), {look, waitingInstances_.size(), 1, {}}});
     waitingInstances_.push_back(instance);

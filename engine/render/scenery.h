@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "engine/render/camera.h"
-#include "engine/render/light.h"
+#include "engine/render/landscape.h"
+#include "engine/render/lighting.h"
 #include "engine/render/renderer.h"
 #include "engine/render/sky.h"
 #include "engine/render/view.h"
@@ -23,6 +24,7 @@ public:
         std::shared_ptr<const Mesh> mesh;
         std::shared_ptr<const Texture> texture;
         bool mirrored = false;  // its triangles run the other way
+        int detail = 0;         // 1 has no fine edges, 2 is for who is far away
         bool operator==(const Look&) const = default;
     };
     struct Instance {
@@ -54,6 +56,7 @@ public:
             const Mesh* mesh;
             const Texture* texture;
             bool mirrored;
+            int detail;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -70,19 +73,23 @@ public:
     // ---- what was found ----
 
     const Camera* camera = nullptr;
-    Crowd solid, casting;
-    std::vector<Draw> sheer;  // in this order; their instances and corners:
+    Landscape landscape;
+    Landscape::Triangles still;  // of the landscape
+    Crowd solid, casting;        // that doesn't belong to it
+    std::vector<Rect> shaded;    // the parts of the sun's picture where those cast shadows
+    std::vector<Draw> sheer;     // in this order; their instances and corners:
     std::vector<Instance> instances;
     std::vector<Mesh::Corner> corners;  // four for each rectangle, around it
     View view{glm::mat4(1)}, sunView{glm::mat4(1)};
     glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
-    const Light* sun = nullptr;
-    std::vector<const Light*> lamps;  // the nearest ones
+    Lighting lighting;
     const Sky* sky = nullptr;
-    float shadowWidth = 1;  // of what sunView covers, in metres
+    float sunWidth = 1;  // of what sunView covers, in metres
 
-    static constexpr int kShadowPixels = 2048;
-    static constexpr std::size_t kMostLamps = 8;
+    // What is seen over a world that was drawn before belongs into the hand of whoever sees that: the light
+    // is that of his place, and turns with him.
+    bool held = false;
+    Pose holder;
 
     // ---- for renderers ----
 
@@ -101,11 +108,14 @@ private:
         std::size_t place;  // so that equals keep their order
         Draw draw;
     };
-    void FindLights();
+    void FindSun();
+    void Shade(const Renderer& from, const Box& box);
     void SortSheer();
 
     std::vector<Waiting> waiting_;
     std::vector<Instance> waitingInstances_;
+    const Renderer* lastShading_ = nullptr;
+    long worldFrame_ = -1;  // when the world was last seen
 };
 
 }  // namespace engine
