@@ -10,8 +10,9 @@ for row in json.loads(text)["benchmarks"]:
     if row.get("aggregate_name") == "median":
         factor = {"ns": 1e-3, "us": 1, "ms": 1e3, "s": 1e6}[row["time_unit"]]
         # What waits for others is measured in real time; of the rest only our own work counts.
-        name = row["run_name"].removesuffix("/real_time").removesuffix("/manual_time")
-        times[name] = row["cpu_time" if name == row["run_name"] else "real_time"] * factor
+        name = row["run_name"].removesuffix("/process_time")  # of all processors
+        elapsed = name.removesuffix("/real_time").removesuffix("/manual_time")
+        times[elapsed] = row["cpu_time" if name == elapsed else "real_time"] * factor
 
 print(f"{'name':44} {'ours us':>12} {'baseline us':>12} {'ratio':>7}")
 for name, ours in times.items():

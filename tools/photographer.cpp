@@ -8,6 +8,7 @@
 #include "engine/core/maths.h"
 #include "engine/render/camera.h"
 #include "engine/render/light.h"
+#include "engine/render/quality.h"
 #include "engine/render/renderer.h"
 #include "engine/scene/world.h"
 
@@ -139,6 +140,7 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     if (!window_) window_ = std::make_unique<Window>(size, Window::Hidden);
     SDL_SetWindowSize(window_->Handle(), size.x, size.y);
     const glm::vec2 screen = std::exchange(Screen::Now().size, size);
+    Quality::Now().detail = 1e3f;  // who looks at a picture sees all of it
 
     const auto camera = Create("camera")->Add<Camera>();
     camera->Owner().SetLocal(place);

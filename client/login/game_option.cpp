@@ -3,10 +3,12 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/player/input/qiv_input_manager.h"
+#include "client/world/effects/effect_manager.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/settings.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
+#include "engine/render/quality.h"
 #include "engine/render/screen.h"
 
 using engine::Settings;
@@ -16,6 +18,21 @@ namespace {
 
 constexpr const char* AIM_BUTTON_FIX_KEY = "aimButtonFixKey";
 constexpr const char* AIM_AUTO_FIRE = "aimAutoFire";
+
+// What each level of quality has, the lowest first.
+struct Level {
+    int samples;          // smooth edges; 2 are made afterwards, from the finished picture
+    float resolution;     // of the world; what lies over it is always sharp
+    int shadows;          // pixels each way
+    bool soft;            // shadows
+    float detail;         // how far away fine edges are drawn
+    float effects;        // the part of all sparks and bits that fly
+    bool flashes;         // shots and explosions light what is around them
+    bool postProcessing;  // until the player chooses otherwise
+};
+constexpr Level kLevels[] = {{0, 0.75f, 2048, false, 0.6f, 0.5f, false, false},
+                             {2, 1, 2048, true, 1, 1, true, true},
+                             {4, 1, 4096, true, 2, 1, true, true}};
 
 void Store(const char* key, bool value) {
     Settings::Now().Set(key, value ? 1 : 0);
@@ -50,31 +67,59 @@ void GameOption::SetGraphicQuality(eGraphicQuality quality) {
 }
 
 void GameOption::SetQualityLevel(int idx) {
-    if (idx >= 0 && idx <= 2) engine::Screen::Now().samples = idx * 2;
+    if (idx < 0 || idx >= static_cast<int>(std::size(kLevels))) return;
+    if (std::exchange(Now().QualityLevel, idx) != idx) Now().PostProcessing = kLevels[idx].postProcessing;
+    Apply();
+}
+
+void GameOption::Apply() {
+    const Values& now = Now();
+    const Level& level = kLevels[now.QualityLevel];
+    engine::Screen::Now().samples = level.samples;
+    engine::Quality::Now() = {.resolution = level.resolution,
+                              .shadows = level.shadows,
+                              .soft = level.soft,
+                              .detail = level.detail,
+                              .effects = level.effects,
+                              .corners = now.PostProcessing,
+                              .tone = now.PostProcessing,
+                              .rim = now.PostProcessing,
+                              .flashes = level.flashes && now.GunPointFlash != eEffectLevel::Off};
+    const auto world = RunningWorld();
+    if (!world) return;
+    world->ActiveWorldLights(now.WordlLight);
+    world->ActiveCharacterLight(now.ModelLight);
+    world->ActiveWorldEffect(now.EffectLevel == eEffectLevel::High);
 }
 
 void GameOption::ActiveWorldLight(bool active) {
     Now().WordlLight = active;
-    if (const auto world = RunningWorld()) world->ActiveWorldLights(active);
+    Apply();
 }
 
 void GameOption::ActiveCharLight(bool active) {
     Now().ModelLight = active;
-    if (const auto world = RunningWorld()) world->ActiveCharacterLight(active);
+    Apply();
 }
 
-// Smoother edges, whatever the quality says otherwise.
 void GameOption::PostProcessingEnable(bool isPostEnabled) {
     Now().PostProcessing = isPostEnabled;
-    if (isPostEnabled)
-        SetQualityLevel(2);
-    else
-        SetGraphicQuality(Now().GraphicQuality);
+    Apply();
 }
 
 void GameOption::ChangeEffectLevel(eEffectLevel level) {
     Now().EffectLevel = level;
-    if (const auto world = RunningWorld()) world->ActiveWorldEffect(level == eEffectLevel::High);
+    Apply();
+}
+
+eEffectLevel GameOption::LevelOf(eEventName effect) {
+    using enum eEventName;
+    const Values& now = Now();
+    if (effect == PVMuzzle_Target || effect == GVMuzzle_Target) return now.GunPointFlash;
+    if (effect == BulletTracer) return now.BulletTraceEffect;
+    const bool isMark = (effect >= DirtMark1 && effect <= MeleeMark1) || effect == Zombie_BloodMark1 ||
+                        effect == Zombie_BloodMark2;
+    return isMark ? now.BulletHits : eEffectLevel::High;
 }
 
 // ---- what the server keeps ----

@@ -6,13 +6,16 @@
 enum class eGraphicQuality : int { High, Medium, Low };
 enum class eEffectLevel : int { High, Low, Off };
 
+enum class eEventName : int;
+
 class GameOption {
 public:
     struct Values {
         eGraphicQuality GraphicQuality = eGraphicQuality::High;
         bool PlaySound = false;  // from the first buttons on
         eEffectLevel EffectLevel = eEffectLevel::High;
-        bool PostProcessing = false, WordlLight = false, ModelLight = false;
+        bool PostProcessing = false;  // dark corners, the tone, bright edges; a new quality brings its own
+        bool WordlLight = false, ModelLight = false;
         int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them
         float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
         float ReloadRate = 1;
@@ -21,13 +24,15 @@ public:
         eEffectLevel BulletTraceEffect = eEffectLevel::High;
         eEffectLevel BulletHits = eEffectLevel::Low;
         float BgmSound = 1, EffectSound = 1;  // 0 to 1
+        int QualityLevel = 2;                 // what is drawn, see SetQualityLevel
     };
     static Values& Now();
 
     static void Init() { InitDefaultOption(); }
     static void InitDefaultOption();
     static void SetGraphicQuality(eGraphicQuality quality);
-    static void SetQualityLevel(int idx);                                                 // 0 is lowest
+    static void SetQualityLevel(int idx);  // 0 is lowest
+    static void Apply();  // all that is seen: after every change, and when a match has its map
     static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
     static QivServerCommon::BaseProtocol::OptionData ToOptionData();
 
@@ -36,6 +41,7 @@ public:
     static void ActiveCharLight(bool active);
     static void PostProcessingEnable(bool isPostEnabled);
     static void ChangeEffectLevel(eEffectLevel level);
+    static eEffectLevel LevelOf(eEventName effect);  // of what a shot leaves behind; others are always High
     static void ChangeShdowResolution(int shadow) { Now().ShadowResolution = shadow; }
     static void ChangeAnisotropic(int filter) { Now().Anisotropic = filter; }
 

@@ -84,13 +84,10 @@ Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
 }
 
 void QivSceneManager::DoAfterSceneLoad() {
-    const auto& options = GameOption::Now();
-    qivWorld->ActiveWorldLights(options.WordlLight);
-    qivWorld->ActiveCharacterLight(options.ModelLight);
-    qivWorld->ActiveWorldEffect(options.EffectLevel == eEffectLevel::High);
     const auto client = Define::QivClient();
     client->InitClient();
     client->IsStart = true;
+    GameOption::Apply();
     client->OnEnterWorld();
     Define::QivDataLoader()->UnLoadGameMapAssets();
 }

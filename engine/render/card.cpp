@@ -9,9 +9,10 @@ namespace engine {
 namespace {
 
 GLuint Compile(GLenum kind, const std::string& body) {
-    const char* head = epoxy_is_desktop_gl() ? "#version 330 core\n"
-                                             : "#version 300 es\nprecision highp float;\n"
-                                               "precision highp sampler2DShadow;\n";
+    const char* head = epoxy_is_desktop_gl()
+                           ? "#version 330 core\n"
+                           : "#version 300 es\nprecision highp float;\nprecision highp sampler2D;\n"
+                             "precision highp sampler2DShadow;\n";
     const char* const parts[] = {head, body.c_str()};
     const GLuint shader = glCreateShader(kind);
     glShaderSource(shader, 2, parts, nullptr);

@@ -5,6 +5,7 @@
 
 #include "engine/core/maths.h"
 #include "engine/render/particles.h"
+#include "engine/render/quality.h"
 #include "engine/render/scenery.h"
 #include "engine/render/trail.h"
 #include "engine/scene/class_info.h"
@@ -86,6 +87,7 @@ void Particles::OnSwitchedOff() {
 }
 
 void Particles::Emit(int count) {
+    if (count > 3) count = std::max(3, static_cast<int>(static_cast<float>(count) * Quality::Now().effects));
     const Pose& pose = Owner().Global();
     for (; count > 0 && flying_.size() < static_cast<std::size_t>(std::max(most, 0)); --count) {
         const glm::vec3 start = Stray(180) * (radius * std::cbrt(Between({0, 1})));

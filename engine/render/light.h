@@ -1,4 +1,6 @@
-// What makes surfaces bright. One sun casts the shadows; lamps reach as far as their range.
+// What makes surfaces bright. One sun casts the shadows; lamps reach as far as their range. A flash is a lamp
+// that burns down from the moment it is switched on. On a layer that the camera doesn't show it burns in the
+// hand of whoever looks.
 #pragma once
 
 #include "engine/core/colour.h"
@@ -8,7 +10,7 @@ namespace engine {
 
 class Light : public Component {
 public:
-    enum class Kind : int { Sun, Lamp };
+    enum class Kind : int { Sun, Lamp, Flash };
     enum class Shadows : int { None, Hard, Soft };
 
     Kind kind = Kind::Sun;  // a sun shines along its object's z
@@ -16,12 +18,17 @@ public:
     float strength = 1;
     float range = 10;
     Shadows shadows = Shadows::None;
-    float reach = 45;  // how far from the camera its shadows are drawn
+    float reach = 45;    // how far from the camera its shadows are drawn
+    float burns = 0.1f;  // seconds, of a flash
     HAS_FIELDS(Light)
+
+    float Strength() const;  // at this moment
 
 private:
     void OnSwitchedOn() override;
     void OnSwitchedOff() override;
+
+    double since_ = 0;
 };
 
 }  // namespace engine

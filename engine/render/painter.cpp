@@ -131,9 +131,12 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         Draw(draw, 0);
     }
     if (!scenery_->held) DrawLandscape();
-    if (camera.clear == Camera::Clear::Everything && scenery_->sky) {
-        const float reach = std::tan(glm::radians(camera.fieldOfView) / 2);
-        DrawSky({reach * static_cast<float>(size.x) / static_cast<float>(size.y), reach});
+    const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
+    const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
+    if (camera.clear == Camera::Clear::Everything && scenery_->sky) DrawSky(reach);
+    if (!scenery_->held && !scenery_->flashes.empty()) {
+        TakeDepths(target);
+        DrawFlashes(reach);
     }
     if (!scenery_->sheer.empty()) {
         const GLuint program = Take(shadows | Picture);
@@ -228,7 +231,15 @@ void Painter::SetLight(GLuint program) {
     Set(program, "aside", turned * glm::vec3(-way.z, 0, way.x));
     Set(program, "sunWay", turned * way);
     Set(program, "sunColour", light.sun * warm);
-    Set(program, "around", scenery_->held ? light.OfLamps(scenery_->holder.position) : glm::vec3(0));
+    glm::vec3 around(0);
+    if (scenery_->held) {
+        around = light.OfLamps(scenery_->holder.position);
+        for (const auto& flash : scenery_->flashes) {
+            const float away = glm::distance(flash.place, scenery_->holder.position) / flash.range;
+            around += flash.colour * 0.5f * std::max(1 - away, 0.0f);
+        }
+    }
+    Set(program, "around", around);
     const glm::vec4 spot = scenery_->sunView.ToClip() * glm::vec4(scenery_->holder.position, 1);
     Set(program, "holder", glm::vec3(spot) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
 
@@ -439,6 +450,28 @@ void Painter::DrawSky(const glm::vec2& reach) {
     glBindVertexArray(empty_);
     glDrawArrays(GL_TRIANGLES, 0, kAcross * kUp * 6);
     glDepthMask(GL_TRUE);
+}
+
+void Painter::DrawFlashes(const glm::vec2& reach) {
+    const GLuint program = Program(kFlashVertices, kFlashPixels, 0);
+    glUseProgram(program);
+    Set(program, "right", scenery_->right * reach.x);
+    Set(program, "up", scenery_->up * reach.y);
+    Set(program, "forward", scenery_->forward);
+    Set(program, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
+    SetWhole(program, "behind", 2);
+    glDisable(GL_DEPTH_TEST);
+    glFrontFace(GL_CCW);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_DST_COLOR, GL_ONE);
+    glBindVertexArray(empty_);
+    for (const auto& flash : scenery_->flashes) {
+        Set(program, "flash", glm::vec4(flash.place - scenery_->eye, flash.range));
+        Set(program, "colour", flash.colour);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+    }
+    glDisable(GL_BLEND);
+    glEnable(GL_DEPTH_TEST);
 }
 
 void Painter::Finish(const Target& from, const Target& to, bool smooth) {

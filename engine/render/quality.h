@@ -8,6 +8,7 @@ struct Quality {
     int shadows = 2048;    // pixels each way of the picture that the sun sees
     bool soft = true;      // shadows have soft edges, where the sun allows it
     float detail = 1;      // how far away fine edges and ribs are drawn, times the usual
+    float effects = 1;     // the part of all sparks and bits that fly
     bool corners = true;   // where things meet and stand on the ground it is darker
     bool tone = false;     // deeper shade and warmer light
     bool rim = false;      // figures have a bright edge

@@ -119,6 +119,7 @@ void Scenery::Gather(const Camera& from) {
         holder = {eye, pose.rotation, {1, 1, 1}};
         worldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
         FindSun();
+        FindFlashes(layers);
     }
     for (const Renderer* renderer : Roll<Renderer>::All())
         if (layers >> renderer->Owner().layer & 1) renderer->Show(*this);
@@ -145,6 +146,21 @@ void Scenery::FindSun() {
     const float half = sunWidth / 2;
     sunView =
         View(glm::orthoLH_NO(-half, half, -half, half, -kShadowDepth, kShadowDepth) * glm::inverse(stands));
+}
+
+void Scenery::FindFlashes(std::uint32_t layers) {
+    constexpr float kArm = 2;  // metres
+    flashes.clear();
+    if (!Quality::Now().flashes) return;
+    for (const Light* light : Roll<Light>::All()) {
+        const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
+        if (strength <= 0) continue;
+        const bool isHere = layers >> light->Owner().layer & 1;
+        const glm::vec3 place = isHere ? light->Owner().Global().position : eye + forward * kArm;
+        if (view.Sees({place - light->range, place + light->range}))
+            flashes.push_back({place, glm::vec3(light->colour.r, light->colour.g, light->colour.b) * strength,
+                               light->range});
+    }
 }
 
 // One part of the sun's picture for each renderer.

@@ -83,6 +83,11 @@ public:
     View view{glm::mat4(1)}, sunView{glm::mat4(1)};
     glm::vec3 eye{0, 0, 0}, right{1, 0, 0}, up{0, 1, 0}, forward{0, 0, 1};
     Lighting lighting;
+    struct Flash {
+        glm::vec3 place, colour;
+        float range;
+    };
+    std::vector<Flash> flashes;  // that burn at this moment
     const Sky* sky = nullptr;
     float sunWidth = 1;  // of what sunView covers, in metres
 
@@ -109,6 +114,7 @@ private:
         Draw draw;
     };
     void FindSun();
+    void FindFlashes(std::uint32_t layers);
     void Shade(const Renderer& from, const Box& box);
     void SortSheer();
 

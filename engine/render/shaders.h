@@ -286,6 +286,35 @@ void main() { pixel = vec4(colour, 1.0); }
 #endif
 )";
 
+// A flash brightens what is drawn already. Where that stands, its distance tells.
+inline constexpr char kFlashVertices[] = R"(
+uniform vec3 right;
+uniform vec3 up;
+uniform vec3 forward;
+out vec3 way;
+void main() {
+    vec2 place = vec2(gl_VertexID == 1 ? 3.0 : -1.0, gl_VertexID == 2 ? 3.0 : -1.0);
+    way = forward + right * place.x + up * place.y;
+    gl_Position = vec4(place, 0.0, 1.0);
+})";
+inline constexpr char kFlashPixels[] = R"(
+uniform sampler2D behind;
+uniform vec2 sight;
+uniform vec4 flash;  // its place from the eye, and its range
+uniform vec3 colour;
+in vec3 way;
+out vec4 pixel;
+void main() {
+    float depth = texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r;
+    vec3 place = way * (2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x)));
+    vec3 n = cross(dFdx(place), dFdy(place));
+    n *= -sign(dot(n, place)) / max(length(n), 1e-9);
+    vec3 to = flash.xyz - place;
+    float distance = max(length(to), 1e-3);
+    float near = max(1.0 - distance / flash.w, 0.0);
+    pixel = vec4(colour * near * near * (0.3 + 0.7 * max(dot(n, to / distance), 0.0)), 0.0);
+})";
+
 // From the world's picture to the screen: smooth edges, the tone, and its size.
 inline constexpr char kFinishVertices[] = R"(
 out vec2 at;
@@ -327,7 +356,7 @@ void main() {
     vec3 colour = Colour();
 #ifdef TONE
     float grey = dot(colour, vec3(0.3, 0.59, 0.11));
-    float curved = mix(grey, grey * grey * (3.0 - 2.0 * grey), 0.5);
+    float curved = mix(grey, grey * grey * (3.0 - 2.0 * grey), 0.3);
     colour = mix(vec3(curved), colour * (curved / max(grey, 0.01)), 1.1);
     colour = clamp(colour * mix(vec3(1.0), vec3(1.03, 1.0, 0.95), curved), 0.0, 1.0);
 #endif

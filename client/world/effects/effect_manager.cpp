@@ -8,6 +8,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/login/game_option.h"
 #include "engine/assets/template.h"
 #include "engine/core/enum_names.h"
 #include "engine/core/fields.h"
@@ -190,10 +191,14 @@ int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneO
 
 int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::quat& rot, float duration,
                          const glm::vec3& scale) {
+    const eEffectLevel level = GameOption::LevelOf(eventName);
+    if (level == eEffectLevel::Off) return -1;
+    if (level == eEffectLevel::Low && duration > 0) duration /= 3;
     return pools_->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
 }
 int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
+    if (GameOption::LevelOf(eventName) == eEffectLevel::Off) return -1;
     return parent ? pools_->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
 }
 

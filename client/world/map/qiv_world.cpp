@@ -63,15 +63,7 @@ Ref<StrategicPoint> QivWorld::GetStartMoveTarget(int team) const {
     return points[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(points.size())))];
 }
 
-// What lights the figures also softens the map's shadows.
-void QivWorld::ActiveCharacterLight(bool active) {
-    for (const auto& light : WorldLights) {
-        if (!light) continue;
-        const bool isSun = light->kind == Light::Kind::Sun;
-        light->shadows = active ? Light::Shadows::Soft : isSun ? Light::Shadows::Hard : Light::Shadows::None;
-    }
-    Switch(CharacterLight, active);
-}
+void QivWorld::ActiveCharacterLight(bool active) { Switch(CharacterLight, active); }
 
 void QivWorld::ActiveWorldEffect(bool active) {
     for (const auto& effect : WorldEffects)

@@ -4,10 +4,12 @@
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
+#include "client/world/effects/effect_manager.h"
 #include "engine/application/application.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
+#include "engine/render/quality.h"
 #include "engine/render/screen.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
@@ -39,6 +41,36 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     EXPECT_FLOAT_EQ(now.BgmSound, 1);
     EXPECT_TRUE(GameOption::IsFireButtonFix());
     EXPECT_FALSE(GameOption::AimAutoFire());
+}
+
+// Every setting changes what it names, and none of the others.
+TEST(GameOptions, TheyDoWhatTheySay) {
+    Stage stage;
+    GameOption::Init();
+    const Quality medium = Quality::Now();
+    EXPECT_TRUE(medium.corners && medium.tone && medium.rim);
+    GameOption::PostProcessingEnable(false);
+    EXPECT_FALSE(Quality::Now().corners || Quality::Now().tone || Quality::Now().rim);
+    GameOption::SetGraphicQuality(eGraphicQuality::Medium);
+    EXPECT_FALSE(Quality::Now().tone) << "the same quality again is no new one";
+    GameOption::SetGraphicQuality(eGraphicQuality::Low);
+    EXPECT_LT(Quality::Now().resolution, medium.resolution);
+    EXPECT_LT(Quality::Now().detail, medium.detail);
+    GameOption::PostProcessingEnable(true);
+    EXPECT_TRUE(Quality::Now().tone);
+    EXPECT_EQ(Screen::Now().samples, 0) << "edges belong to the quality";
+    GameOption::SetGraphicQuality(eGraphicQuality::High);
+    EXPECT_GT(Quality::Now().shadows, medium.shadows);
+
+    auto& now = GameOption::Now();
+    now.GunPointFlash = eEffectLevel::Off, now.BulletTraceEffect = eEffectLevel::Low,
+    now.BulletHits = eEffectLevel::Off;
+    const std::pair<eEventName, eEffectLevel> kCases[] = {
+        {eEventName::PVMuzzle_Target, eEffectLevel::Off}, {eEventName::GVMuzzle_Target, eEffectLevel::Off},
+        {eEventName::BulletTracer, eEffectLevel::Low},    {eEventName::WoodMark2, eEffectLevel::Off},
+        {eEventName::WoodImpact, eEffectLevel::High},     {eEventName::Smoke, eEffectLevel::High}};
+    for (const auto& [effect, level] : kCases)
+        EXPECT_EQ(GameOption::LevelOf(effect), level) << static_cast<int>(effect);
 }
 
 // The page as it is in the content; there is no lobby around it.

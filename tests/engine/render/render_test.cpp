@@ -4,7 +4,9 @@
 #include "engine/render/camera.h"
 #include "engine/render/light.h"
 #include "engine/render/particles.h"
+#include "engine/render/quality.h"
 #include "engine/render/renderer.h"
+#include "engine/render/sky.h"
 #include "engine/render/trail.h"
 #include "engine/render/window.h"
 #include "engine/scene/class_info.h"
@@ -255,6 +257,106 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     const int dark = At(open).r;
     Draw();
     EXPECT_GT(At(open).r, dark + 20) << "highlighted";
+}
+
+// A yard full of boxes becomes one surface once all have come to rest. Nobody may see that.
+TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
+    Quality::Now().corners = false;
+    Add(kGrey, {0, -0.5f, 0}, {60, 1, 60}, "lit");
+    std::vector<Ref<MeshRenderer>> boxes;
+    for (int i = 0; i < 81; ++i)
+        boxes.push_back(Add(i % 2 ? kRed : kGreen, {i % 9 * 3 - 12, 0.5f, i / 9 * 3 - 12}, {1, 1, 1}, "lit"));
+    const auto sun = Create("sun")->Add<Light>();
+    sun->Owner().SetRotation(FromAngles({45, 90, 0}));
+    sun->shadows = Light::Shadows::Hard;
+    camera->Owner().SetPosition({0, 22, -16});
+    camera->LookAt({0, 0, 0});
+    const auto rest = [&] {
+        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw();
+    };
+    const glm::vec3 top(0, 1, 0), shaded(0.9f, 0, 0), open(1.6f, 0, 1.5f);  // seen from a box
+    const auto look = [&](int box) {
+        const glm::vec3 at = glm::vec3(box % 9 * 3 - 12, 0, box / 9 * 3 - 12);
+        return std::array{At(at + top), At(at + shaded), At(at + open)};
+    };
+    Draw();
+    const auto before = std::array{look(30), look(40), look(52)};
+    EXPECT_LT(before[0][1].r, before[0][2].r * 0.9) << "in the box's shadow";
+    rest();
+    EXPECT_TRUE(boxes[40]->inLandscape);
+    const auto after = std::array{look(30), look(40), look(52)};
+    for (std::size_t box = 0; box < 3; ++box)
+        for (std::size_t place = 0; place < 3; ++place)
+            for (int part = 0; part < 3; ++part)
+                EXPECT_NEAR(after[box][place][part], before[box][place][part], 6) << box << place << part;
+
+    boxes[40]->Owner().SetPosition({0, 6, 0});
+    boxes[30]->Owner().SetActive(false);
+    rest();
+    EXPECT_NEAR(look(40)[1].r, look(40)[2].r, 4) << "its shadow went with it";
+    EXPECT_GT(At({0, 6.5f, 0}).g, 60);
+    EXPECT_NEAR(look(30)[0].r, look(30)[0].g, 3) << "nothing but the ground";
+    boxes[30]->Owner().SetActive(true);
+    rest();
+    EXPECT_EQ(look(30), after[0]) << "back again, with its shadow";
+
+    const auto lamp = Create("lamp")->Add<Light>();
+    lamp->kind = Light::Kind::Lamp, lamp->range = 6;
+    lamp->Owner().SetPosition({-3, 3, -3});
+    rest();
+    EXPECT_GT(look(30)[2].r, after[0][2].r + 10) << "a lamp that is switched on shines on all of it";
+    EXPECT_EQ(look(52), after[2]) << "as far as its range";
+}
+
+// The same shaders serve both; a phone shows what a desktop does.
+TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
+    Add(kGrey, {0, -3, 20}, {200, 1, 200}, "lit");
+    for (int i = 0; i < 80; ++i)
+        Add(i % 2 ? kRed : kBlue, {i % 10 * 2 - 9, -1.5f + i % 3, 8 + i / 10 * 2}, {1, 1, 1}, "lit");
+    const auto sun = Create("sun")->Add<Light>();
+    sun->Owner().SetRotation(FromAngles({40, 30, 0}));
+    sun->shadows = Light::Shadows::Soft;
+    Create("sky")->Add<Sky>();
+    const auto smoke = Create("smoke")->Add<Particles>();
+    smoke->Owner().SetPosition({0, 0, 6});
+    smoke->burst = 9, smoke->rate = 0, smoke->loops = false, smoke->life = {9, 9}, smoke->speed = {0, 0};
+    smoke->width = {2, 2}, smoke->startColour = smoke->endColour = {1, 1, 1, 0.5f};
+    Quality::Now().tone = true;
+    for (const int samples : {0, 2, 4}) {
+        std::array<std::shared_ptr<Texture>, 2> pictures;
+        for (const bool phone : {false, true}) {
+            Window::asPhone = phone;
+            Window window({320, 180}, Window::Hidden);
+            Window::asPhone = false;
+            Screen::Now().samples = samples;
+            for (int i = 0; i < 6; ++i) {
+                stage.Frames(1);
+                window.Clear({0, 0, 0, 1});
+                window.Draw(*camera);
+            }
+            pictures[phone] = window.Picture();
+        }
+        int differ = 0;
+        for (std::size_t i = 0; i < pictures[0]->Pixels().size(); ++i)
+            differ += std::abs(pictures[0]->Pixels()[i] - pictures[1]->Pixels()[i]) > 2;
+        EXPECT_LT(differ, 50) << samples << " samples";
+    }
+}
+
+TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {
+    Add(kGrey, {0, 0, 9}, {20, 20, 1}, "lit");
+    Draw();
+    const int dark = At({0, 0, 8.5f}).r, corner = AtPixel({5, 5}).r;
+    const auto flash = Create("flash");
+    flash->SetPosition({0, 0, 7});
+    const auto light = flash->Add<Light>();
+    light->kind = Light::Kind::Flash, light->range = 4, light->burns = 0.2f;
+    Draw();
+    EXPECT_GT(At({0, 0, 8.5f}).r, dark + 20);
+    EXPECT_EQ(AtPixel({5, 5}).r, corner) << "beyond its range";
+    stage.Advance(0.3);
+    Draw();
+    EXPECT_EQ(At({0, 0, 8.5f}).r, dark);
 }
 
 TEST_F(DrawTest, SheerThingsLetThroughWhatIsBehind) {
