@@ -307,6 +307,16 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
     stage.TakeLog();
 }
 
+TEST_F(WaitingRoom, WhoBecameTheMasterOfARunningMatchCanStillJoinIt) {
+    GameRoom::currentRoomInfo().S = 2;
+    GameRoom::onChangeRoomMaster()();
+    ASSERT_TRUE(GameRoom::IsMaster());
+    stage.Advance(2);  // the button fills
+    Sent();
+    stage.Tap(page->StartButton);
+    EXPECT_EQ(Sent(), Lines{"FUNC_ANS_INTRUSION_START"});
+}
+
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Notification::Now().isServerClose = true;
