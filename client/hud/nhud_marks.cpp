@@ -233,8 +233,9 @@ void NHUDPlayerHpBar::OnUpdate() {
         Switch(plate, isShown);
         ++at;
         if (!isShown) continue;
+        if (plate->PlayerName) plate->PlayerName->alpha = isInView ? 1 : 0.6f;
         if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
-            const float side = (seen.z > 0) == (seen.x > 0) ? 0.95f : -0.95f;
+            const float side = (seen.z > 0) == (seen.x > 0) ? 0.93f : -0.93f;
             constexpr float kLine = 22, kTop = 60;  // one below the other
             plate->Owner().SetPosition({side * half.x, kTop - kLine * waiting[side > 0]++, 0});
             continue;

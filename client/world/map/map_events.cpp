@@ -26,9 +26,10 @@ REGISTER_COMPONENT(QivButtonTrigger)
 
 void ExplosionEvent::DoEvent() {
     constexpr int kBlast = 1;  // the item that hits as hard as it takes
+    static const WEAPONINFO kSpark;  // enough to light a fuse
     const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
     for (const auto& bomb : Bombs)
-        if (bomb && blast) bomb->GetHit(*blast, Owner().Global().position);
+        if (bomb) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
 }
 
 void ExplosionWallEvent::OnCreated() {
