@@ -1,5 +1,6 @@
 // Lets bots play against each other, as fast as it goes: bot_matches CONTENT PICTURES MATCHES MAP...
 //
+// With NEWCOMER=LEVEL one of the red ones plays like somebody who is new to this, among bots of that level.
 // Says who wins and how long they live; the pictures show from above where they die (red) and where they get
 // stuck (blue).
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include "client/core/layers.h"
 #include "client/core/qiv_client.h"
 #include "client/data/bundle_patcher.h"
+#include "client/data/tables/game_data.h"
 #include "client/lobby/game_room.h"
 #include "client/login/service_manager.h"
 #include "client/match/game_mode_adapter.h"
@@ -50,6 +52,7 @@ public:
         for (const auto& file : BundlePatcher::AllFiles())
             if (const auto text = ReadFile(packed / "files" / file.FileName)) file.Take(*text);
         WeaponButeManager::Initialize();
+        AddNewcomer();
         BotLevelTableMgr::LoadDataFromJson();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         QivSignalR::Manager::Init();
@@ -103,6 +106,16 @@ public:
 private:
     static constexpr int kPlayers = 10;
 
+    // He takes longer to see somebody, and sees less beside him; then he hits more often than an easy bot.
+    static constexpr int kNewcomer = 9;
+    static void AddNewcomer() {
+        std::string rows =
+            R"([{"Level":9,"WalkSpeed":3,"RunSpeed":8.5,"AttackRange":60,"ReactionRate":"0.7,1.3","AttackSpeed":"0.3,0.7","ShootCount":"2,5","Accuracy":55,"ViewAngle":40})";
+        for (const auto& row : QivData::GameData::getBotLevelInfoTable()->Infos.Info)
+            rows += "," + ToJson(row);
+        QivData::GameData::SetBotLevelInfo(rows + "]");
+    }
+
     int Red() const { return mode_->RedTeamScore; }
     int Blue() const { return mode_->BlueTeamScore; }
 
@@ -114,6 +127,10 @@ private:
         const auto bot = Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode_->Get3rdPlayer(index).Get()));
         bot->Init(key, index, team, 0, key, nullptr);
         bot->CreateGvViewer();
+        const char* const newcomer = std::getenv("NEWCOMER");
+        if (newcomer)
+            Define::QivClient()->botlevel =
+                static_cast<eAIBotLevel>(index == 2 ? kNewcomer : std::atoi(newcomer));
         bot->CreateModel(false);
         bot->ChangeWeapon(kRifles[(index - 1) / 2]);
         bot->replicationData._hp = 100;

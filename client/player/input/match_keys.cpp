@@ -4,6 +4,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_talk.h"
 #include "client/player/game_player.h"
+#include "client/world/map/use_offer.h"
 #include "engine/input/keys.h"
 #include "engine/scene/scene_object.h"
 
@@ -48,6 +49,7 @@ constexpr MatchKey kKeys[] = {
     {'4', 111213, &Take<'4'>},
     {'5', 111214, &Take<'5'>},
     {'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }},
+    {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }},
 };
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "client/world/map/use_offer.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_message_shower.h"
 #include "engine/core/process_state.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
 #include "engine/scene/world.h"
@@ -21,7 +21,7 @@ namespace {
 
 struct Offers {
     std::vector<Ref<const Component>> things;
-    long taken = -1;  // in that frame
+    long taken = -1;  // in that frame, and not yet given
 
     static Offers& Now() { return ProcessState::Of<Offers>(); }
 };
@@ -51,7 +51,8 @@ bool UseOffer::Stands() {
 void UseOffer::Take() { Offers::Now().taken = World::now->clock.frame; }
 
 bool UseOffer::Taken() {
-    return Offers::Now().taken == World::now->clock.frame || Controls::Now().Pressed('e');
+    const long taken = std::exchange(Offers::Now().taken, -1);
+    return taken >= 0 && World::now->clock.frame - taken <= 1;  // whoever runs before the player's keys
 }
 
 void UseButton::OnFrame() {

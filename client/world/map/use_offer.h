@@ -12,8 +12,8 @@ public:
                      const std::string& prompt);  // again and again if need be
     static void Withdraw(const engine::Component& thing);
     static bool Stands();  // for anything
-    static void Take();    // by thumb
-    static bool Taken();   // in this frame, by key or by thumb
+    static void Take();    // by key or by thumb
+    static bool Taken();   // just now; says so once
 };
 
 // In the match's controls.

@@ -107,36 +107,54 @@ TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
     EXPECT_EQ(mode->BlueTeamScore, 1);
 }
 
-// They walk the way points until they see somebody of the other team, and fight him.
-TEST_F(Training, BotsSeekAndFight) {
-    constexpr float kHalf = 30;
-    Create("ground")->Add<NavGround>()->mesh =
-        NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
-                       {0, 1, 2, 0, 2, 3}, {});
-    const auto world = Create("world")->Add<QivWorld>();
-    const auto middle = Create("middle")->Add<StrategicPoint>();
-    world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
-    Define::QivClient()->QivSceneManager().qivWorld = world;
-    mode->AddGamePlayerComponent(*Create("me"));  // is Ann, and has no bot's mind
+struct OpenField : Training {
+    OpenField() {
+        constexpr float kHalf = 30;
+        Create("ground")->Add<NavGround>()->mesh =
+            NavMesh::Build({{-kHalf, 0, -kHalf}, {-kHalf, 0, kHalf}, {kHalf, 0, kHalf}, {kHalf, 0, -kHalf}},
+                           {0, 1, 2, 0, 2, 3}, {});
+        const auto world = Create("world")->Add<QivWorld>();
+        const auto middle = Create("middle")->Add<StrategicPoint>();
+        world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
+        Define::QivClient()->QivSceneManager().qivWorld = world;
+        mode->AddGamePlayerComponent(*Create("me"));  // is Ann, and has no bot's mind
+        Bot(Ben)->AddEnemyPlayer(Bot(Red1));
+        Bot(Red1)->AddEnemyPlayer(Bot(Ben));
+    }
+    Ref<AIBotGame3rdPlayer> Bot(int index) {
+        return dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get());
+    }
+    void Begin(int index, const glm::vec3& place) {
+        Bot(index)->ChangeWeapon(kRifle);
+        Bot(index)->mySpawnPos = place;
+        Bot(index)->OnRespawn(place, {1, 0, 0, 0});
+    }
+    float LeastDistance(double seconds) {  // until one of them dies
+        float least = 99;
+        for (double passed = 0; passed < seconds && mode->RedTeamScore + mode->BlueTeamScore == 0;
+             passed += 0.02) {
+            stage.Frames(1);
+            for (const int index : {Ben, Red1}) Bot(index)->Update(0.02f);
+            least = std::min(least, glm::distance(Who(Ben).GetPos(), Who(Red1).GetPos()));
+        }
+        return least;
+    }
+};
 
-    const auto bot = [this](int index) {
-        return Ref(dynamic_cast<AIBotGame3rdPlayer*>(mode->Get3rdPlayer(index).Get()));
-    };
+// They walk the way points until they see somebody of the other team, and fight him.
+TEST_F(OpenField, BotsSeekAndFight) {
     for (const int index : {Ben, Red1}) {
-        bot(index)->CreateModel(false);
-        bot(index)->ChangeWeapon(kRifle);
-        bot(index)->mySpawnPos = {0, 0, index == Ben ? -25 : 25};
-        bot(index)->OnRespawn(bot(index)->mySpawnPos, {1, 0, 0, 0});
+        Bot(index)->CreateModel(false);
+        Begin(index, {0, 0, index == Ben ? -25 : 25});
     }
-    bot(Ben)->AddEnemyPlayer(bot(Red1));
-    bot(Red1)->AddEnemyPlayer(bot(Ben));
-    ASSERT_FALSE(bot(Ann)->AIController);
-    float least = 50;
-    for (double passed = 0; passed < 90 && mode->RedTeamScore + mode->BlueTeamScore == 0; passed += 0.02) {
-        stage.Frames(1);
-        for (const int index : {Ben, Red1}) bot(index)->Update(0.02f);
-        least = std::min(least, glm::distance(Who(Ben).GetPos(), Who(Red1).GetPos()));
-    }
-    EXPECT_LT(least, 25) << "they meet";
+    ASSERT_FALSE(Bot(Ann)->AIController);
+    EXPECT_LT(LeastDistance(90), 25) << "they meet";
     EXPECT_EQ(mode->RedTeamScore + mode->BlueTeamScore, 1);
+}
+
+TEST_F(OpenField, WhoHidesIsHunted) {
+    Bot(Ben)->CreateModel(false);
+    Begin(Ben, {0, 0, -25});
+    Begin(Red1, {27, 0, 27});  // out of sight of the only way point; he has no mind and stays there
+    EXPECT_LT(LeastDistance(60), 25);
 }
