@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <map>
 
+#include "app/map_picture.h"
 #include "client/ai/ai_bot_controller.h"
 #include "client/ai/bot_level_table_mgr.h"
 #include "client/core/define.h"
@@ -28,7 +29,6 @@
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/scene/world.h"
-#include "tools/map_picture.h"
 #include "tools/pack.h"
 
 using namespace engine;
@@ -171,7 +171,7 @@ void Play(const fs::path& packed, const std::string& map, int matches, const fs:
         "%.1f deaths a minute; %zu s stood in the way of something\n",
         map.c_str(), won[0], won[1], won[2], after(5), after(1),
         60 * static_cast<double>(deaths.size()) / std::max(seconds, 1.0), stuck.size());
-    tools::MapPicture picture(packed, map);
+    maps::MapPicture picture(packed, map);
     for (const auto& place : deaths) picture.Mark(place, {230, 20, 20}, 1.2f, 0.4f);
     for (const auto& place : stuck) picture.Mark(place, {30, 60, 230}, 0.8f, 0.4f);
     picture.Save(pictures / (map + "_deaths.png"));

@@ -4,14 +4,14 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "app/map_judge.h"
+#include "app/map_picture.h"
 #include "engine/core/process_state.h"
-#include "tools/map_judge.h"
-#include "tools/map_picture.h"
 #include "tools/pack.h"
 
 namespace {
 
-void Print(const std::string& map, const tools::MapJudgement& all) {
+void Print(const std::string& map, const maps::MapJudgement& all) {
     std::printf("%s\n", map.c_str());
     std::printf("  starts that see an enemy's: %zu", all.startsThatSeeEachOther.size());
     for (const auto& pair : all.startsThatSeeEachOther)
@@ -24,7 +24,7 @@ void Print(const std::string& map, const tools::MapJudgement& all) {
     for (const auto& name : all.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 
-void Draw(tools::MapPicture picture, const tools::MapJudgement& all, const std::filesystem::path& file) {
+void Draw(maps::MapPicture picture, const maps::MapJudgement& all, const std::filesystem::path& file) {
     constexpr float kMuch = 0.5f;
     for (const auto& [place, seen] : all.places) {
         const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, seen / kMuch));
@@ -43,7 +43,7 @@ int main(int count, char** words) {
         for (const auto& mistake : report.mistakes) std::fprintf(stderr, "%s\n", mistake.c_str());
         if (!report.mistakes.empty()) return 1;
         for (int i = 3; i < count; ++i) {
-            const auto judgement = tools::JudgeMap(packed, words[i]);
+            const auto judgement = maps::JudgeMap(packed, words[i]);
             Print(words[i], judgement);
             Draw({packed, words[i]}, judgement,
                  std::filesystem::path(words[2]) / (std::string(words[i]) + ".png"));

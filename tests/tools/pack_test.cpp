@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/map_judge.h"
 #include "client/core/layers.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
@@ -14,7 +15,6 @@
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
 #include "tests/stage.h"
-#include "tools/map_judge.h"
 
 using namespace QivData;
 namespace fs = std::filesystem;
@@ -140,7 +140,7 @@ TEST_F(PackedContent, RaidsCanBeWalkedThrough) {
 // Nobody is shot at before he has moved, and a bomb is not planted before anybody can be there.
 TEST_F(PackedContent, MapsAreFairToBothSides) {
     for (const char* map : {"map_depot", "map_pier"}) {
-        const tools::MapJudgement all = tools::JudgeMap(Packed(), map);
+        const maps::MapJudgement all = maps::JudgeMap(Packed(), map);
         for (const auto& pair : all.startsThatSeeEachOther)
             ADD_FAILURE() << map << ": " << pair.one << " sees " << pair.other;
         for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;

@@ -1,39 +1,60 @@
-#include "tools/map_picture.h"
+// A map from above, to put marks on.
+#pragma once
 
+#include <array>
 #include <cmath>
+#include <cstdint>
+#include <filesystem>
+#include <glm/vec3.hpp>
+#include <memory>
 #include <stdexcept>
+#include <string>
 
 #include "client/hud/nhud_map.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
+#include "engine/assets/texture.h"
 #include "engine/core/files.h"
 #include "engine/scene/world.h"
 
-using namespace engine;
+namespace maps {
 
-namespace tools {
+class MapPicture {
+public:
+    using Colour = std::array<std::uint8_t, 3>;
 
-MapPicture::MapPicture(const std::filesystem::path& packed, const std::string& map) {
-    World world([](const std::string&) {});
+    // `packed`: the packer's folder. Throws if it has no such map, or none with a picture.
+    MapPicture(const std::filesystem::path& packed, const std::string& map);
+
+    void Mark(const glm::vec3& place, const Colour& colour, float radius, float strength = 1);  // in units
+    void Save(const std::filesystem::path& file) const;
+
+private:
+    std::shared_ptr<engine::Texture> picture_;
+    glm::vec2 middle_{0, 0}, scale_{1, 1};  // of the world; pixels a unit
+};
+
+inline MapPicture::MapPicture(const std::filesystem::path& packed, const std::string& map) {
+    engine::World world([](const std::string&) {});
     const auto open = [&](const std::string& name) {
-        const auto bytes = ReadFile(packed / "files" / name);
-        auto bundle = bytes ? Bundle::Open(name, *bytes) : nullptr;
+        const auto bytes = engine::ReadFile(packed / "files" / name);
+        auto bundle = bytes ? engine::Bundle::Open(name, *bytes) : nullptr;
         if (!bundle) throw std::runtime_error("nothing is called " + name);
         return bundle;
     };
     const auto pictures = open("textures"), bundle = open(map);
-    const auto scene = bundle->Find<Scene>(map);
+    const auto scene = bundle->Find<engine::Scene>(map);
     const auto plane = scene ? scene->root->GetBelow<MinimapPlane>() : nullptr;
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no picture");
-    const Texture& seen = *plane->texture;
-    picture_ = std::make_shared<Texture>(seen.Size());
+    const engine::Texture& seen = *plane->texture;
+    picture_ = std::make_shared<engine::Texture>(seen.Size());
     picture_->Write({0, 0}, seen.Size(), seen.Pixels());
     const glm::vec3 middle = plane->Owner().Global().position;
     middle_ = {middle.x, middle.z};
     scale_ = glm::vec2(seen.Size()) / plane->size;
 }
 
-void MapPicture::Mark(const glm::vec3& place, const Colour& colour, float radius, float strength) {
+inline void MapPicture::Mark(const glm::vec3& place, const Colour& colour, float radius, float strength) {
     const glm::vec2 off = (glm::vec2(place.x, place.z) - middle_) * scale_;
     const glm::vec2 at(off.x + static_cast<float>(picture_->Size().x) / 2,
                        static_cast<float>(picture_->Size().y) / 2 - off.y);
@@ -53,8 +74,8 @@ void MapPicture::Mark(const glm::vec3& place, const Colour& colour, float radius
         }
 }
 
-void MapPicture::Save(const std::filesystem::path& file) const {
-    if (!WriteFile(file, picture_->ToPng())) throw std::runtime_error("can't write " + file.string());
+inline void MapPicture::Save(const std::filesystem::path& file) const {
+    if (!engine::WriteFile(file, picture_->ToPng())) throw std::runtime_error("can't write " + file.string());
 }
 
-}  // namespace tools
+}  // namespace maps

@@ -1,9 +1,15 @@
-#include "tools/map_judge.h"
+// How a map is to fight on: who sees whom at the start, how long the ways are, how far one sees. From the map
+// as the packer left it, in a second.
+#pragma once
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <glm/geometric.hpp>
+#include <glm/vec3.hpp>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 #include "client/core/layers.h"
 #include "client/world/map/qiv_world.h"
@@ -11,33 +17,54 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
 #include "engine/core/files.h"
+#include "engine/navigation/nav_mesh.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
-using namespace engine;
+namespace maps {
 
-namespace tools {
+struct MapJudgement {
+    struct Pair {
+        std::string one, other;
+        float distance;
+    };
+    std::vector<Pair> startsThatSeeEachOther;  // of the two teams
 
-namespace {
+    // The two times of one team to a site, in seconds: of whoever starts nearest, and farthest.
+    struct Way {
+        std::string site;
+        int team;
+        float least, most;
+    };
+    std::vector<Way> ways;
 
-constexpr float kRuns = 9.9f;  // a second
-const glm::vec3 kEyes{0, 3.5f, 0};
+    float openness = 0;                    // the part of all pairs of places that see each other
+    float usualView = 0, longView = 0;     // of ten looks around, five go no farther, and nine
+    std::vector<std::string> unreachable;  // starts, sites, weapons and way points that nobody can walk to
+
+    std::vector<std::pair<glm::vec3, float>> places;  // all over the map, with the part of others seen there
+};
+
+inline constexpr float kRuns = 9.9f;  // a second
+inline const glm::vec3 kEyes{0, 3.5f, 0};
 
 class Judge {
 public:
-    Judge(const Bundle& bundle, const std::string& map) : ground_(bundle.Find<NavMesh>(map + "_ground")) {
+    Judge(const engine::Bundle& bundle, const std::string& map)
+        : ground_(bundle.Find<engine::NavMesh>(map + "_ground")) {
         NameLayers(world_.layers);
-        const auto scene = bundle.Find<Scene>(map);
+        const auto scene = bundle.Find<engine::Scene>(map);
         if (!scene || !ground_) throw std::runtime_error("no map is called " + map);
-        for (const auto& object : scene->root->Children()) Copy(object);
+        for (const auto& object : scene->root->Children()) engine::Copy(object);
         walls_ = world_.layers.Mask({"WorldModel"});
         points_ = world_.Find<QivWorld>();
         if (!points_) throw std::runtime_error(map + " has no QivWorld");
-        std::vector<NavMesh::Link> ladders;
-        for (const auto& link : world_.FindAll<NavLink>())
+        std::vector<engine::NavMesh::Link> ladders;
+        for (const auto& link : world_.FindAll<engine::NavLink>())
             if (link->end)
-                ladders.push_back({link->Owner().Global().position, link->end->Global().position, link->area});
+                ladders.push_back(
+                    {link->Owner().Global().position, link->end->Global().position, link->area});
         ground_->SetLinks(ladders);
     }
 
@@ -51,7 +78,7 @@ public:
 private:
     bool See(const glm::vec3& one, const glm::vec3& other) const {
         const glm::vec3 way = other - one;
-        return !CastRay(one + kEyes, way, glm::length(way), walls_);
+        return !engine::CastRay(one + kEyes, way, glm::length(way), walls_);
     }
 
     const std::vector<QivWorld::Point>& Starts(int team) const {
@@ -67,19 +94,19 @@ private:
             }
     }
 
-    std::optional<glm::vec3> Foot(const SceneObject& point) {
+    std::optional<glm::vec3> Foot(const engine::SceneObject& point) {
         const glm::vec3 place = point.Global().position;
-        const Hit floor = CastRay(place + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12,
-                                  world_.layers.Mask({"Character_Collider"}));
+        const engine::Hit floor = engine::CastRay(place + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12,
+                                                  world_.layers.Mask({"Character_Collider"}));
         return ground_->Nearest(floor ? floor.point : place, 1);
     }
 
     void MeasureWays() {
         if (Starts(0).empty()) return;
         home_ = Foot(*Starts(0).front());
-        const auto check = [&](const SceneObject& point) {
+        const auto check = [&](const engine::SceneObject& point) {
             const auto foot = Foot(point);
-            if (!foot || !home_ || ground_->FindPath(*home_, *foot).reach != NavPath::Complete)
+            if (!foot || !home_ || ground_->FindPath(*home_, *foot).reach != engine::NavPath::Complete)
                 all_.unreachable.push_back(point.name);
             return foot;
         };
@@ -110,12 +137,12 @@ private:
         for (float x = -kFar; x <= kFar; x += kApart)
             for (float z = -kFar; z <= kFar; z += kApart)
                 for (float top = kHigh; top > -1;) {
-                    const Hit floor =
-                        CastRay({x, top, z}, {0, -1, 0}, top + 1, world_.layers.Mask({"Character_Collider"}));
+                    const engine::Hit floor = engine::CastRay({x, top, z}, {0, -1, 0}, top + 1,
+                                                              world_.layers.Mask({"Character_Collider"}));
                     if (!floor) break;
                     top = floor.point.y - 0.1f;
                     const auto place = ground_->Nearest(floor.point, 0.6f);
-                    if (place && ground_->FindPath(*home_, *place).reach == NavPath::Complete)
+                    if (place && ground_->FindPath(*home_, *place).reach == engine::NavPath::Complete)
                         all_.places.emplace_back(*place, 0.0f);
                 }
     }
@@ -137,7 +164,8 @@ private:
         for (const auto& [place, seen] : places)
             for (int look = 0; look < kLooks; ++look) {
                 const float angle = static_cast<float>(look) * 6.2832f / kLooks;
-                const Hit wall = CastRay(place + kEyes, {std::sin(angle), 0, std::cos(angle)}, kSky, walls_);
+                const engine::Hit wall =
+                    engine::CastRay(place + kEyes, {std::sin(angle), 0, std::cos(angle)}, kSky, walls_);
                 views.push_back(wall ? wall.distance : kSky);
             }
         std::ranges::sort(views);
@@ -145,21 +173,20 @@ private:
         all_.longView = views[views.size() * 9 / 10];
     }
 
-    World world_{[](const std::string&) {}};  // how it looks and sounds isn't there
-    std::shared_ptr<NavMesh> ground_;
-    Ref<QivWorld> points_;
-    LayerMask walls_ = 0;
+    engine::World world_{[](const std::string&) {}};  // how it looks and sounds isn't there
+    std::shared_ptr<engine::NavMesh> ground_;
+    engine::Ref<QivWorld> points_;
+    engine::LayerMask walls_ = 0;
     std::optional<glm::vec3> home_;
     MapJudgement all_;
 };
 
-}  // namespace
-
-MapJudgement JudgeMap(const std::filesystem::path& packed, const std::string& map) {
-    const auto bytes = ReadFile(packed / "files" / map);
-    const auto bundle = bytes ? Bundle::Open(map, *bytes) : nullptr;
+// `packed`: the packer's folder. Throws if there is no such map.
+inline MapJudgement JudgeMap(const std::filesystem::path& packed, const std::string& map) {
+    const auto bytes = engine::ReadFile(packed / "files" / map);
+    const auto bundle = bytes ? engine::Bundle::Open(map, *bytes) : nullptr;
     if (!bundle) throw std::runtime_error("no map is called " + map);
     return Judge(*bundle, map).Take();
 }
 
-}  // namespace tools
+}  // namespace maps
