@@ -1,6 +1,9 @@
 #include "client/net/protocol/base_protocol.h"
 
+#include <cmath>
+#include <glm/common.hpp>
 #include <glm/gtc/quaternion.hpp>
+#include <glm/vec4.hpp>
 
 namespace QivServerCommon::BaseProtocol {
 
@@ -32,12 +35,19 @@ FIELDS(SYNC_PING, SYNC_BASE, T)
 FIELDS(UPDATE_PONG, UPDATE_BASE, T)
 FIELDS(SYNC_NOTICE, SYNC_BASE, NID, NT, M, I, ClosingRemain, PlayCnt)
 
+// What another client has said goes into physics and drawing: no number may be so wild that they end in none.
+constexpr float kFarthest = 1e5f;
+
 float3::float3(const glm::vec3& vector) : x(vector.x), y(vector.y), z(vector.z) {}
-float3::operator glm::vec3() const { return {x, y, z}; }
+float3::operator glm::vec3() const { return glm::clamp(glm::vec3(x, y, z), -kFarthest, kFarthest); }
 
 float4::float4(const glm::quat& rotation) : x(rotation.x), y(rotation.y), z(rotation.z), w(rotation.w) {}
 float4::operator glm::quat() const {
-    return x == 0 && y == 0 && z == 0 && w == 0 ? glm::quat(1, 0, 0, 0) : glm::quat(w, x, y, z);
+    const glm::vec4 parts = glm::clamp(glm::vec4(x, y, z, w), -kFarthest, kFarthest);
+    const float length = glm::length(parts);
+    if (length < 1e-3f) return {1, 0, 0, 0};
+    const bool isRotation = std::abs(length - 1) < 0.01f;  // others are brought into shape
+    return isRotation ? glm::quat(w, x, y, z) : glm::normalize(glm::quat(parts.w, parts.x, parts.y, parts.z));
 }
 
 }  // namespace QivServerCommon::BaseProtocol

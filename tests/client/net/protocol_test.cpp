@@ -245,4 +245,12 @@ TEST(Protocol, ARotationNobodySetIsNone) {
     EXPECT_EQ(glm::quat(BaseProtocol::float4(turned)), turned);
 }
 
+// Another client's, that means harm: they end in physics and drawing.
+TEST(Protocol, WildNumbersAreTamed) {
+    const auto wild = FromJson<BaseProtocol::float3>(R"({"x":3e38,"y":-3e38,"z":7})");
+    EXPECT_EQ(glm::vec3(wild), glm::vec3(1e5f, -1e5f, 7));
+    const auto turned = FromJson<BaseProtocol::float4>(R"({"x":0,"y":3e38,"z":0,"w":0})");
+    EXPECT_EQ(glm::quat(turned), glm::quat(0, 0, 1, 0));
+}
+
 }  // namespace
