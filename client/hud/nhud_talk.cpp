@@ -106,10 +106,9 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? std::exchange(_TextInput->text, "") : "";
-    if (line.empty()) {
-        _closedByEnter = true;
-        return HideChatting();
-    }
+    _closedByEnter = true;
+    HideChatting();
+    if (line.empty()) return;
     ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match);
 }
 

@@ -60,6 +60,7 @@ void LobbyChattingUI::OnFrame() {
 void LobbyChattingUI::SendChatting() {
     const std::string line = std::exchange(TextInput->text, "");
     if (line.empty()) return;
+    _TextList->scroll = 1;  // he sees what he said
     ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby);
 }
 

@@ -391,6 +391,8 @@ bool Animator::Seen() const {
 // Each layer lays its clips over what the layers below it show, for the bones they move. A new state takes
 // over smoothly from whatever pose its layer had.
 void Animator::ShowPose(double seconds) {
+    if (!puppet_.Knows(controller->Clips()))
+        puppet_.Bind(Owner(), controller->Clips());  // others lie over them
     const std::size_t count = puppet_.Size();
     std::vector<Turn> pose(count), own(count);
     std::vector<float> shares(count);
@@ -415,8 +417,8 @@ void Animator::ShowPose(double seconds) {
         layer.eased += seconds;
         const auto eased = static_cast<float>(layer.ease > 0 ? std::min(layer.eased / layer.ease, 1.0) : 1);
         const float taken = eased * eased * (3 - 2 * eased);
-        layer.shown.resize(count);
-        layer.moves.resize(count);
+        for (auto* turns : {&layer.shown, &layer.from}) turns->resize(count);
+        for (auto* moved : {&layer.moves, &layer.moved}) moved->resize(count);
         for (std::size_t bone = 0; bone < count; ++bone) {
             const bool leaves = eased < 1 && layer.moved[bone];
             if (shares[bone] > 0)

@@ -35,6 +35,7 @@ void Puppet::Bind(SceneObject& root, const ClipList& clips) {
         bones_.push_back({found->second, found->second->Local()});
         return bones_.size() - 1;
     };
+    clips_ = clips;
     tracks_.clear();
     for (const auto& clip : clips)
         for (auto& places = tracks_.emplace_back(); const auto& track : clip->keys)

@@ -12,6 +12,8 @@ public:
     // knew stays known, with the pose it had before any clip moved it.
     void Bind(SceneObject& root, const ClipList& clips);
 
+    bool Knows(const ClipList& clips) const { return clips_ == clips; }
+
     std::size_t Size() const { return bones_.size(); }
     Ref<SceneObject> Find(std::string_view name) const;
     // Which bones the tracks of a clip move, by its place in the list; kNone where there is no such object.
@@ -25,6 +27,7 @@ private:
         Pose rest;
     };
     std::vector<Bone> bones_;
+    ClipList clips_;
     std::vector<std::vector<std::size_t>> tracks_;
 };
 

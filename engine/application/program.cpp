@@ -71,7 +71,9 @@ public:
         }
         controls.BeginFrame();
         FollowCursor(controls.locked);
-        const bool writes = bool(Writing());  // on a phone the keyboard comes and goes with it
+        const auto input = Writing();  // on a phone the keyboard comes and goes with it
+        if (input) ShowPlace(*input);
+        const bool writes = bool(input);
         if (std::exchange(writes_, writes) != writes) writes ? SDL_StartTextInput() : SDL_StopTextInput();
     }
 
@@ -109,6 +111,12 @@ private:
             case SDL_TEXTINPUT:
                 if (const auto input = Writing()) input->Type(event.text.text);
                 return;
+            case SDL_TEXTEDITING:
+                if (const auto input = Writing()) input->Compose(event.edit.text);
+                return;
+            case SDL_TEXTEDITING_EXT:  // the same, when it is long
+                if (const auto input = Writing()) input->Compose(event.editExt.text);
+                return SDL_free(event.editExt.text);
             case SDL_MOUSEMOTION:
             case SDL_MOUSEBUTTONDOWN:
             case SDL_MOUSEBUTTONUP:
@@ -133,12 +141,31 @@ private:
         const int key = KeyOf(event.keysym.sym);
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
-        if (!event.repeat) Controls::Now().TakeKey(key, down);
         const auto input = down ? Writing() : nullptr;
+        const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
+        if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
+        if (!event.repeat) Controls::Now().TakeKey(key, down);
         if (!input) return;
-        if (key == keys::Backspace) input->Erase();
-        if ((key == keys::Return || key == keys::KeypadEnter) && !event.repeat) input->Submit();
-        if (key == 'v' && (event.keysym.mod & KMOD_CTRL)) input->Type(Application::Now().Clipboard());
+        if (key != keys::Return && key != keys::KeypadEnter) return input->Press(key, held);
+        if (!event.repeat) input->Submit();
+    }
+
+    // Where an input method may show what there is to choose from.
+    void ShowPlace(const Input& input) const {
+        const auto field = input.Owner().Get<Widget>();
+        if (!field) return;
+        const Rect area = field->Area();
+        const Pose& pose = input.Owner().Global();
+        glm::ivec2 points;
+        SDL_GetWindowSize(program_.window.Handle(), &points.x, &points.y);
+        const auto place = [&](const glm::vec2& corner) {
+            const glm::vec2 part =
+                Screen::Now().ToPixels(glm::vec2(pose.Outside({corner, 0}))) / Screen::Now().size;
+            return glm::ivec2(glm::vec2(part.x, 1 - part.y) * glm::vec2(points));
+        };
+        const glm::ivec2 low = place(area.low), high = place(area.high);
+        const SDL_Rect rect{low.x, high.y, high.x - low.x, low.y - high.y};
+        SDL_SetTextInputRect(&rect);
     }
 
     // The left button is a finger, unless the cursor is locked and has no place.

@@ -28,18 +28,20 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
         World::now->Log(nullptr, "no such scene: " + name);
         return nullptr;
     }
-    return std::shared_ptr<SceneLoad>(new SceneLoad(std::move(scene), ++ProcessState::Of<Latest>().number));
+    return std::shared_ptr<SceneLoad>(
+        new SceneLoad(std::move(scene), ++ProcessState::OfEngine<Latest>().number));
 }
 
 void SceneLoad::Activate() {
-    if (activated_ || number_ != ProcessState::Of<Latest>().number) return;
+    if (activated_ || number_ != ProcessState::OfEngine<Latest>().number) return;
     activated_ = true;
     World::now->Enter(scene_->root);
     Alarm::Ring();
 }
 
 bool SceneLoad::Over() const {
-    return number_ != ProcessState::Of<Latest>().number || (activated_ && !World::now->Enters(*scene_->root));
+    return number_ != ProcessState::OfEngine<Latest>().number ||
+           (activated_ && !World::now->Enters(*scene_->root));
 }
 
 float SceneLoad::Progress() const { return activated_ && Over() ? 1.0f : 0.9f; }

@@ -129,7 +129,7 @@ AudioChannel& AudioChannel::Of(int number) { return AudioMixer::Now().channels[n
 
 // ---- the mixer ----
 
-AudioMixer& AudioMixer::Now() { return ProcessState::Of<AudioMixer>(); }
+AudioMixer& AudioMixer::Now() { return ProcessState::OfEngine<AudioMixer>(); }
 
 void AudioMixer::Add(AudioSource& source) {
     World::now->onSound.Add(Handler<>(this, &AudioMixer::Run));

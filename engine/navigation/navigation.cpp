@@ -14,7 +14,7 @@ namespace engine {
 // Everybody who walks, what they walk on, and what stands in their way.
 class Walkers : public Object {
 public:
-    static Walkers& Now() { return ProcessState::Of<Walkers>(); }
+    static Walkers& Now() { return ProcessState::OfEngine<Walkers>(); }
 
     std::vector<Ref<NavGround>> grounds;
     std::vector<Ref<NavObstacle>> obstacles;

@@ -159,7 +159,7 @@ struct Requests : Object {
 }  // namespace
 
 void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
-    auto& all = ProcessState::Of<Requests>();
+    auto& all = ProcessState::OfEngine<Requests>();
     World::now->onInput.Add({&all, &Requests::Deliver});
     all.waiting[++all.last] = {request.url, std::move(answer)};
     if (all.standIn)
@@ -169,7 +169,7 @@ void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
 }
 
 void Http::AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn) {
-    ProcessState::Of<Requests>().standIn = std::move(standIn);
+    ProcessState::OfEngine<Requests>().standIn = std::move(standIn);
 }
 
 }  // namespace engine

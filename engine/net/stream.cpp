@@ -1,5 +1,8 @@
 #include "engine/net/stream.h"
 
+#include <atomic>
+#include <boost/asio/steady_timer.hpp>
+
 #include "engine/core/process_state.h"
 
 namespace engine {
@@ -21,22 +24,48 @@ std::shared_ptr<asio::ssl::context> Trusting(const std::string& authorities) {
     return context;
 }
 
+// A name server that is silent holds a thread up for long, so that thread is one that nobody waits for:
+// neither other connections nor the end of the program.
+Task<std::vector<asio::ip::tcp::endpoint>> LookUp(std::string host, std::string port, Milliseconds wait) {
+    using asio::ip::tcp;
+    struct Search {
+        std::atomic<bool> isOver = false;
+        boost::system::error_code error;
+        std::vector<tcp::endpoint> places;
+    };
+    const auto search = std::make_shared<Search>();
+    std::thread([search, host, port] {
+        asio::io_context own;
+        for (const auto& found : tcp::resolver(own).resolve(host, port, search->error))
+            search->places.push_back(found.endpoint());
+        search->isOver = true;
+    }).detach();
+
+    constexpr Milliseconds kGlance{5};
+    asio::steady_timer timer(co_await asio::this_coro::executor);
+    for (const auto end = std::chrono::steady_clock::now() + wait; !search->isOver;) {
+        if (std::chrono::steady_clock::now() >= end)
+            throw std::runtime_error("nobody knows where " + host + " is");
+        timer.expires_after(kGlance);
+        co_await timer.async_wait(asio::use_awaitable);
+    }
+    if (search->error) throw boost::system::system_error(search->error);
+    co_return search->places;
+}
+
 }  // namespace
 
-NetSettings& NetSettings::Now() { return ProcessState::Of<NetSettings>(); }
+NetSettings& NetSettings::Now() { return ProcessState::OfEngine<NetSettings>(); }
 
 Task<> Stream::Connect(Url url, NetSettings settings) {
     using asio::ip::tcp;
     boost::system::error_code noAddress;
     const auto address = asio::ip::make_address(url.host, noAddress);
     std::vector<tcp::endpoint> places;
-    if (!noAddress) {
+    if (noAddress)
+        places = co_await LookUp(url.host, url.port, settings.connectWait);
+    else
         places.emplace_back(address, static_cast<unsigned short>(std::stoi(url.port)));
-    } else {
-        tcp::resolver resolver(get_executor());
-        for (const auto& found : co_await resolver.async_resolve(url.host, url.port, asio::use_awaitable))
-            places.push_back(found.endpoint());
-    }
     if (!url.secure && !settings.plainAnywhere) {
         std::erase_if(places, [](const auto& place) { return !place.address().is_loopback(); });
         if (places.empty()) throw std::runtime_error("only https may leave this machine");
@@ -102,7 +131,7 @@ std::shared_ptr<NetThread> NetThread::Now() {
     struct Kept {
         std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
     };
-    return ProcessState::Of<Kept>().thread;
+    return ProcessState::OfEngine<Kept>().thread;
 }
 
 NetThread::NetThread() {

@@ -174,7 +174,7 @@ void Collider::OnSwitchedOff() { Simulation::Now().Remove(*this); }
 
 // ---- the simulation ----
 
-Simulation& Simulation::Now() { return ProcessState::Of<Simulation>(); }
+Simulation& Simulation::Now() { return ProcessState::OfEngine<Simulation>(); }
 
 Simulation::Simulation() {
     gCalculateCombinedRestitutionCallback = &Greater;

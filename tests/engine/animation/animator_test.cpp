@@ -195,6 +195,25 @@ TEST(Animator, AnOverrideChangesTheTimesOfItsClips) {
     EXPECT_EQ(gun.Heard(), Texts{"key 7"});
 }
 
+TEST(Animator, OverridesCanChangeWhileTheyPlay) {
+    Gun gun;
+    const auto rifle = std::make_shared<OverrideController>(gun.animator->controller);
+    gun.animator->SetController(rifle);
+    gun.animator->SetBool("Move", true);
+    gun.animator->Play("Walk");
+    gun.Run(0.1, 0.05);
+    const auto lay = [&](const char* clips) {
+        auto pairs = rifle->Overrides();
+        pairs[1].other = ClipSet::Read(clips)->clips[0];
+        rifle->SetOverrides(pairs);
+        gun.Run(0.1, 0.05);
+    };
+    lay(R"({"clips": [{"name": "walk", "seconds": 1, "loop": true}]})");  // which moves nothing
+    lay(R"({"clips": [{"name": "walk", "seconds": 1, "loop": true, "keys": [{"at": 0, "arm": [0, 40, 0]}]}]})");
+    gun.Run(1, 0.1);
+    EXPECT_NEAR(ToAngles(gun.arm->Local().rotation).y, 40, 0.1);
+}
+
 TEST(Animator, ClipsMoveWhatTheyNameAndLayersLieOverEachOther) {
     Gun gun;
     gun.animator->Play("Walk");

@@ -1,4 +1,6 @@
 // What cameras, lights and effects do, with and without a window.
+#include <epoxy/gl.h>
+
 #include "engine/application/application.h"
 #include "engine/assets/mesh.h"
 #include "engine/render/camera.h"
@@ -196,6 +198,24 @@ protected:
     Window window{{320, 180}, Window::Hidden};
     std::shared_ptr<Texture> picture;
 };
+
+// In a process of its own, whose driver has no desktop's OpenGL.
+TEST(WindowDeathTest, DrawsWithWhatPhonesHave) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto draw = [] {
+        setenv("MESA_GL_VERSION_OVERRIDE", "3.2", 1);
+        Window window({64, 36}, Window::Hidden);
+        bool isGood = !epoxy_is_desktop_gl();
+        for (const int samples : {0, 2, 4}) {
+            Screen::Now().samples = samples;
+            window.Clear(kRed);
+            window.Show();
+            isGood = isGood && glGetError() == GL_NO_ERROR;
+        }
+        std::_Exit(isGood ? 0 : 1);
+    };
+    EXPECT_EXIT(draw(), testing::ExitedWithCode(0), "");
+}
 
 TEST_F(DrawTest, CamerasLieOneOverTheOther) {
     Add(kRed, {0, 0, 5});
