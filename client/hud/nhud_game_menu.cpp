@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/game_option.h"
@@ -39,7 +40,7 @@ void NHUDGameMenu::Hide() {
 
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDGameMenu::OnFrame() {
-    if (!Controls::Now().Pressed(keys::Escape)) return;
+    if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
     if (show) return Hide();
     const auto options = NHUDManager::Find<NHUDOption>();
     if (options && options->UiRoot && options->UiRoot->SwitchedOn()) return options->Hide();

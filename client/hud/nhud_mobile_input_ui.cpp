@@ -15,6 +15,7 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/input/controls.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -29,7 +30,7 @@ using hud::Switch;
 
 FIELDS(NHUDMobileInputUI, NHUDBase, commonRoot, inputRoot, MoveInput, AimInput, FireBtn, _infoBtn, StickIn,
        StickArea, SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
-       _fireButtonBG, ZoomBtnList, duckIcon, RadioButton)
+       _fireButtonBG, ZoomBtnList, duckIcon, RadioButton, DragAreas, OnlyThumbs, OnlyKeys)
 METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, SwitchZoom, ExitZoom,
         OnRadioButton, OnSetUpBomb, OnDisarmBomb, OnCancelDisarm, OnFireEnd)
 REGISTER_COMPONENT(NHUDMobileInputUI)
@@ -133,19 +134,26 @@ void NHUDMobileInputUI::OnInit() {
 
     using Self = NHUDMobileInputUI;
     if (MoveInput) {
-        MoveInput->onDragStart.Add({this, &Self::OnMoveDragStart});
+        MoveInput->onPress.Add({this, &Self::OnMovePress});
         MoveInput->onDrag.Add({this, &Self::OnMoveDrag});
-        MoveInput->onDragEnd.Add({this, &Self::OnMoveDragEnd});
+        MoveInput->onRelease.Add({this, &Self::OnMoveRelease});
     }
     if (AimInput) AimInput->onPress.Add({this, &Self::OnAimClick});
-    for (const auto& area : {AimInput, FireBtn}) {
+    std::vector<Ref<TouchArea>> areas = DragAreas;
+    areas.insert(areas.end(), {AimInput, FireBtn});
+    for (const auto& area : areas) {
         if (!area) continue;
         area->onDragStart.Add({this, &Self::OnAimDragStart});
         area->onDrag.Add({this, &Self::OnAimDrag});
         area->onDragEnd.Add({this, &Self::OnAimDragEnd});
     }
+    for (const auto& area : {AimInput, FireBtn})
+        if (area) area->onRelease.Add({this, &Self::OnAimRelease});
     if (FireBtn) {
-        FireBtn->onPress.Add({this, [this] { OnFireClick(true); }});
+        FireBtn->onPress.Add({this, [this] {
+                                  _buttonFinger = Cause::Now().touch;
+                                  OnFireClick(true);
+                              }});
         FireBtn->onRelease.Add({this, [this] { OnFireClick(false); }});
     }
     if (_infoBtn) {
@@ -163,24 +171,33 @@ void NHUDMobileInputUI::AddPacketListner() {
                }));
 }
 
+void NHUDMobileInputUI::OnFrame() {
+    const bool byFinger = Controls::Now().byFinger;
+    for (const auto& part : OnlyThumbs)
+        if (part) part->alpha = byFinger ? 1 : 0;
+    for (const auto& part : OnlyKeys)
+        if (part) part->alpha = byFinger ? 0 : 1;
+}
+
 void NHUDMobileInputUI::Show() {
     NHUDBase::Show();
     ClearAimDelta();
-    OnMoveDragEnd();
+    CentreStick();
     Switch(_openChatButton, false);
     Switch(_changeChatTargetButton, false);
 }
 
 void NHUDMobileInputUI::Hide() {
     NHUDBase::Hide();
-    StickInit({0, 0});
+    CentreStick();
 }
 
 void NHUDMobileInputUI::ShowLiveUI() {
     Switch(inputRoot, true);
     Switch(commonRoot, true);
-    StickInit({0, 0});
+    CentreStick();
     SetFire(false);
+    ClearAimDelta();  // of a dead man's thumb
     if (_fireBtnHandler) _fireBtnHandler->OnDragEndEvent();
 }
 
@@ -189,25 +206,22 @@ void NHUDMobileInputUI::ShowObserverUI() {
     Switch(commonRoot, true);
 }
 
-// ---- the stick: it begins where the finger goes down ----
+// ---- the stick: its middle is where the thumb comes down ----
 
-void NHUDMobileInputUI::StickInit(const glm::vec2& place) {
-    _startMovePos = place;
+void NHUDMobileInputUI::CentreStick() {
     _stickDir = {0, 0};
     _stickPower = 0;
     if (StickIn) StickIn->Owner().SetLocalPosition({0, 0, 0});
 }
 
-void NHUDMobileInputUI::OnMoveDragStart() {
+void NHUDMobileInputUI::OnMovePress() {
     if (std::exchange(_isMoveDragging, true)) return;
     _currTouchID = Cause::Now().touch;
-    _isMovePlayer = true;
-    StickInit(Finger());
+    _startMovePos = Finger();
 }
 
 void NHUDMobileInputUI::OnMoveDrag() {
     if (Cause::Now().touch != _currTouchID) return;
-    if (std::exchange(_isMovePlayer, false)) return StickInit(Finger());
     const glm::vec2 way = Finger() - _startMovePos;
     const float length = glm::length(way);
     _stickDir = length > 0 ? way / length * std::min(length, stickAreaSize) : glm::vec2(0);
@@ -215,40 +229,47 @@ void NHUDMobileInputUI::OnMoveDrag() {
     if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
 }
 
-void NHUDMobileInputUI::OnMoveDragEnd() {
-    if (_isMoveDragging && Cause::Now().touch != _currTouchID) return;
-    _isMovePlayer = _isMoveDragging = false;
-    StickInit({0, 0});
+void NHUDMobileInputUI::OnMoveRelease() {
+    if (Cause::Now().touch != _currTouchID) return;
+    _isMoveDragging = false;
+    _currTouchID = -9999;
+    CentreStick();
 }
 
-// ---- turning the view ----
+// ---- turning the view: every thumb adds its way ----
 
 void NHUDMobileInputUI::OnAimClick() {
-    _startAimMove = true;
+    if (_buttonFinger) return;
+    _buttonFinger = Cause::Now().touch;
     _fireBtnHandler->OnClickEvent();
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
-    _startAimMove = true;
-    _fireBtnHandler->OnDragStartEvent();
+    const Cause& cause = Cause::Now();
+    _followed[cause.touch] = cause.position - cause.moved;
+    if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragStartEvent();
 }
 
+// The view follows half a pixel behind a finger: a thumb that rests trembles.
 void NHUDMobileInputUI::OnAimDrag() {
-    if (std::exchange(_startAimMove, false)) return;
-    const glm::vec2 moved = Cause::Now().moved;
-    const float length = glm::length(moved);
-    if (length <= 0.1f) {
-        ClearAimDelta();
-        if (!GameOption::IsFireButtonFix()) _fireBtnHandler->OnDragEvent();
-        return;
-    }
-    AngleDelta = (moved - moved / length * 0.5f) / Screen::Now().size * glm::vec2(120, 2.5f);
-    _fireBtnHandler->OnDragEvent();
-    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(moved);
+    constexpr float kSlack = 0.5f;
+    const Cause& cause = Cause::Now();
+    if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
+    glm::vec2& followed = _followed.try_emplace(cause.touch, cause.position - cause.moved).first->second;
+    const glm::vec2 way = cause.position - followed;
+    const float length = glm::length(way);
+    if (length <= kSlack) return;
+    const glm::vec2 step = way * (1 - kSlack / length);
+    followed += step;
+    AngleDelta += step / Screen::Now().size * glm::vec2(120, 2.5f);
+    if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(cause.moved);
 }
 
-void NHUDMobileInputUI::OnAimDragEnd() {
-    ClearAimDelta();
+void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(Cause::Now().touch); }
+
+void NHUDMobileInputUI::OnAimRelease() {
+    if (_buttonFinger != Cause::Now().touch) return;
+    _buttonFinger.reset();
     _fireBtnHandler->OnDragEndEvent();
 }
 
@@ -257,7 +278,6 @@ void NHUDMobileInputUI::OnAimDragEnd() {
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
     IsCancelFire = !isFire;
-    if (!isFire) ClearAimDelta();
 }
 
 void NHUDMobileInputUI::OnFireClick(bool pressed) {

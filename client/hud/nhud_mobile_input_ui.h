@@ -2,7 +2,9 @@
 #pragma once
 
 #include <glm/vec2.hpp>
+#include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "client/hud/nhud_base.h"
@@ -20,24 +22,26 @@ public:
     engine::Ref<engine::SceneObject> commonRoot, inputRoot;  // always, and while the player lives
     engine::Ref<engine::TouchArea> MoveInput, AimInput, FireBtn, _infoBtn;
     engine::Ref<engine::Widget> StickIn, StickArea;
-    engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
-        _fireButtonBG;
+    engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton,
+        _changeChatTargetButton, _fireButtonBG;
     std::vector<engine::Ref<engine::SceneObject>> ZoomBtnList;  // while he looks through a scope
     engine::Ref<engine::Sprite> duckIcon;
     engine::Ref<NHUDMobileRadioMessage> RadioButton;
+    std::vector<engine::Ref<engine::TouchArea>>
+        DragAreas;  // a drag that begins on a button in them turns the view
+    std::vector<engine::Ref<engine::Widget>> OnlyThumbs, OnlyKeys;  // seen by who plays with these
     HAS_FIELDS(NHUDMobileInputUI)
 
     // What the thumbs want; the player reads it in every frame.
-    glm::vec2 _stickDir{0, 0};  // right, ahead; as long as the stick is pulled
-    float _stickPower = 0;      // 0 to 1
-    glm::vec2 AngleDelta{0, 0};  // of the drag that turns the view
+    glm::vec2 _stickDir{0, 0};   // right, ahead; as long as the stick is pulled
+    float _stickPower = 0;       // 0 to 1
+    glm::vec2 AngleDelta{0, 0};  // of the drags that turn the view, since the player last turned
     bool IsFire = false, IsCancelFire = false, IsDuckMode = false;
-    int ButtonKeyCode = 0;  // of a button pressed since the last Clear()
+    int ButtonKeyCode = 0;  // of a button that was pressed
 
     NHUDMobileInputUI();
     ~NHUDMobileInputUI() override;
 
-    void Clear() { ButtonKeyCode = 0, IsFire = IsCancelFire = false; }
     void ClearAimDelta() { AngleDelta = {0, 0}; }
     void SetFire(bool isFire);
 
@@ -70,22 +74,24 @@ public:
     void OnFireEnd();
 
 private:
-    void OnMoveDragStart();
+    void OnFrame() override;
+    void OnMovePress();
     void OnMoveDrag();
-    void OnMoveDragEnd();
+    void OnMoveRelease();
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();
     void OnAimDragEnd();
+    void OnAimRelease();
     void OnFireClick(bool pressed);
     void OnInfoBtnPress(bool pressed);
-    void StickInit(const glm::vec2& place);
+    void CentreStick();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
-    glm::vec2 _startMovePos{0, 0};  // in units, as the next
+    std::optional<int> _buttonFinger;    // that the fire button goes with
+    std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
+    glm::vec2 _startMovePos{0, 0};       // in units, as the next
     float stickAreaSize = 1;
-    bool _startAimMove = false;  // the next drag only begins to turn,
-    bool _isMovePlayer = false;  // and here the stick begins under the finger
     bool _isMoveDragging = false;
     int _currTouchID = -9999;
     int _currentWeapon = '1';

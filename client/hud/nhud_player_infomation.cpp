@@ -103,8 +103,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 }
 
 void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
-    if (!hud::Me() || hud::Me()->ChangeWeaponSlot(slotType) == eEquipSlot::None) return;
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->Clear();
+    if (hud::Me()) hud::Me()->WantWeapon(slotType);
 }
 
 void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {

@@ -50,9 +50,9 @@ void NHUDUtil::OnFrame() {
     GamePlayer* me = hud::Me();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
-    if (IsAiming)
+    if (IsAiming || !_helps || !IsThumbOnFire())  // it is for thumbs: nothing else moves the view
         me->ClearAssistAim();
-    else if (_helps && IsThumbOnFire())
+    else
         CheckAssistAiming(*me);
 }
 
@@ -116,6 +116,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const auto target = hud::Player(ball->ParentCharacterIndex);
     const auto mine = me.GetMy3rdPlayer();
     if (!target || !mine) return true;
+    if (target->IsDead) return false;  // he would look down with him
     TargetPlayer = target;
     if (!isAside && !hud::Mode()->IsSameTeam(*target, *mine)) me.SetTargetTm(target, *ball);
     return true;

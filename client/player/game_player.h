@@ -212,6 +212,7 @@ public:
     virtual void ChangeWeapon(const Weapon& weapon);
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
     eEquipSlot UpdateInputWeaponSlot(int key);
+    eEquipSlot WantWeapon(eEquipSlot slot);  // the same, but once the hands are free
     bool ChangePreWeapon();
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);

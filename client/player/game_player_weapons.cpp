@@ -428,7 +428,11 @@ eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
     if (!slots) return eEquipSlot::None;
     const eEquipSlot slot = entry->second;
-    _nextSlot = slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot;
+    return WantWeapon(slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot);
+}
+
+eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {
+    _nextSlot = slot;
     return UpdateNextWeapon();
 }
 
@@ -464,8 +468,7 @@ void GamePlayer::FindChangeEnableWeapon(int direction) {
         const Weapon weapon = slots->GetPlayerWeapon(slot);
         if (!weapon || !weapon->enable) continue;
         if (slot == eEquipSlot::WEAPONSLOT_THROWN && !weapon->IsExistAmmo()) continue;
-        _nextSlot = slot;
-        UpdateNextWeapon();
+        WantWeapon(slot);
         return;
     }
 }

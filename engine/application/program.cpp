@@ -62,6 +62,8 @@ public:
 
     void Take() {
         Controls& controls = Controls::Now();
+        landed_.clear();
+        for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
         SDL_Event event;
         while (SDL_PollEvent(&event)) TakeEvent(event);
         if (moved_) {  // many times a frame, but the last one tells it all
@@ -87,7 +89,11 @@ private:
         return {part.x * size.x, (1 - part.y) * size.y};
     }
 
+    // A tap that is shorter than a frame ends in the next one, so that whoever asks in between sees it.
     void Pass(const engine::Touch& touch) {
+        const bool hasLanded = touch.Ends() && std::ranges::count(landed_, touch.id);
+        if (hasLanded || std::ranges::count(waiting_, touch.id, &Touch::id)) return waiting_.push_back(touch);
+        if (touch.phase == Touch::Phase::Down) landed_.push_back(touch.id);
         Controls::Now().TakeTouch(touch);
         program_.ui.Take(touch);
     }
@@ -97,6 +103,7 @@ private:
             case SDL_QUIT:
                 return Application::Now().Quit();
             case SDL_APP_WILLENTERBACKGROUND:
+                LetGo();
                 return Application::Now().SetPaused(true);
             case SDL_APP_DIDENTERFOREGROUND:
                 return Application::Now().SetPaused(false);
@@ -171,8 +178,12 @@ private:
     // The left button is a finger, unless the cursor is locked and has no place.
     void TakeMouse(const SDL_Event& event) {
         Controls& controls = Controls::Now();
+        const bool isFinger = event.type == SDL_MOUSEMOTION  ? event.motion.which == SDL_TOUCH_MOUSEID
+                              : event.type == SDL_MOUSEWHEEL ? event.wheel.which == SDL_TOUCH_MOUSEID
+                                                             : event.button.which == SDL_TOUCH_MOUSEID;
+        if (isFinger) return;  // it is told as one, too
+        controls.byFinger = false;
         if (event.type == SDL_MOUSEMOTION) {
-            if (event.motion.which == SDL_TOUCH_MOUSEID) return;
             controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
             if (controls.locked) return;
             mouse_ = ToPixels(static_cast<float>(event.motion.x), static_cast<float>(event.motion.y));
@@ -183,7 +194,7 @@ private:
             controls.TakeMouse({0, 0}, turned);
             wheel_ += turned;
             moved_ = !controls.locked;
-        } else if (event.button.which != SDL_TOUCH_MOUSEID) {
+        } else {
             const bool down = event.type == SDL_MOUSEBUTTONDOWN;
             if (event.button.button != SDL_BUTTON_LEFT || (controls.locked && !mouseDown_))
                 return controls.TakeKey(event.button.button == SDL_BUTTON_LEFT    ? keys::Mouse0
@@ -200,20 +211,35 @@ private:
 
     // Numbers from 1 on, in the order they come down.
     void TakeFinger(const SDL_TouchFingerEvent& event) {
-        const auto known = std::find(fingers_.begin(), fingers_.end(), event.fingerId);
-        const auto place =
-            known != fingers_.end() ? known : std::find(fingers_.begin(), fingers_.end(), kNobody);
-        const int id = static_cast<int>(place - fingers_.begin()) + 1;
-        if (place == fingers_.end() || (known == fingers_.end() && event.type != SDL_FINGERDOWN)) return;
-        *place = event.type == SDL_FINGERUP ? kNobody : event.fingerId;
+        if (event.touchId == SDL_MOUSE_TOUCHID) return;
+        const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+        const auto finger =
+            known != fingers_.end() ? known : std::ranges::find(fingers_, kNobody, &Finger::id);
+        const int id = static_cast<int>(finger - fingers_.begin()) + 1;
+        if (finger == fingers_.end() || (known == fingers_.end() && event.type != SDL_FINGERDOWN)) return;
+        Controls::Now().byFinger = true;
         const auto phase = event.type == SDL_FINGERDOWN ? Touch::Phase::Down
                            : event.type == SDL_FINGERUP ? Touch::Phase::Up
                                                         : Touch::Phase::Moved;
-        Pass({id, phase, glm::vec2(event.x, 1 - event.y) * glm::vec2(program_.window.Size())});
+        *finger = {phase == Touch::Phase::Up ? kNobody : event.fingerId,
+                   glm::vec2(event.x, 1 - event.y) * glm::vec2(program_.window.Size())};
+        Pass({id, phase, finger->place, 0, Reach()});
+    }
+
+    // Half the breadth of a finger, which is 7 mm. Some screens don't know how large they are.
+    float Reach() const {
+        constexpr float kFinger = 7, kInch = 25.4f;
+        float pixels = 0;
+        const int display = SDL_GetWindowDisplayIndex(program_.window.Handle());
+        const bool isKnown = display >= 0 && SDL_GetDisplayDPI(display, &pixels, nullptr, nullptr) == 0;
+        return isKnown ? kFinger / 2 * pixels / kInch : 0;
     }
 
     void LetGo() {
-        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Up, mouse_});
+        if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Lost, mouse_});
+        for (std::size_t i = 0; i < fingers_.size(); ++i)
+            if (std::exchange(fingers_[i].id, kNobody) != kNobody)
+                Pass({static_cast<int>(i) + 1, Touch::Phase::Lost, fingers_[i].place});
         Controls::Now().LetGo();
     }
 
@@ -225,8 +251,13 @@ private:
 
     static constexpr SDL_FingerID kNobody = -1;
     Program& program_;
-    std::array<SDL_FingerID, 10> fingers_{kNobody, kNobody, kNobody, kNobody, kNobody,
-                                          kNobody, kNobody, kNobody, kNobody, kNobody};
+    struct Finger {
+        SDL_FingerID id = kNobody;
+        glm::vec2 place{0, 0};
+    };
+    std::array<Finger, 10> fingers_;
+    std::vector<int> landed_;     // in this frame
+    std::vector<Touch> waiting_;  // for the next one
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;

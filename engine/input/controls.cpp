@@ -38,7 +38,7 @@ void Controls::LetGo() {
     for (const auto& [key, state] : keys_)
         if (state.held) TakeKey(key, false);
     for (const auto& finger : fingers_)
-        if (finger.phase != Touch::Phase::Up) TakeTouch({finger.id, Touch::Phase::Up, finger.position});
+        if (finger.phase != Touch::Phase::Up) TakeTouch({finger.id, Touch::Phase::Lost, finger.position});
 }
 
 void Controls::Set(int key, bool down) {
@@ -94,7 +94,7 @@ void Controls::BeginFingers() {
         }
         found->moved += touch.position - found->position;
         found->position = touch.position;
-        if (touch.phase == Touch::Phase::Up) found->phase = touch.phase;
+        if (touch.Ends()) found->phase = Touch::Phase::Up;
     }
 }
 

@@ -37,6 +37,9 @@ public:
     // then.
     bool locked = false;
 
+    bool byFinger =
+        true;  // whether he points with his fingers; false from a mouse's first sign on until they come
+
     // ---- who feeds it: the window's events, and tests ----
 
     void TakeKey(int key, bool down);
