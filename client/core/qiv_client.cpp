@@ -31,6 +31,7 @@
 #include "engine/application/application.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/label.h"
@@ -82,6 +83,7 @@ void QivClient::OnStart() {
 }
 
 void QivClient::OnFrame() {
+    if (Controls::Now().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
     if (!IsStart) return;
     auto& match = GameModeAdapter::Instance();
     match.OnFirstUpdate();

@@ -2,6 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/qiv_world.h"
@@ -152,6 +153,12 @@ OptionData GameOption::ToOptionData() {
     data.BMS = rounded(QivInputManager::MouseSensitivity());
     data.AMS = rounded(QivInputManager::ZoomMouseSensitivity());
     return data;
+}
+
+void GameOption::Save() {
+    QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
+    update.OD = ToOptionData();
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }
 
 // ---- what this machine keeps ----

@@ -35,6 +35,7 @@ public:
     static void Apply();  // all that is seen: after every change, and when a match has its map
     static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
     static QivServerCommon::BaseProtocol::OptionData ToOptionData();
+    static void Save();  // with the server
 
     static void ActiveSound(bool active) { Now().PlaySound = active; }
     static void ActiveWorldLight(bool active);

@@ -1,6 +1,8 @@
 #include "client/login/game_option_ui.h"
 
 #include <algorithm>
+#include <cctype>
+#include <map>
 
 #include "client/core/define.h"
 #include "client/core/ui/message_manager.h"
@@ -9,10 +11,12 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
+#include "client/player/input/match_keys.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -23,7 +27,7 @@ FIELDS(GameOptionUi, UiContents, tab_option, ToolTipBox, ToolTipString, QualityB
        ZoomSensitivitySlider, _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn, nickName,
        nickNameChange, _uidText, _platformIcon, _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn,
        _nightPushDeniedBtn, _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton, _localizingDropdown,
-       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot)
+       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot, _keyList, _keyRow)
 METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQuality, SetMidQuality,
         SetLowQuality, IncreaseGradeGunPointFlash, DecreaseGradeGunPointFlash, IncreaseGradeBulletHits,
         DecreaseGradeBulletHits, IncreaseGradeBulletTrace, DecreaseGradeBulletTrace, AddBgmSound, SubBgmSound,
@@ -134,12 +138,9 @@ void GameOptionUi::SaveSetting() {
     QivInputManager::SetMouseSensitivity(part(NormalSens));
     QivInputManager::ZoomMouseSensitivity() = part(ZoomSens);
 
-    QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
-    update.OD = GameOption::ToOptionData();
-    update.OD.GQ = static_cast<std::uint8_t>(GraphicGrade);
-    QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
-    Define::SoundMgr().UpdateSoundObj();
     GameOption::SetGraphicQuality(GraphicGrade);
+    GameOption::Save();
+    Define::SoundMgr().UpdateSoundObj();
 }
 
 void GameOptionUi::SetDefaultSetting() {
@@ -191,6 +192,41 @@ void GameOptionUi::InitControlTab() {
     _aimFixOffBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(false); }});
     for (const auto& button : {_aimAutoFireOnBtn, _aimAutoFireOffBtn})
         if (button) button->Owner().SetActive(false);
+    ListKeys();
+}
+
+namespace {
+
+// Letters and signs are their own names.
+std::string NameOf(int key) {
+    static const std::map<int, int> kTexts = {
+        {keys::Space, 111251},  {keys::LeftShift, 111252}, {keys::Tab, 111253},    {keys::Return, 111254},
+        {keys::Escape, 111255}, {keys::Mouse0, 111256},    {keys::Mouse1, 111257}, {kWheelKey, 111258}};
+    if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
+    if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
+    return {static_cast<char>(std::toupper(key))};
+}
+
+}  // namespace
+
+// Keys in a row that do the same share a line.
+void GameOptionUi::ListKeys() {
+    if (!_keyList || !_keyRow) return;
+    _keyList->SetActive(!Controls::Now().byFinger);  // else there may be none
+    std::vector<std::pair<int, std::string>> lines;
+    for (const MatchKey& row : MatchKeys()) {
+        if (row.text == 0) continue;
+        if (lines.empty() || lines.back().first != row.text)
+            lines.emplace_back(row.text, NameOf(row.key));
+        else
+            lines.back().second += " " + NameOf(row.key);
+    }
+    for (const auto& [text, names] : lines) {
+        const auto line = Copy(_keyRow.Get(), _keyList);
+        line->SetActive(true);
+        line->Find("keys")->Get<Label>()->text = names;
+        line->Find("does")->Get<UILabelEx>()->SetStringID(text);
+    }
 }
 
 void GameOptionUi::OnToggleAimFix(bool isFix) {

@@ -30,6 +30,7 @@ enum : int {
     F1 = 282,  // to F15
     F2 = 283,
     F5 = 286,
+    F11 = 292,
     CapsLock = 301,
     RightShift = 303,
     LeftShift,

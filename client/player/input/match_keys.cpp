@@ -33,9 +33,9 @@ void Take(GamePlayer& me) {  // a weapon, or one of the calls that are listed
 
 constexpr MatchKey kKeys[] = {
     {'w', 111201, nullptr, &Walk<0, 1>},
-    {'s', 111202, nullptr, &Walk<0, -1>},
-    {'a', 111203, nullptr, &Walk<-1, 0>},
-    {'d', 111204, nullptr, &Walk<1, 0>},
+    {'a', 111201, nullptr, &Walk<-1, 0>},
+    {'s', 111201, nullptr, &Walk<0, -1>},
+    {'d', 111201, nullptr, &Walk<1, 0>},
     {keys::Space, 111205, [](GamePlayer& me) { me.OnCommandOn_Jump(); }},
     {keys::LeftShift, 111206, nullptr, &Duck<true>, &Duck<false>},
     {keys::Mouse0, 111207, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
@@ -50,6 +50,17 @@ constexpr MatchKey kKeys[] = {
     {'5', 111214, &Take<'5'>},
     {'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }},
     {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }},
+    {kWheelKey, 111224},
+    {'f', 111225},
+    {'z', 111218},
+    {'x', 111218},
+    {'c', 111218},
+    {keys::Tab, 111219},
+    {keys::Return, 111220},
+    {keys::Escape, 111221},
+    {'[', 111222},
+    {']', 111222},
+    {keys::F11, 111223},
 };
 
 }  // namespace

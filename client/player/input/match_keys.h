@@ -6,10 +6,13 @@
 
 class GamePlayer;
 
+inline constexpr int kWheelKey = -1;  // for the list only
+
 struct MatchKey {
     int key;       // see engine/input/keys.h
     int text = 0;  // what it does, for the list; rows without one aren't in it
 
+    // What it does. Rows without any of these are obeyed elsewhere and stand here for the list.
     // In the frame in which it goes down, in every frame while it is down, and in the one in which it comes
     // up.
     void (*pressed)(GamePlayer& me) = nullptr;

@@ -8,6 +8,7 @@
 
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
+#include "client/login/game_option.h"
 #include "client/social/chatting_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -45,6 +46,7 @@ void Turn(float by, const char* text) {
     if (const auto chat = NHUDManager::Find<NHUDMobileChatting>())
         chat->AddMessage(engine::Format(text, QivInputManager::MouseSensitivity()),
                          ChattingType::SystemMessage);
+    GameOption::Save();
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }
 void OnMouseSensitiveDown() { Turn(-0.05f, "MouseSensitiveDown : {0:F2}"); }

@@ -168,6 +168,35 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
 }
 
+TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
+    const auto object = Create("button");
+    object->Add<Widget>()->size = {200, 200};
+    const auto button = object->Add<engine::Button>();
+    int clicks = 0;
+    button->onClick.Add({&*button, [&] { ++clicks; }});
+    program->Frame();
+    const Controls& controls = Controls::Now();
+    SDL_TouchFingerEvent finger{};
+    finger.x = finger.y = 0.5f;
+    Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger), Push(SDL_FINGERUP, &SDL_Event::tfinger, finger);
+    program->Frame();
+    EXPECT_EQ(std::pair(controls.Held(keys::Mouse0), clicks), std::pair(true, 0));
+    program->Frame();
+    EXPECT_EQ(std::pair(controls.Held(keys::Mouse0), clicks), std::pair(false, 1));
+
+    Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger);
+    program->Frame();
+    SDL_WindowEvent lost{};
+    lost.event = SDL_WINDOWEVENT_FOCUS_LOST;
+    Push(SDL_WINDOWEVENT, &SDL_Event::window, lost);
+    program->Frame();
+    lost.event = SDL_WINDOWEVENT_FOCUS_GAINED;
+    Push(SDL_WINDOWEVENT, &SDL_Event::window, lost);
+    program->Frame();
+    EXPECT_TRUE(controls.Fingers().empty());
+    EXPECT_EQ(clicks, 1);
+}
+
 TEST_F(ProgramTest, ItPausesAndEnds) {
     SDL_Event event{};
     event.type = SDL_APP_WILLENTERBACKGROUND;

@@ -1,0 +1,85 @@
+// What several fingers do at once, on the screen as it ships.
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "engine/ui/cause.h"
+#include "tests/client/match_kit.h"
+
+using namespace engine;
+using enum engine::Touch::Phase;
+
+namespace {
+
+struct Thumbs : Match {
+    Ref<NHUDMobileInputUI> thumbs;
+
+    void SetUp() override {
+        Begin(ModeIndex_TeamDeath);
+        mode->GetGamePlayer()->SetCurWeapon(
+            Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
+        thumbs = Hud<NHUDMobileInputUI>();
+    }
+    glm::vec2 PlaceOf(const std::string& name) { return Stage::PixelsOf(*At(name)); }
+    glm::vec2 Turned() {
+        return std::exchange(thumbs->AngleDelta, {0, 0});
+    }  // as the player takes it in a frame
+};
+
+}  // namespace
+
+TEST_F(Thumbs, TurnByTheSameAngleHoweverOftenTheirWayIsTold) {
+    constexpr glm::vec2 kWay(200, 60);
+    std::optional<glm::vec2> expected;
+    for (const auto& [framesASecond, eventsASecond] :
+         {std::pair(60, 60), {20, 10}, {20, 125}, {60, 125}, {120, 125}, {120, 30}}) {
+        glm::vec2 turned(0);
+        int told = 0;
+        const glm::vec2 from = PlaceOf("look"), other = PlaceOf("fire");
+        stage.Touch(1, Down, from);
+        stage.Touch(2, Down, other);
+        for (int frame = 1; frame <= framesASecond; ++frame) {
+            for (; told * framesASecond < frame * eventsASecond; ++told) {
+                const float part = static_cast<float>(told + 1) / static_cast<float>(eventsASecond);
+                stage.Touch(1, Moved, from + kWay * part);
+                stage.Touch(2, Moved,
+                            other + glm::vec2(told % 2 ? 0.3f : -0.1f, 0));  // it holds fire, and trembles
+            }
+            turned += Turned();
+        }
+        stage.Touch(1, Up, from + kWay);
+        stage.Touch(2, Up, other);
+        turned += Turned();
+        if (!expected) expected = turned;
+        EXPECT_NEAR(turned.x, expected->x, expected->x * 0.01f) << framesASecond << ", " << eventsASecond;
+        EXPECT_NEAR(turned.y, expected->y, expected->y * 0.01f) << framesASecond << ", " << eventsASecond;
+    }
+    EXPECT_NEAR(expected->x, kWay.x / Screen::Now().size.x * 120, 0.1f);
+}
+
+TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
+    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire"), look = PlaceOf("look");
+    stage.Touch(1, Down, stick);
+    stage.Touch(1, Moved, stick + glm::vec2(0, 80));
+    EXPECT_NEAR(thumbs->_stickPower, 80.0f / 90, 0.01f) << "a single push, from where the thumb came down";
+    stage.Touch(2, Down, fire);
+    stage.Touch(2, Moved, fire + glm::vec2(30, 0));
+    EXPECT_GT(Turned().x, 0);
+    stage.Touch(3, Down, PlaceOf("reload"));
+    EXPECT_EQ(std::exchange(thumbs->ButtonKeyCode, 0), 'r');
+    stage.Touch(3, Moved, PlaceOf("reload") + glm::vec2(40, 0));
+    EXPECT_GT(Turned().x, 0) << "a drag that begins on a button turns the view";
+    stage.Touch(3, Up, PlaceOf("reload") + glm::vec2(40, 0));
+    EXPECT_TRUE(thumbs->IsFire);
+    EXPECT_NEAR(thumbs->_stickPower, 80.0f / 90, 0.01f);
+
+    stage.Touch(1, Lost, stick), stage.Touch(2, Lost, fire);  // a call comes in
+    EXPECT_FALSE(thumbs->IsFire);
+    EXPECT_EQ(thumbs->_stickPower, 0);
+    stage.Touch(4, Down, stick);
+    stage.Touch(4, Moved, stick + glm::vec2(90, 0));
+    EXPECT_GT(thumbs->_stickPower, 0.9f) << "it can be taken again";
+
+    const glm::vec2 home = PlaceOf("fire");
+    stage.Touch(5, Down, look), stage.Touch(5, Up, look);
+    stage.Touch(5, Down, home + glm::vec2(-76, 60)), stage.Touch(5, Up, home + glm::vec2(-76, 60));
+    EXPECT_EQ(PlaceOf("fire"), home) << "after a tap beside it";
+}

@@ -1,0 +1,86 @@
+// A match without servers, under the HUD as it ships.
+//
+//     Begin(ModeIndex_TeamDeath);
+//     Push("SYNC_KILL", R"({...})");
+#pragma once
+
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_kills.h"
+#include "client/hud/nhud_manager.h"
+#include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/manager.h"
+#include "client/player/game_player.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/render/camera.h"
+#include "engine/ui/label.h"
+#include "engine/ui/sprite.h"
+#include "tests/client/screen_kit.h"
+
+inline constexpr int kRifle = 5;
+enum { Me, Mate, Foe, Foe2 };
+
+struct Match : ScreenKit {
+    GameMode* mode = nullptr;
+
+    void Begin(eModeIndex kind, int myTeam = 0) {
+        QivData::GameData::SetStringInfoTable(
+            R"([{"Index":515,"Value":"Too many"},{"Index":500,"Value":"Roger"},
+            {"Index":501,"Value":"Negative"},{"Index":1316,"Value":"{0}: {1} beat {2}"},{"Index":590,"Value":"Red"},
+            {"Index":300020,"Value":"Heron Rifle"},{"Index":100384,"Value":"{0} got you with {1}"}])");
+        QivData::GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005,"NameStringID":300020}])");
+        QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
+        WeaponButeManager::Initialize();
+        QivSignalR::Manager::Init();
+        MyInfo::Instance().NickName = "Heron_7";
+        engine::Create("GameMain")->Add<QivClient>();
+        QivInputManager::Init();
+        mode = GameModeAdapter::Instance().CreateMode(kind);
+        mode->RegisterPacketMessages();
+        mode->AddGamePlayerComponent(*engine::Create("me"));
+        mode->OnRecevieSetEnterMyInfo(myTeam == 2 ? 20 : Me, myTeam, "Heron_7");
+        for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) Join(name);
+        if (myTeam != 2) mode->GetGamePlayer()->SetMy3rdPlayer(Who(Me));
+        GameCameraManager::Instance().Initialize(engine::Create("arms")->Add<engine::Camera>(),
+                                                 engine::Create("eye")->Add<engine::Camera>());
+        GameCameraManager::Instance().currentPlayer = myTeam == 2 ? -1 : Me;
+        mode->UpdateUserRank();
+        Add("ui_ingame/ingamehud");
+        NHUDManager::instance()->InitIalize();
+        stage.Advance(0.3);
+        stage.TakeLog();  // tables and pictures that no test needs
+    }
+    void Join(const std::string& name) {
+        const int index = static_cast<int>(mode->Get3rdPlayerDictionary().size());
+        const auto player = mode->Create3rdPlayer(name, index);
+        player->ukey = player->strUserName = name;
+        player->team = index / 2;
+        player->isParticipate = true;
+        player->replicationData._hp = 100;
+    }
+    engine::Ref<Game3rdPlayer> Who(int index) { return mode->Get3rdPlayer(index); }
+    void Push(const std::string& name, const std::string& json) {
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
+    }
+    template <class T>
+    engine::Ref<T> Hud() {
+        return NHUDManager::Find<T>();
+    }
+    std::string TextOf(const std::string& path) {
+        const auto object = At(path);
+        return object && object->Active() ? object->Get<engine::Label>()->text : "";
+    }
+    std::string Medal() {
+        return At("medal")->Active() ? At("medal/image")->Get<engine::Sprite>()->name : "";
+    }
+    void Kill(int victim, int killer, int part) {
+        Hud<NHUDKillMarkShower>()->OnKill(victim, killer, kRifle, part);
+        stage.Frames(1);
+    }
+    void TearDown() override { stage.TakeLog(); }
+};
