@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <cctype>
+#include <optional>
 
+#include "engine/application/application.h"
 #include "engine/core/files.h"
+#include "engine/core/maths.h"
 #include "engine/core/text.h"
 #include "engine/input/keys.h"
+#include "engine/render/camera.h"
 #include "engine/render/screen.h"
 #include "engine/ui/drawing/shown.h"
 #include "engine/ui/label.h"
@@ -17,8 +21,9 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, ways, until,
-       gone, says, hears, within, rest, picture)
+FIELDS(TourThumb, void, on, drag)
+FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, rate, mouse,
+       thumbs, turns, ways, until, gone, says, hears, within, rest, picture)
 
 namespace {
 
@@ -123,6 +128,37 @@ void Mouse(Program& program, unsigned type, const glm::vec2& pixels) {
     SDL_PushEvent(&event);
 }
 
+void Finger(Program& program, unsigned type, std::size_t number, const glm::vec2& pixels) {
+    const glm::vec2 part = pixels / glm::vec2(program.window.Size());
+    SDL_Event event{};
+    event.type = type;
+    event.tfinger.fingerId = static_cast<SDL_FingerID>(number);
+    event.tfinger.x = part.x, event.tfinger.y = 1 - part.y;
+    SDL_PushEvent(&event);
+}
+
+// Where the world's camera looks, in degrees to the right and up.
+glm::vec2 View() {
+    for (const Camera* camera : Camera::Running())
+        if (!camera->flat) {
+            const glm::vec3 angles = ToAngles(camera->Owner().Global().rotation);
+            return {angles.y, -angles.x};
+        }
+    return {0, 0};
+}
+
+void MoveMouse(const glm::vec2& way, int moves, const std::function<void()>& frame) {
+    glm::ivec2 told(0);
+    for (int move = 1; move <= moves; ++move, frame()) {
+        const glm::ivec2 now = glm::round(way * static_cast<float>(move) / static_cast<float>(moves));
+        SDL_Event event{};
+        event.type = SDL_MOUSEMOTION;
+        event.motion.xrel = now.x - told.x, event.motion.yrel = told.y - now.y;
+        SDL_PushEvent(&event);
+        told = now;
+    }
+}
+
 void Key(int code, bool down) {
     SDL_Event event{};
     if (code >= keys::Mouse0) {
@@ -212,6 +248,30 @@ bool Tour::Touch(const std::string& name, const glm::vec2& drag, double seconds)
     return true;
 }
 
+bool Tour::PutThumbs(const TourStep& step) {
+    for (const TourThumb& thumb : step.thumbs) {
+        std::optional<glm::vec2> place;
+        if (!Wait(step.within, "\"" + thumb.on + "\" to be touched",
+                  [&] { return bool(place = Reach(thumb.on)); }))
+            return false;
+        Finger(program(), SDL_FINGERDOWN, thumbs_.size(), *place);
+        thumbs_.push_back(*place);
+        Frames(0), Frames(0);  // the first one brings the buttons for the others
+    }
+    constexpr int kMoves = 10;
+    for (int move = 0; move < kMoves; ++move, Frames(0))
+        for (std::size_t i = 0; i < step.thumbs.size(); ++i)
+            Finger(program(), SDL_FINGERMOTION, i,
+                   thumbs_[i] +=
+                   step.thumbs[i].drag * Screen::Now().PixelsPerUnit() / static_cast<float>(kMoves));
+    return true;
+}
+
+void Tour::LiftThumbs() {
+    for (std::size_t i = 0; i < thumbs_.size(); ++i) Finger(program(), SDL_FINGERUP, i, thumbs_[i]);
+    thumbs_.clear();
+}
+
 void Tour::Press(const TourStep& step) {
     if (!held_.erase(step.key)) {
         Key(step.key, true);
@@ -233,6 +293,7 @@ void Tour::TryWays(const TourStep& step) {
 }
 
 bool Tour::Act(const TourStep& step) {
+    LiftThumbs();
     if (!step.deed.empty()) {
         if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
         deeds.at(step.deed)();
@@ -251,6 +312,18 @@ bool Tour::Act(const TourStep& step) {
     if (step.clear || !step.type.empty()) Frames(0);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key && step.ways.empty()) Press(step);
+    if (step.rate) Application::Now().frameRate = step.rate;
+    const glm::vec2 before = View();
+    if (!step.thumbs.empty() && !PutThumbs(step)) return false;
+    if (step.mouse != glm::vec2(0))
+        MoveMouse(step.mouse, Application::Now().frameRate / 10, [&] { Frames(0); });
+    const auto hasTurned = [&] {
+        constexpr float kExact = 1;
+        const glm::vec2 off = View() - before - step.turns;
+        return std::abs(std::remainder(off.x, 360.0f)) < kExact &&
+               std::abs(std::remainder(off.y, 360.0f)) < kExact;
+    };
+    if (step.turns != glm::vec2(0) && !Wait(1, "the view to turn", hasTurned)) return false;
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
     const auto leads = [&] {
         if (!Showing(step.gone)) return true;

@@ -18,6 +18,12 @@
 
 namespace tools {
 
+struct TourThumb {
+    std::string on;  // as `tap`
+    glm::vec2 drag{0, 0};
+    HAS_FIELDS(TourThumb)
+};
+
 struct TourStep {
     std::string step;      // one line about it
     std::string player;    // another one on this machine does it; none is the first
@@ -31,6 +37,12 @@ struct TourStep {
     glm::vec2 drag{0, 0};  // from there, in units
     int key = 0;           // see engine/input/keys.h; the mouse's buttons count as keys
     bool hold = false;     // it stays down until it is named again
+
+    int rate = 0;           // frames a second from now on
+    glm::vec2 mouse{0, 0};  // a locked mouse moves so far, in its own steps, within a tenth of a second
+    std::vector<TourThumb>
+        thumbs;             // fingers that come down one after another and drag at once, until the next step
+    glm::vec2 turns{0, 0};  // by how many degrees this must turn the view, to the right and up
 
     // Whichever shows is touched, or else the key pressed, again and again until what should go is gone.
     std::vector<std::string> ways;
@@ -66,6 +78,8 @@ private:
     bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
     bool Act(const TourStep& step);
     bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
+    bool PutThumbs(const TourStep& step);
+    void LiftThumbs();
     void Press(const TourStep& step);
     void TryWays(const TourStep& step);
     bool Heard(const std::string& sound) const;
@@ -73,8 +87,9 @@ private:
 
     std::filesystem::path folder_;
     int steps_ = 0;
-    std::set<int> held_;  // keys
-    std::string missed_;  // what it waited for in vain
+    std::set<int> held_;             // keys
+    std::vector<glm::vec2> thumbs_;  // where they are, in pixels
+    std::string missed_;             // what it waited for in vain
 
     double listened_ = 0;  // until when, in real time
     std::vector<std::int16_t> heard_;

@@ -56,7 +56,9 @@ constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
                                                  {"icon_skull", 4, 2, hud::kWhite},
                                                  {"item_mark", 1, 0.5f, hud::kWhite}}};
 
-float HeadingOf(const Game3rdPlayer& player) { return ToAngles(player.Gv_LookRot()).y; }
+float HeadingOf(const Game3rdPlayer& player) {  // his own body turns after his eyes
+    return ToAngles(hud::IsMe(player.playerIndex) ? hud::Me()->cameraLookRotation : player.Gv_LookRot()).y;
+}
 glm::vec2 Turn(const glm::vec2& place, float degrees) {
     return glm::vec2(AroundAxis({0, 0, 1}, degrees) * glm::vec3(place, 0));
 }

@@ -82,6 +82,8 @@ public:
     engine::Ref<engine::Label> AreaNameLabel;
     HAS_FIELDS(NHUDMinimap)
 
+    NHUDMinimap() { UpdateTime = 0; }  // it turns with the view
+
     void EnterArea(int nameID);  // numbers of the string table
     void LeaveArea(int nameID);
 

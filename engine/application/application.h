@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <glm/vec2.hpp>
 #include <string>
 
 namespace engine {
@@ -19,6 +20,10 @@ public:
     bool fullScreen = false;    // followed by the window
     bool neverSleeps = false;   // the screen stays lit
     bool runsUnwatched = true;  // goes on while another window has the keyboard
+
+    // What notches and round corners hide at the left and the lower side, and at the right and the upper one,
+    // in pixels. Whoever starts the program on a phone tells it.
+    glm::vec2 hiddenLow{0, 0}, hiddenHigh{0, 0};
 
     // Made up at the first call and kept in the settings: one for each profile on this machine.
     std::string DeviceId();

@@ -73,7 +73,11 @@ public:
         }
         controls.BeginFrame();
         FollowCursor(controls.locked);
-        const auto input = Writing();  // on a phone the keyboard comes and goes with it
+        auto input = Writing();  // on a phone the keyboard comes and goes with it
+        if (input && writes_ && !SDL_IsTextInputActive()) {
+            input->Focus(false);  // who closes the keyboard has written enough; the next touch brings it back
+            input = nullptr;
+        }
         if (input) ShowPlace(*input);
         const bool writes = bool(input);
         if (std::exchange(writes_, writes) != writes) writes ? SDL_StartTextInput() : SDL_StopTextInput();
@@ -319,10 +323,8 @@ void Program::Follow() {
     if (application.neverSleeps == SDL_IsScreenSaverEnabled())
         application.neverSleeps ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     Screen& screen = Screen::Now();
-    const glm::vec2 size = window.Size();
-    if (screen.size == size) return;
-    screen.size = size;
-    screen.safe = {{0, 0}, size};
+    screen.size = window.Size();
+    screen.safe = {application.hiddenLow, screen.size - application.hiddenHigh};
 }
 
 // As long as there are only widgets and none of them changes, the picture stays and the graphics card rests.
@@ -353,8 +355,9 @@ void Program::Draw() {
 
 void Program::Wait() {
     using namespace std::chrono;
+    const double spare = window.isSynced ? 1.1 : 1;  // two clocks of the same rate would miss each other
     const auto frame = duration_cast<steady_clock::duration>(
-        duration<double>(1.0 / std::max(Application::Now().frameRate, 1)));
+        duration<double>(1 / (spare * std::max(Application::Now().frameRate, 1))));
     const auto now = steady_clock::now();
     due_ = std::max(due_ + frame, now - frame);  // what was lost isn't caught up
     if (due_ > now && Alarm::SleepUntil(due_)) due_ = steady_clock::now();
