@@ -16,6 +16,7 @@ constexpr std::size_t kShortestName = 2, kLongestName = 12, kShortestText = 10, 
 constexpr int kNoClan = 100, kWaits = 0, kBelongs = 1;
 constexpr std::size_t kListed = 50, kMostWaiting = 50;
 enum JoinType : int { kAtOnce, kWhenAccepted };
+constexpr Allowance kAsks{.atOnce = 20, .pause = 30};  // its leaders hear of each
 
 bool IsName(const std::string& name) {
     for (std::size_t at = 0; at < name.size();)
@@ -102,6 +103,8 @@ ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
         throw Refusal{eRtn_Clan_Another_Join};
     if (info->MC >= info->MMC || (info->JT != kAtOnce && realm_.clans.In(clan, true).size() >= kMostWaiting))
         throw Refusal{eRtn_DB_Clan_User_Max};
+    if (!realm_.allowances.Take(kAsks, "clans asked by " + player.account.key))
+        throw Refusal{eRtn_DB_Too_Many_Request};
     realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
     for (const ClanPlace& member : realm_.clans.In(clan, false))
         if (info->JT != kAtOnce && member.grade >= kSubLeader)

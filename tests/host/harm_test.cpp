@@ -69,6 +69,7 @@ TEST_F(Harm, NobodyFillsAnothersMailbox) {
         EXPECT_EQ(Code(his.Ask("ANS_CLAN_JOIN", crowd[0]->Said(R"("CU":"c1")"))), "0");
         his.Ask("ANS_CLAN_JOIN_CANCEL", crowd[0]->Said());
     }
+    EXPECT_EQ(Code(his.Ask("ANS_CLAN_JOIN", crowd[0]->Said(R"("CU":"c1")"))), "203") << "she has heard him";
     const std::string news = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
     EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
 }
