@@ -57,7 +57,8 @@ void Gate::OnStart() {
 }
 
 void Gate::OnTriggerEnter(Collider& other) {
-    if (!other.fixed && !std::exchange(isOpen_, true)) StartRoutine(Open());
+    const bool isOwn = std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
+    if (!other.fixed && !isOwn && !std::exchange(isOpen_, true)) StartRoutine(Open());
 }
 
 Routine Gate::Open() {

@@ -106,6 +106,27 @@ TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
     EXPECT_TRUE(rider->Active());
 }
 
+TEST_F(MapTest, AGateOpensForAMomentAndNotForItsOwnBars) {
+    const auto gate = Create("gate")->Add<Gate>();
+    const auto zone = gate->Owner().Add<BoxCollider>();
+    zone->trigger = true;
+    zone->size = {4, 4, 4};
+    const auto arms = Create("arms", &gate->Owner());
+    const auto bar = arms->Add<BoxCollider>();
+    arms->Add<RigidBody>()->kinematic = true;
+    gate->gates = {arms};
+    stage.Advance(1);
+    EXPECT_TRUE(bar->Enabled());
+    const auto guest = Create("guest");
+    guest->Add<SphereCollider>();
+    guest->Add<RigidBody>()->kinematic = true;
+    stage.Advance(0.5);
+    EXPECT_FALSE(bar->Enabled());
+    guest->SetPosition({0, 0, 50});
+    stage.Advance(3.5);
+    EXPECT_TRUE(bar->Enabled());
+}
+
 TEST_F(MapTest, ThingsShineUntilTheLastOfTheirAreasIsLeft) {
     const auto thing = Create("thing")->Add<MeshRenderer>();
     thing->materials = {std::make_shared<Material>()};
