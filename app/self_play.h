@@ -179,14 +179,16 @@ private:
                           : deed_ == Deed::Plant || guards ? engine::World::now->Find("BombSite1")
                                                            : mode->GetDroppedC4Transform();
         const auto player = mode ? mode->GetBombPlayer() : nullptr;
-        if (!goal || !player || player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) return;
+        if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE)
+            return void(keys.insert('e'));
+        if (!goal || !player) return;
         const Vector feet = me.Owner().Global().position, place = goal->Global().position;
         const Vector way(place.x - feet.x, 0, place.z - feet.z);
         constexpr float kGuarded = 16;  // from there he keeps out of the way
         if (guards && glm::length(way) < kGuarded) return;
         if (glm::length(way) > 3) return Walk(me, {place.x, feet.y, place.z}, keys);
         const Vector look = deed_ == Deed::Plant ? Vector(0, 0, 1) : place - feet - Vector(0, 3.5f, 0);
-        if (Turn(me, look) < 0.1f && std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert('e');
+        if (Turn(me, look) < 0.1f && std::fmod(engine::World::now->clock.real, 1) < 0.8) keys.insert('e');
     }
 
     void Walk(GamePlayer& me, const Vector& goal, std::set<int>& keys) {

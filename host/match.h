@@ -80,7 +80,6 @@ enum Record : int {
     kMinutes = 23
 };
 
-double DamageOf(const QivData::WeaponInfo::Info& gun, double distance, int node);
 double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
 
 game::InGamePos Falling(const glm::vec3& place);  // straight down

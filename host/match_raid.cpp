@@ -339,7 +339,7 @@ void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& no
         if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
         const auto stabs = Numbers(row->KnifeNormalAmmoDamage);
-        const double damage = row->Class != kKnives ? DamageOf(*row, distance, node)
+        const double damage = row->Class != kKnives ? row->DamageAt(distance, node)
                               : stabs.empty()       ? 0
                                                     : stabs[0];
         auto& hit = hits[notice.ml[i]];

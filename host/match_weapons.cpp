@@ -22,23 +22,7 @@ constexpr int kHead = 0, kBody = 1;
 constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
 constexpr int kStabs = 12, kThrows = 14;
 
-double RatioOf(const std::string& byNode, int node) {
-    double ratio = 1;
-    std::size_t at = 0;
-    for (int i = 0; i <= node && at < byNode.size(); ++i) {
-        const std::size_t end = std::min(byNode.find(',', at), byNode.size());
-        if (i == node) ratio = std::atof(byNode.substr(at, end - at).c_str());
-        at = end + 1;
-    }
-    return ratio;
-}
-
 }  // namespace
-
-double DamageOf(const QivData::WeaponInfo::Info& gun, double distance, int node) {
-    return (gun.DamageVariantionFactor + 1.2) * std::max(1 - gun.DamageFactorByDistance * distance, 0.0) *
-           RatioOf(gun.SimpleDamageRatioPerNode, node) * gun.AmmoDamage;
-}
 
 void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     const auto show = [this, notice](Fighter& shooter) {
@@ -63,7 +47,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
         if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
         const double distance = Gap(from.place, *victim);
         if (distance <= gun->Range + kReachSlack)
-            hits.push_back({victim->index, bullet.hitNodeType, DamageOf(*gun, distance, bullet.hitNodeType)});
+            hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
     InTurn(from, notice.weaponIndex, [this, show, hits, notice, kind = gun->Class](Fighter& shooter) {
         show(shooter);
@@ -88,7 +72,7 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const bool hits = victim && victim->team != kObservers && (victim->team != from.team || mode_ == kAll) &&
                       !ranges.empty() && Gap(from.place, *victim) <= ranges[0] + kReachSlack;
     const double damage = hits && column < damages.size()
-                              ? damages[column] * RatioOf(row->SimpleDamageRatioPerNode, notice.hitNodeType)
+                              ? damages[column] * row->ShareOf(notice.hitNodeType)
                               : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {

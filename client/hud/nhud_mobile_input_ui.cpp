@@ -341,8 +341,19 @@ void NHUDMobileInputUI::ExitZoom() {
 
 // ---- the bomb ----
 
-void NHUDMobileInputUI::EnableSetUpBomb(bool isEnable) { Switch(SetUpBombBtn, isEnable); }
-void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) { Switch(DisarmBombBtn, isEnable); }
+void NHUDMobileInputUI::EnableSetUpBomb(bool isEnable) {
+    Switch(SetUpBombBtn, isEnable);
+    ForgetAction();
+}
+void NHUDMobileInputUI::EnableDisarmBomb(bool isEnable) {
+    Switch(DisarmBombBtn, isEnable);
+    ForgetAction();
+}
+
+void NHUDMobileInputUI::ForgetAction() {  // a button that has gone hears of no finger that leaves it
+    const auto shown = [](const auto& button) { return button && button->Active(); };
+    if (!shown(SetUpBombBtn) && !shown(DisarmBombBtn)) IsAction = false;
+}
 
 void NHUDMobileInputUI::ShowSetUpBombButton() {
     const auto player = BombPlayer();
@@ -351,21 +362,7 @@ void NHUDMobileInputUI::ShowSetUpBombButton() {
         EnableSetUpBomb(true);
 }
 
-void NHUDMobileInputUI::HideSetUpBombButton() {
-    EnableSetUpBomb(false);
-    if (const auto player = BombPlayer()) player->OnCommandBtnUpOn_Shoot();
-}
-
-void NHUDMobileInputUI::OnSetUpBomb() {
-    if (const auto player = BombPlayer()) player->ActionByModeItem();
-}
-void NHUDMobileInputUI::OnDisarmBomb() {
-    if (const auto player = BombPlayer()) player->StartDefuseBomb();
-}
-void NHUDMobileInputUI::OnCancelDisarm() {
-    const auto player = BombPlayer();
-    if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) player->SetToCancleState();
-}
+void NHUDMobileInputUI::HideSetUpBombButton() { EnableSetUpBomb(false); }
 
 // ---- the sniper's fire button ----
 

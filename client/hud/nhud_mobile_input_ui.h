@@ -37,6 +37,7 @@ public:
     float _stickPower = 0;       // 0 to 1
     glm::vec2 AngleDelta{0, 0};  // of the drags that turn the view, since the player last turned
     bool IsFire = false, IsCancelFire = false, IsDuckMode = false;
+    bool IsAction = false;  // a finger is on one of the bomb's buttons
     int ButtonKeyCode = 0;  // of a button that was pressed
 
     NHUDMobileInputUI();
@@ -68,9 +69,9 @@ public:
     void SwitchZoom() { SetKeyCode('z'); }
     void ExitZoom();
     void OnRadioButton();
-    void OnSetUpBomb();
-    void OnDisarmBomb();
-    void OnCancelDisarm();
+    void OnSetUpBomb() { IsAction = true; }
+    void OnDisarmBomb() { IsAction = true; }
+    void OnCancelDisarm() { IsAction = false; }
     void OnFireEnd();
 
 private:
@@ -86,6 +87,7 @@ private:
     void OnFireClick(bool pressed);
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
+    void ForgetAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
     std::optional<int> _buttonFinger;    // that the fire button goes with

@@ -187,7 +187,6 @@ void BombGameMode::OnGetC4(int playerIndex) {
     if (!mine) return record->ChangeWeapon(C4Item());
 
     if (const auto hud = NHUDManager::Find<NHUDC4HaveUi>()) hud->GetC4();
-    player->isMouseInput = player->isKeyBoardInput = false;
     player->SendChangeWeaponSlot(kC4Slot);
     OnVisibleGVModel(record, false);
     playerDatas()[record->ukey]._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();

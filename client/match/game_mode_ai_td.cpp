@@ -142,13 +142,6 @@ void GameMode_AI_TD::OnRecevieSetRoundStart() {
                               {this, &GameMode_AI_TD::req_training_end});
 }
 
-void GameMode_AI_TD::OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health,
-                                        int weaponID, int armour) {
-    GameMode::OnRecevieSetDamage(victim, attacker, damage, hitNodeType, health, weaponID, armour);
-    const Player hit = victim == attacker ? Get3rdPlayer(victim) : nullptr;
-    if (hit) hit->replicationData._hp = health;
-}
-
 void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
     if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponIndex, bulletList);
 }

@@ -27,8 +27,6 @@ public:
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
-    void OnRecevieSetDamage(int victim, int attacker, int damage, int hitNodeType, int health, int weaponID,
-                            int armour) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
 
     void SendEnterWorld() override;

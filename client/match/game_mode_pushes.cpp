@@ -403,8 +403,12 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
                                   int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();
     if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID);
-    if (victim == attacker) return;
     const Player hit = Get3rdPlayer(victim), from = Get3rdPlayer(attacker);
+    if (hit) {
+        hit->replicationData._hp = health;
+        hit->replicationData._ap = armour;
+    }
+    if (victim == attacker) return;
     const bool isLocal = IsLocal(victim);
     if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker) {
         SendVoiceSound(PlayerVoiceType::LocateEnemy);
@@ -415,8 +419,6 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
             from->WaitSetIsDiscoveredEnemy();
         else if (_gamePlayer && IsSameTeam(*_gamePlayer, *from))
             hit->WaitSetIsDiscoveredEnemy();
-        hit->replicationData._hp = health;
-        hit->replicationData._ap = armour;
     }
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (cameras.IsPVObserve(victim) || isLocal || !hit) return;  // he has felt it himself

@@ -30,16 +30,11 @@ constexpr float kPlanting = 5, kDefusing = 7;  // seconds
 constexpr int kPlantingText = 1430, kDefusingText = 1431;
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
-const WEAPONINFO* C4() { return WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4)); }
+const WEAPONINFO* C4() {
+    return WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));
+}
 glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
 glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
-
-bool Moves() {
-    const Controls& controls = Controls::Now();
-    for (const int key : {int('w'), int('a'), int('s'), int('d'), int(keys::Space)})
-        if (controls.Held(key)) return true;
-    return false;
-}
 
 template <class T>
 void HideHud() {
@@ -53,7 +48,8 @@ void BombGamePlayer::Initialize() { GamePlayer::Initialize(); }
 void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     playerBombState = PLAYER_BOMB_NONE;
-    _CanInterectC4 = _isDefusingBomb = false;
+    _CanInterectC4 = false;
+    _action = {};
 }
 
 void BombGamePlayer::SetDeadState(bool dead) {
@@ -78,48 +74,55 @@ bool BombGamePlayer::HasFloor() const {
 
 bool BombGamePlayer::CheckCanDefuseBomb() const {
     if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
-    return bool(CastRay(Eye(), Look() * glm::vec3(0, 0, 1), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
+    return bool(
+        CastRay(Eye(), Look() * glm::vec3(0, 0, 1), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
 }
 
 // ---- the frame ----
 
 void BombGamePlayer::UpdateCheckInput() {
+    _isActing = false;
     GamePlayer::UpdateCheckInput();
     if (_bDead) return CheckCancelC4SetUpDefuse(false);
-    if (!Define::QivClient()->CanInputPlayer()) return;
-    if (playerBombState != PLAYER_BOMB_NONE && (Moves() || _movePower != 0)) SetToCancleState();
-    if (playerBombState == PLAYER_BOMB_DEFUSE && !HasFloor()) SetToCancleState();
-    if (!_isDefusingBomb) _canDefuseBomb = CheckCanDefuseBomb();
-    if (!isMouseInput) UpdateKeyboardStart();
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->EnableDisarmBomb(_canDefuseBomb);
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    if (Controls::Now().Held('e')) OnCommandOn_Action();
+    if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
+        _action.Pull();
+    else
+        _action.Release();
+    UpdateAction();
+    if (thumbs) thumbs->EnableDisarmBomb(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
 }
 
-void BombGamePlayer::UpdateKeyboardStart() {
-    if (!Controls::Now().Pressed('e') || GetHandAct() == HANDACT_SELECT || !_CanInterectC4 ||
-        m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE)
-        return;
-    isKeyBoardInput = true;
-    if (PlayerRule == BombRule::Defense) {
-        if (_canDefuseBomb) StartDefuseBomb();
+void BombGamePlayer::UpdateAction() {
+    const bool moves = _movePower != 0 || m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    if (playerBombState != PLAYER_BOMB_NONE) {
+        if (moves || !_action.Works() || !HasFloor()) SetToCancleState();
         return;
     }
-    const auto* mode = BombGameMode::Now();
-    const auto bomb = weaponSlotMgr()->GetPlayerWeapon(kC4Slot);
-    if (mode && mode->c4HavePlayerIndex == m_nPlayerIndex && bomb && bomb->enable &&
-        playerBombState == PLAYER_BOMB_NONE && HasFloor())
+    if (moves || !_action.Begins() || m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE ||
+        GetHandAct() == HANDACT_SELECT)
+        return;
+    if (CheckCanDefuseBomb())
+        StartDefuseBomb();
+    else if (CanPlant())
         SetToPlaceState(_PlayerObj->Position(), ToAngles(Look()));
 }
 
 // ---- planting ----
 
 bool BombGamePlayer::ActionByModeItem() {
-    if (!_isFirstShot || !BombGameMode::Now() || GetHandAct() == HANDACT_SELECT) return false;
-    isMouseInput = true;
     ClearAssistAim();
-    if (!_CanInterectC4 || playerBombState != PLAYER_BOMB_NONE || !HasFloor()) return true;
-    SetToPlaceState(_PlayerObj->Position(), ToAngles(Look()));
-    _isFirstShot = false;
+    OnCommandOn_Action();
     return true;
+}
+
+bool BombGamePlayer::CanPlant() const {
+    const auto* mode = BombGameMode::Now();
+    const auto slots = weaponSlotMgr();
+    const auto bomb = slots ? slots->GetPlayerWeapon(kC4Slot) : nullptr;
+    return PlayerRule == BombRule::Attack && _CanInterectC4 && mode &&
+           mode->c4HavePlayerIndex == m_nPlayerIndex && bomb && bomb->enable && HasFloor();
 }
 
 void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot) {
@@ -127,6 +130,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     if (!mode || mode->CurrentBombSite() != BOBMSITE_NONE) return;
     if (weaponSlotMgr()->curSlot != kC4Slot) SendChangeWeaponSlot(kC4Slot);
     playerBombState = PLAYER_BOMB_SETUP;
+    _action.Use();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A, C4(), false, 1);
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
@@ -150,8 +154,8 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
 
 void BombGamePlayer::StartDefuseBomb() {
     if (playerBombState != PLAYER_BOMB_NONE) return;
-    _isDefusingBomb = true;
     playerBombState = PLAYER_BOMB_DEFUSE;
+    _action.Use();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
     if (const auto bar = NHUDManager::Find<NHUDProgressBar>())
         bar->ShowProgress(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
@@ -167,34 +171,24 @@ void BombGamePlayer::DoneDefuse() {
 
 void BombGamePlayer::EndAction() {
     playerBombState = PLAYER_BOMB_NONE;
-    isMouseInput = isKeyBoardInput = _isDefusingBomb = false;
+    _action.Cancel();
+    _trigger.Cancel();  // or the next weapon would go on with it
     HideHud<NHUDProgressBar>();
 }
 
 void BombGamePlayer::SetToCancleState() {
     const PlayerBombState was = playerBombState;
+    if (was == PLAYER_BOMB_NONE) return;
     EndAction();
     if (was == PLAYER_BOMB_SETUP) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE, C4(), false, 1);
+        if (weaponSlotMgr()->curSlot == kC4Slot) PlayPVAnimation(PV_ANIM_IDX_IDLE, C4(), false, 1);
         Game_Interwork::update_CANCEL_SETUP_C4(PlayerInBombsite);
         SendSyncGVAnimType(GVSync_C4_SetUp_Cancel);
-    } else if (was == PLAYER_BOMB_DEFUSE) {
+    } else {
         Game_Interwork::update_CANCEL_DEFUSE_C4(PlayerInBombsite);
         SendSyncGVAnimType(GVSync_C4_Defuse_Cancel);
     }
 }
 
-// Death, another weapon and the end of the round: the server knows of these without being told.
-void BombGamePlayer::CheckCancelC4SetUpDefuse(bool /*isChangeSlot*/) {
-    if (playerBombState == PLAYER_BOMB_NONE) return;
-    const bool plants = playerBombState == PLAYER_BOMB_SETUP;
-    EndAction();
-    SendSyncGVAnimType(plants ? GVSync_C4_SetUp_Cancel : GVSync_C4_Defuse_Cancel);
-    const auto* mode = BombGameMode::Now();
-    if (!plants && mode && mode->dropedC4) mode->dropedC4->StopDiffuseSound();
-}
-
-void BombGamePlayer::OnTriggerReleased() {
-    if (PlayerRule != BombRule::Attack || playerBombState != PLAYER_BOMB_SETUP || !isMouseInput) return;
-    SetToCancleState();
-}
+// Death, another weapon and the end of the round.
+void BombGamePlayer::CheckCancelC4SetUpDefuse(bool /*isChangeSlot*/) { SetToCancleState(); }

@@ -65,8 +65,8 @@ void GamePlayer::Initialize() {
 void GamePlayer::InitVars() {
     m_fJumpBeforeHeight = m_fJumpGoalHeight = 0;
     multikillCount = 0;
-    m_bSendThrowGrenade = m_bShootProgress = false;
     m_nShotRepeatCount = 0;
+    _trigger = {};
     weaponSlotTargetByKey = {{'1', eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},
                              {'3', eEquipSlot::WEAPONSLOT_MELEE},
@@ -152,13 +152,9 @@ void GamePlayer::Face(const glm::quat& rot) {
 void GamePlayer::RespawnWait(float time) { StartRoutine(StartRespawnWait(time)); }
 
 Routine GamePlayer::StartRespawnWait(float time) {
-    constexpr float kProtected = 3 - 0.2f;
     _isMoveEnable = false;
-    _isSuperModeTime = true;
     co_await Seconds(time);
     _isMoveEnable = !isRoundReady;
-    co_await Seconds(kProtected - time);
-    _isSuperModeTime = false;
 }
 
 void GamePlayer::OnDamage(int weaponID) {

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "client/player/pv_anim.h"
+#include "client/player/weapons/trigger.h"
 #include "client/player/weapons/weapon_types.h"
 #include "engine/scene/component.h"
 
@@ -198,6 +199,7 @@ public:
     void OnCommandBtnUpOn_Shoot();
     void OnCommandOn_WeaponSpecial();
     void OnKnifeChargeCheck();
+    virtual void OnCommandOn_Action() {}  // in every frame with a finger on it
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
     void ExitZoom();
@@ -276,6 +278,7 @@ protected:
     eEquipSlot UpdateNextWeapon();
     bool OnAttackKeyDown(bool special);
     bool OnAttackKeyDownShot(bool first);
+    bool HasSpunUp(const WEAPONINFO& weapon);
     bool RepeatGate(const WEAPONINFO& weapon, bool first);
     void OnCancelAttackKeyDown(bool keyUp);
     void ProcessClientShooting();
@@ -293,7 +296,6 @@ protected:
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
                                   int moveIndex) const;
     virtual bool ActionByModeItem() { return false; }
-    virtual void OnTriggerReleased() {}
     void OnAttackKeyDownKnife(bool special);
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();
@@ -321,7 +323,6 @@ protected:
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isMoveEnable = true, _isPVAnimationEnable = true, _isFirstRespawn = false;
-    bool _isSuperModeTime = false;
     engine::Ref<GamePlayerObject> _PlayerObj;
     engine::Ref<Game3rdPlayer> _my3rdPlayer;
     Weapon _curWeapon;
@@ -337,8 +338,7 @@ protected:
     glm::vec3 _moveDir{0};  // right, up is a jump, ahead
     glm::vec3 _prevPos{0};
     bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
-    float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fFallStartPosY = 0,
-          m_fRatioBeforeJump = 0;
+    float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fRatioBeforeJump = 0;
     glm::vec3 m_vJumpedPos{0}, m_vDownForce{0};
     glm::quat m_rJumpedRot{1, 0, 0, 0};
     bool m_isDown = false, m_isSlop = false, _isLeftFoot = false;
@@ -354,20 +354,18 @@ protected:
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
     glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
     double m_dwUpdateAnglesYawTime = 0;
-    engine::Ref<Game3rdPlayer> targetedEnemy;
     glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle
     bool IsAsissted = false, CanAssistAcivated = false;
     float unInputTime = 0;
 
     // hands
-    WEAPON_HANDACT _HandAct = HANDACT_IDLE;
-    bool _isFirstShot = true, m_bPressPistolAttackKey = false, m_bShootProgress = false, isFire = false;
-    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0,
-           m_dwOneShootTime = 0;  // ms
+    Trigger _trigger;
+    bool isFire = false;
+    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0,
+           m_dwPreheated = 0;  // ms
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
-    bool m_bLeftOrRight = true, m_bSendThrowGrenade = false, m_bKnifeKeyDown = false,
-         m_bZoomSettingReady = false;
+    bool m_bLeftOrRight = true, m_bZoomSettingReady = false;
     int m_nPreSideDirectState = 0, m_iProbability = 0;
     int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;

@@ -109,7 +109,6 @@ void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
 
 // He turns to the body, also when the cross-hair has found the head.
 void GamePlayer::SetTargetTm(const Ref<Game3rdPlayer>& enemy, const AssistCollider& hit) {
-    targetedEnemy = enemy;
     if (!enemy || (hit.type != eHitBoxType::Head && hit.type != eHitBoxType::Body)) return;
     const auto body = enemy->GetGvHitBox(hit.type) ? enemy->GetGvHitBox(eHitBoxType::Body) : nullptr;
     const Ref<SceneObject> target = body ? Ref<SceneObject>(&body->Owner()) : enemy->GetTrans();
@@ -129,10 +128,7 @@ void GamePlayer::SetTargetTm(const glm::vec3& place) {
     moveAssistPos = glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f);
 }
 
-void GamePlayer::ClearAssistAim() {
-    IsAsissted = false;
-    targetedEnemy = nullptr;
-}
+void GamePlayer::ClearAssistAim() { IsAsissted = false; }
 
 void GamePlayer::UpdateAssistTime() {
     unInputTime += static_cast<float>(World::now->clock.delta);

@@ -157,7 +157,6 @@ void GamePlayer::TakeOff(const glm::vec3& place, const glm::quat& heading, glm::
     if (m_eLadderState != PLAYER_LADDER_NONE_STATE && !InAir(m_ePlayerInAirState)) {  // he lets go
         m_ePlayerInAirState = PLAYER_FALL_STATE;
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
-        m_fFallStartPosY = place.y;
         return;
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
@@ -185,7 +184,6 @@ void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
         std::max(m_fJumpFirstVelocityY * (1 - risen / m_fJumpGoalHeight) + dt * 5000 * 0.007f, 2.8f);
     const bool stopped = !m_bJumpFirstMoment && (gain <= 0 || gain / dt <= 0.7f);  // his head met something
     if (risen >= m_fJumpGoalHeight || stopped) {
-        m_fFallStartPosY = height;
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         speed = 0;
     }
@@ -238,7 +236,6 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
             m_vDownForce = glm::vec3(0, -1, 0) * (height / 2 * kDownForce * FrameTime());
         } else {
             m_ePlayerInAirState = PLAYER_FALL_STATE;
-            m_fFallStartPosY = place.y;
         }
     } else if (climbs && m_eLadderState != PLAYER_LADDER_ESCAPE && velocity.y >= 0) {
         const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);

@@ -112,9 +112,12 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 // ---- the fire key ----
 
 void GamePlayer::OnCommandOn_Shoot() {
-    if (!_bDead && _isPVAnimationEnable) OnAttackKeyDown(false);
+    if (_bDead || !_isPVAnimationEnable) return;
+    _trigger.Pull();
+    if (_trigger.Works()) OnAttackKeyDown(false);
 }
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
+    _trigger.Release();
     if (!_bDead && _isPVAnimationEnable) OnCancelAttackKeyDown(true);
 }
 
@@ -145,15 +148,8 @@ bool GamePlayer::OnAttackKeyDown(bool special) {
         return refuse();
     }
     if (act == HANDACT_SELECT) return refuse();
-    if (weapon->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire)) {
-        if (act == HANDACT_PREFIRE) return refuse();
-        if (act != HANDACT_PREHEATING_FINISHED && act != HANDACT_ATTACK) {
-            PlayPVAnimation(PV_ANIM_IDX_PREFIRE, weapon, false, 1);
-            _HandAct = HANDACT_PREFIRE;
-            return false;
-        }
-    }
-    if (!_isFirstShot || m_bPressPistolAttackKey)  // held since the first shot
+    if (!special && !HasSpunUp(*weapon)) return false;
+    if (!special && !_trigger.Begins())  // held since the first shot
         return !FiresOn(*weapon) && !FiresOnZoomed(*weapon) ? true : OnAttackKeyDownShot(false);
 
     switch (weapon->equipSlot) {
@@ -161,11 +157,9 @@ bool GamePlayer::OnAttackKeyDown(bool special) {
             if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE || act == HANDACT_READYACT_END)
                 return true;
             PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN, weapon, false, 1);
-            _HandAct = HANDACT_READYACT_BEGIN;
             SendSyncGVAnimType(GVSync_GrenadeBegin);
             return true;
         case eEquipSlot::WEAPONSLOT_MELEE:
-            m_bKnifeKeyDown = true;
             OnAttackKeyDownKnife(special);
             return true;
         case eEquipSlot::MODEITEMSLOT1:
@@ -173,6 +167,18 @@ bool GamePlayer::OnAttackKeyDown(bool special) {
         default:
             return OnAttackKeyDownShot(true);
     }
+}
+
+// Heavy barrels have to turn before the first shot.
+bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
+    constexpr double kSpinsUp = 450;
+    if (!_trigger.Begins() || !weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire))
+        return true;
+    if (_curAnimIndex != PV_ANIM_IDX_PREFIRE) {
+        PlayPVAnimation(PV_ANIM_IDX_PREFIRE, &weapon, false, 1);
+        m_dwPreheated = Milliseconds() + kSpinsUp;
+    }
+    return Milliseconds() >= m_dwPreheated;
 }
 
 // Whether enough time has passed for weapons that fire on while the key is held.
@@ -194,7 +200,7 @@ bool GamePlayer::OnAttackKeyDownShot(bool first) {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     if (!RepeatGate(weapon, first)) return false;
     if (!first) return true;
-    _isFirstShot = false;
+    _trigger.Use();
     if (FiresOnce(weapon)) {
         const float interval = weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom)
                                    ? weapon.fZoomShootPerMilliseconds
@@ -202,11 +208,8 @@ bool GamePlayer::OnAttackKeyDownShot(bool first) {
         const double now = Milliseconds();
         if (m_dwShootTime > 0 && now - m_dwShootTime < interval - 1) return true;
         m_dwShootTime = now;
-        m_bPressPistolAttackKey = true;
     }
     PlayStateFire();
-    _HandAct = HANDACT_ATTACK;
-    m_bShootProgress = true;
     if (weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return true;
     ProcessClientShooting();
     ZoomFireStepAction(weapon);
@@ -214,25 +217,20 @@ bool GamePlayer::OnAttackKeyDownShot(bool first) {
 }
 
 void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
-    if (keyUp) _isFirstShot = true;
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     if (weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) {
-        if (keyUp) OnTriggerReleased();
-        if (FiresOnce(*weapon)) m_bPressPistolAttackKey = false;
         if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = m_nShotRepeatCount;
         m_nShotRepeatCount = 0;
         m_dwOneShootTime = Milliseconds();
         SetFireState(false);
+        if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE, weapon, false, 1);
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
     if (!keyUp || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
     PlayPVAnimation(PV_ANIM_IDX_GRENADEEND, weapon, false, 1);  // the throw comes with it
-    _HandAct = HANDACT_READYACT_END;
-    m_bSendThrowGrenade = m_bShootProgress = true;
     ProcessClientShooting();
-    m_bSendThrowGrenade = false;
 }
 
 // ---- one shot ----
@@ -245,7 +243,6 @@ void GamePlayer::ProcessClientShooting() {
         weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER ? ShootLauncher() : ProcessShooting();
         _curWeapon->ProcFire();
     }
-    m_bShootProgress = false;
 }
 
 int GamePlayer::BuffedMagazine() const {

@@ -213,7 +213,6 @@ bool GamePlayer::OnZoomKeyDown() {
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
     m_uPrevZoomStep = std::exchange(m_uCurZoomStep, step);
     Mode().GetPvPlayerViewer().SetZoom(weapon, step, m_uPrevZoomStep, immediate);
-    if (step == 1) _HandAct = HANDACT_ZOOM;
     if (step == 0) ResetCameraFov();
     if (Mode().gameModeIndex == ModeIndex_BotMode_TD) return;
     _my3rdPlayer->SetCurZoomStep(static_cast<std::int16_t>(step));
@@ -242,8 +241,7 @@ void GamePlayer::ExitZoom() {
 
 void GamePlayer::OnAttackKeyDownKnife(bool special) {
     const WEAPON_HANDACT act = GetHandAct();
-    if (!m_bKnifeKeyDown || act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY ||
-        act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
+    if (act == HANDACT_ATTACK || act == HANDACT_CHARGE_READY || act == HANDACT_KNIFE_NORMAL_TO_CRITICAL)
         return;
     const WEAPONINFO* weapon = CurWeaponInfo();
     const int second = weapon->GetKnifeAttribute(eKnifeTypeRightClick);
@@ -257,12 +255,10 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
         blow(PV_ANIM_IDX_BIGSHOT, GVSync_KnifeBitShot);
     else if (second & KNIFE_RIGHTCLICK::eKnifeChargeAttack)
         blow(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
-    _HandAct = HANDACT_ATTACK;
-    m_bKnifeKeyDown = false;
 }
 
+// The finger leaves the second button: a charged blow comes down, or nothing does if it was too early.
 void GamePlayer::OnKnifeChargeCheck() {
-    _isFirstShot = true;
     const WEAPON_HANDACT act = GetHandAct();
     if (act != HANDACT_CHARGE_READY && act != HANDACT_IDLE_TO_CHARGE) return;
     const bool ready = act == HANDACT_CHARGE_READY;
@@ -300,7 +296,8 @@ bool GamePlayer::KnifeBlow() {
     const Hit body = CastSphere(eye - aim * kBlade, kBlade, aim, range,
                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
     const Hit wall = CastRay(eye, aim, range, layers.Mask({"WorldModel"}));
-    if (wall) {  // what stands before somebody protects him
+    const auto away = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
+    if (wall && (!body || away(wall) < away(body))) {  // only what stands before somebody protects him
         AttackRayResult mark;
         mark.IsHit = true;
         mark.point = wall.point;
@@ -390,7 +387,7 @@ void GamePlayer::ShootLauncher() {
 // ---- changing weapons ----
 
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
-    m_bPressPistolAttackKey = false;
+    _knifeSwing.Stop();
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;

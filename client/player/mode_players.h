@@ -18,7 +18,8 @@ public:
 class HeadShotTDGamePlayer : public GamePlayer {};
 class HeadShotTMGamePlayer : public TMGamePlayer {};
 
-// Plants and defuses. The server counts the seconds, too; what the client sends is what the player did.
+// Plants and defuses for as long as a finger stays on one of the bomb's buttons, its key or, with the bomb in
+// hand, the fire button. The server counts the seconds, too; what the client sends is what the player did.
 class BombGamePlayer : public GamePlayer {
 public:
     enum class BombRule : int { Attack, Defense };
@@ -29,11 +30,12 @@ public:
     void SetDeadState(bool dead) override;
     void SendChangeWeaponSlot(eEquipSlot slot) override;
     void UpdateCheckInput() override;
-    bool ActionByModeItem() override;  // the fire button with the bomb in hand, and the button for it
+    bool ActionByModeItem() override;  // the fire button with the bomb in hand
+    void OnCommandOn_Action() override { _isActing = true; }
 
     void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
     void StartDefuseBomb();
-    void SetToCancleState();
+    void SetToCancleState();  // what he does ends, and the finger has to come anew
     void CheckCancelC4SetUpDefuse(bool isChangeSlot);
     void SetCanInterectC4(bool TF);  // defenders always can
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
@@ -41,16 +43,17 @@ public:
     BombRule PlayerRule = BombRule::Attack;
     PlayerBombState playerBombState = PLAYER_BOMB_NONE;
     int PlayerInBombsite = -1;
-    bool isMouseInput = false, isKeyBoardInput = false;  // what the present action was begun with
 
 private:
-    void OnTriggerReleased() override;
     void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);
     void DoneDefuse();
-    void UpdateKeyboardStart();
+    void UpdateAction();
+    bool CanPlant() const;
     bool CheckCanDefuseBomb() const;
     bool HasFloor() const;
     void EndAction();
 
-    bool _CanInterectC4 = false, _canDefuseBomb = false, _isDefusingBomb = false;
+    bool _CanInterectC4 = false;
+    bool _isActing = false;  // in this frame
+    Trigger _action;
 };

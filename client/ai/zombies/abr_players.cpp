@@ -107,7 +107,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
 void ABRGamePlayer::OnSupplyEnd() { std::exchange(SupplyEndCallback, {})(); }
 
 void ABRGamePlayer::OnLifeChange(bool usedUp) {
-    _isFirstShot = true;
+    _trigger.Release();
     if (usedUp) ChangePreWeapon();
 }
 

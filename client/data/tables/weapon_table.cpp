@@ -1,5 +1,8 @@
 #include "client/data/tables/weapon_table.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 namespace QivData::WeaponInfo {
 FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName, KillLogBundleName,
        SoundBundleName, KillLogIcon, HudIcon, Status_Damage, Status_Speed, Status_Recoil, Status_Accuracy,
@@ -30,4 +33,17 @@ FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName
        PvGunFireSound, GvGunFireSound, ShotsPerAmmo, PVModelFov, PVModelScale, sound_Fire, sound_Reload,
        sound_Select, sound_ZoomIn, sound_ZoomOut, LobbyIdleAnimation, sound_GrenadeReady, Projectile,
        ActionType, ActionValue)
+
+double Info::DamageAt(double distance, int part) const {
+    constexpr double kUsual = 1.2;
+    return (DamageVariantionFactor + kUsual) * std::max(1 - DamageFactorByDistance * distance, 0.0) *
+           ShareOf(part) * AmmoDamage;
 }
+
+double Info::ShareOf(int part) const {
+    const std::string& shares = SimpleDamageRatioPerNode;
+    std::size_t at = 0;
+    for (; part > 0 && at < shares.size(); --part) at = std::min(shares.find(',', at), shares.size() - 1) + 1;
+    return part == 0 && at < shares.size() ? std::atof(shares.c_str() + at) : 0;
+}
+}  // namespace QivData::WeaponInfo

@@ -53,6 +53,10 @@ struct Info {
         LobbyIdleAnimation, sound_GrenadeReady, Projectile;
     int ActionType = 0, ActionValue = 0;
     HAS_FIELDS(Info)
+
+    // What a bullet does to a part of the body, numbered as hit boxes are.
+    double DamageAt(double distance, int part) const;
+    double ShareOf(int part) const;
 };
 
 class RootObject : public Records<Info> {

@@ -259,10 +259,9 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
     if (weapon.nWeaponClass == WEAPON_CLASS_THROWN)
         return weapon.fRange < distance ? 0 : weapon.fAmmoDamage * (1 - distance / weapon.fRange);
-    const auto node = static_cast<std::size_t>(hitNode);
-    const float ratio = node < weapon.fDamageRatioPerNode.size() ? weapon.fDamageRatioPerNode[node] : 0;
-    return (weapon.fDamageVariantionFactor + 1.2f) * (1 - weapon.fDamageFactorByDistance * distance) *
-           (ratio * weapon.fAmmoDamage);
+    const auto* table = GameData::getWeaponInfoTable();
+    const auto* row = table ? table->GetItem(weapon.weaponItemID) : nullptr;
+    return row ? static_cast<float>(row->DamageAt(distance, hitNode)) : 0;
 }
 
 float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {
