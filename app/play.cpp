@@ -18,6 +18,7 @@
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
+#include "tools/source_file.h"
 #include "tools/tour.h"
 
 using namespace engine;
@@ -133,7 +134,8 @@ std::string ProfileName(const Choices& choices) {
 
 class Touring {
 public:
-    Touring(fs::path packed, fs::path player, std::string servers, const fs::path& pictures)
+    Touring(const fs::path& content, fs::path packed, fs::path player, std::string servers,
+            const fs::path& pictures)
         : packed_(std::move(packed)),
           player_(std::move(player)),
           servers_(std::move(servers)),
@@ -157,6 +159,12 @@ public:
                                               {"go through the turnstile", "turnstile", 'w'},
                                               {"take a can", "vending machine", 'e'}})
             tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
+        for (const auto& file : fs::directory_iterator(content / "weapons")) {
+            const auto id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
+            tour.deeds["hold " + file.path().stem().string()] = [id] {
+                SelfPlay::Hold(static_cast<int>(id));
+            };
+        }
     }
 
 private:
@@ -181,7 +189,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     const std::string servers = host->Address();
     const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));
 
-    Touring touring(packed, data / "player", servers, folder);
+    Touring touring(choices.Folder("content"), packed, data / "player", servers, folder);
     tools::Tour& tour = touring.tour;
     tour.deeds["stop the servers"] = [&] { host.reset(); };
     tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port); };
@@ -206,7 +214,8 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
 
 int Follow(const Choices& choices, const fs::path& packed) {
     const fs::path pictures = choices.Folder("follow");
-    Touring touring(packed, pictures / "data" / ProfileName(choices), choices["server"], pictures);
+    Touring touring(choices.Folder("content"), packed, pictures / "data" / ProfileName(choices),
+                    choices["server"], pictures);
     bool stalls = false;  // after this step, as slow machines do
     touring.tour.deeds["stall"] = [&] { stalls = true; };
     tools::OtherPlayer::Follow(

@@ -17,9 +17,11 @@
 #include "client/hud/nhud_raid.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/match/ingame_loader.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/weapon_spawns.h"
 #include "engine/core/maths.h"
@@ -46,6 +48,24 @@ public:
         self->what_ = what;
         self->key_ = key;
         self->isThere_ = false;
+    }
+
+    // He has that weapon in his hand, and so has the nearest mate.
+    static void Hold(int item) {
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        const auto me = mode ? mode->GetGamePlayer() : nullptr;
+        const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
+        if (!me || !weapon) return;
+        IngameLoader::Instance().DownLoadWeaponDatas(item);
+        const auto take = [&](GameWeaponSlotMgr& slots) {
+            PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
+                slots.Replace(weapon->equipSlot, item, maxAmmo, curAmmo, magazine);
+            });
+        };
+        take(*me->weaponSlotMgr());
+        me->SendChangeWeaponSlot(weapon->equipSlot);
+        for (const auto& [index, mate] : mode->Get3rdPlayerDictionary())
+            if (mate && !me->IsPlayer(index) && mode->IsSameTeam(*me, *mate)) mate->ChangeWeapon(item);
     }
 
 private:

@@ -39,7 +39,8 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
                 &GameHub::ComeLate, &GameHub::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
-             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::Fall, &Match::Call, &Match::Drop,
+             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher,
+             &Match::BlowUp, &Match::Fall, &Match::Call, &Match::Drop,
              &Match::PickUp, &Match::StartPlanting, &Match::StopPlanting, &Match::EndPlanting,
              &Match::StartDefusing, &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb,
              &Match::TakeBomb, &Match::FindBomb, &Match::MoveMonster, &Match::ChangeMonster,

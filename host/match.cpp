@@ -157,6 +157,7 @@ void Match::Leave(Player& player) {
     Fighter* fighter = Find(player);
     if (!fighter) return;
     if (fighter->index == carrier_) LoseBomb(*fighter);
+    if (isPlanted_) StopDefusing(*fighter, {});
     SYNC_PLAYER_OUT out;
     out.charIndex = static_cast<std::int16_t>(fighter->index);
     Tell(out, &player);
@@ -404,6 +405,7 @@ void Match::Place(Fighter& fighter) {
     Arm(fighter);  // what he had dropped or found is forgotten
     fighter.isAlive = true;
     fighter.health = kFullHealth;
+    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.attackerBefore = kNobody;
     fighter.safeUntil = realm_.timers.Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
     Tell(back);

@@ -15,8 +15,9 @@ namespace host {
 namespace game = QivServerCommon::GameProtocol;
 
 enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13 };
-inline constexpr int kThrown = 6, kKnives = 7;  // classes of weapons
+inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
 inline constexpr int kNobody = -1;
+inline constexpr int kFullArmour = 100;
 inline constexpr double kFuse = 12;  // the longest from throw to bang
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
 
@@ -36,7 +37,7 @@ struct Fighter {
     std::vector<game::EquipWeaponInfo> weapons;
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;
-    int health = 0;
+    int health = 0, armour = 0;
     glm::vec3 place{}, start{};                      // where he is, and where he was last put
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
     float way = 0;                                   // how far he can have come …
@@ -117,6 +118,8 @@ public:
     void Stab(Fighter& from, const game::UPDATE_KNIFE_ATTACK& notice);
     void Throw(Fighter& from, const game::UPDATE_THROW_GRENADE& notice);
     void HitByGrenade(Fighter& from, const game::UPDATE_HIT_GRENADE& notice);
+    void FireLauncher(Fighter& from, const game::UPDATE_FIRE_LAUNCHER& notice);
+    void BlowUp(Fighter& from, const game::UPDATE_EXPLOSION_LAUNCHER& notice);
     void Fall(Fighter& from, const game::UPDATE_SUICIDE& notice);
     void Call(Fighter& from, const game::UPDATE_RADIO_MESSAGE& notice);
     void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
@@ -220,6 +223,10 @@ private:
     void End(int winner);  // a team, or the number of a player who fights for himself
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
+    void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
+    const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
+    bool IsArmoured(const Fighter& fighter) const;
+    double TakenByArmour(const Fighter& victim, int node, double damage) const;
     void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Count(const Fighter& fighter, QivServerCommon::GameProtocol::eUserReplicationInfoType what,

@@ -16,7 +16,9 @@ namespace {
 constexpr int kDropLives = 20;    // seconds
 constexpr float kReachSlack = 5;  // positions are a moment old
 constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
-constexpr int kHead = 0, kBody = 1;
+constexpr int kHead = 0, kBody = 1, kForeArm = 3;
+constexpr int kHelmet = 6, kVest = 7, kBoots = 8;  // where armour is worn
+constexpr double kWear = 2;                        // points of armour for each of damage that it takes
 
 // Places in the record of weapons. Of most classes it counts what hit, and behind it all.
 constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
@@ -103,14 +105,43 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
 }
 
 void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
-    Fighter* victim = At(notice.hitCharIndex);
+    HurtByBlast(from, notice.weaponIndex, notice.boomPos, notice.hitCharIndex);
+}
+
+void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
+    const auto* row = WeaponRow(notice.WI);
+    if (!row || row->Class != kLaunchers || glm::distance(glm::vec3(notice.SP), from.place) > kReach ||
+        !Use(from, notice.WI))
+        return;
+    InTurn(from, notice.WI, [this, notice](Fighter& shooter) {
+        Launch(shooter, notice.WI);
+        SYNC_FIRE_LAUNCHER push;
+        push.CI = static_cast<std::int16_t>(shooter.index);
+        push.WI = notice.WI;
+        push.SP = notice.SP;
+        push.DP = notice.DP;
+        Tell(push, shooter.player);
+    });
+}
+
+void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
+    SYNC_EXPLOSION_LAUNCHER push;
+    push.CI = static_cast<std::int16_t>(from.index);
+    push.EP = notice.EP;
+    push.CIL = notice.CIL;
+    Tell(push, from.player);
+    for (const int index : notice.CIL) HurtByBlast(from, notice.WI, notice.EP, index);
+}
+
+void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
+    Fighter* victim = At(index);
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
-    const Thrown* grenade = Exploded(from, notice.weaponIndex, notice.boomPos, victim->index);
-    const auto* row = grenade ? WeaponRow(grenade->item) : nullptr;
+    const Thrown* thrown = Exploded(from, item, place, index);
+    const auto* row = thrown ? WeaponRow(thrown->item) : nullptr;
     if (!row || row->Range <= 0) return;
-    const double distance = Gap(notice.boomPos, *victim);
+    const double distance = Gap(place, *victim);
     const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
-    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1), grenade->item,
+    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1), thrown->item,
          kBody);
 }
 
@@ -120,12 +151,36 @@ void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
     Kill(from, from, 0, kBody);
 }
 
+// What he wears there and takes a part of each hit.
+const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, int slot) const {
+    constexpr int kShields = 3;  // see ItemFuncType
+    for (const int worn : fighter.kit.BID) {
+        const auto* item = realm_.facts.items.GetItem(worn);
+        const auto* costume = item ? realm_.facts.costumes.GetItem(item->LinkID) : nullptr;
+        if (costume && costume->EquipSlot == slot && costume->FuncType == kShields) return costume;
+    }
+    return nullptr;
+}
+
+bool Match::IsArmoured(const Fighter& fighter) const {
+    return ArmourOf(fighter, kHelmet) || ArmourOf(fighter, kVest) || ArmourOf(fighter, kBoots);
+}
+
+// A helmet guards the head, a vest the body and arms, boots the legs, until they are worn out.
+double Match::TakenByArmour(const Fighter& victim, int node, double damage) const {
+    const int slot = node == kHead ? kHelmet : node <= kForeArm ? kVest : kBoots;
+    const auto* armour = victim.armour > 0 ? ArmourOf(victim, slot) : nullptr;
+    return armour ? damage * std::clamp(armour->FuncValue, 0, 100) / 100 : 0;
+}
+
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
     if (damage <= 0 || !victim.isAlive || mode_ == kRaidMode || realm_.timers.Now() < victim.safeUntil)
         return;
     victim.attackerBefore = victim.lastAttacker;
     victim.lastAttacker = attacker.index;
-    const int dealt = std::min(victim.health, static_cast<int>(damage));
+    const double taken = TakenByArmour(victim, node, damage);
+    victim.armour = std::max(victim.armour - static_cast<int>(taken * kWear), 0);
+    const int dealt = std::min(victim.health, static_cast<int>(damage - taken));
     victim.health -= dealt;
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
@@ -134,6 +189,7 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     push.hitNodeType = static_cast<std::int16_t>(node);
     push.health = static_cast<std::int16_t>(victim.health);
     push.WID = weapon;
+    push.AC = static_cast<std::uint8_t>(victim.armour);
     Tell(push);
     if (victim.health <= 0) Kill(victim, attacker, weapon, node);
 }
@@ -186,6 +242,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     }
     Tell(push);
     if (victim.index == carrier_) LoseBomb(victim);
+    if (isPlanted_) StopDefusing(victim, {});
 
     if (!isOwnDoing) {
         ++attacker.kills;

@@ -279,11 +279,33 @@ void PackMaterials(Workshop& shop) {
         });
 }
 
+// { "of": "pv_basecontroller", "poses": …, "clips": … } is all that one does, with other poses and some clips
+// of its own.
+void CompleteClips(const Workshop& shop, const Workshop::File& file, Source& set) {
+    const Source* of = set.Find("of");
+    if (!of) return;
+    const auto like = shop.content / "animation" / (of->text + ".json");
+    if (!fs::exists(like)) throw SourceError(file.name, of->line, "no animation is called " + of->text);
+    const Source base = ParseSource(of->text, ReadFile(like));
+    set.Remove("of");
+    if (const Source* poses = base.Find("poses"))
+        for (const auto& [name, pose] : poses->members)
+            if (Source& own = set["poses"]; !own.Find(name)) own[name] = pose;
+    Source& clips = set["clips"];
+    clips.kind = Source::Kind::List;
+    if (const Source* others = base.Find("clips"))
+        for (const Source& clip : others->items)
+            if (std::ranges::none_of(
+                    clips.items, [&](const Source& own) { return own.Text("name") == clip.Text("name"); }))
+                clips.items.push_back(clip);
+}
+
 // Controllers, clips and what lays other clips over a controller: bundles hold them as they are written.
 void PackAnimations(Workshop& shop) {
     for (const auto& file : shop.Files("animation", ".json"))
         shop.Try(file.name, [&] {
-            const Source source = file.Read();
+            Source source = file.Read();
+            CompleteClips(shop, file, source);
             const char* kind = source.Find("layers") ? "controller"
                                : source.Find("base") ? "override"
                                                      : "clips";

@@ -53,6 +53,10 @@ private:
     Source Named(const std::string& beginning) const {  // without a model of its own it looks like the other
         return Source::OfText(beginning + (Own("model") || !like_ ? weapon_ : *like_).name, line_);
     }
+    bool IsPair() const {
+        const Source* pair = Own("row") ? Own("row")->Find("PairWeapon") : nullptr;
+        return pair && pair->text == "true";
+    }
     Source NameText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2, line_); }
     Source AboutText() const { return OfWhole(kTexts + weapon_.Number() % 1000 * 2 + 1, line_); }
     void Add(const std::string& place, Source source) {
@@ -86,7 +90,7 @@ private:
              {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
               std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
             if (!row.Find(column)) row[column] = Named(beginning);
-        if (row.Text("PairWeapon") == "true") row["GVDualWeaponModel"] = Named("gv_");
+        if (IsPair()) row["GVDualWeaponModel"] = Named("gv_");
         if (like_)
             row["like"] = OfWhole(like_->Number(), Own("like")->line);
         else
@@ -107,6 +111,18 @@ private:
             }
             tables["ShopTable"] = Source::OfList(std::move(all), offers->line);
         }
+        if (const Source* sounds = Own("sounds")) {
+            std::vector<Source> rows;
+            for (const Source& sound : sounds->items)
+                for (const Source& name :
+                     sound.Find("names") ? sound.Find("names")->items : std::vector<Source>()) {
+                    Source& row = rows.emplace_back();
+                    row.line = name.line;
+                    row["CodeSoundName"] = name;
+                    Fill(row, usual_.Find("sound"));
+                }
+            tables["SoundTable"] = Source::OfList(std::move(rows), sounds->line);
+        }
         Add("tables/" + weapon_.name, std::move(tables));
     }
 
@@ -115,18 +131,19 @@ private:
         const Source* model = Own("model");
         if (!model) return;
         const std::string& name = weapon_.name;
-        const bool isPair = Own("row") && Own("row")->Text("PairWeapon") == "true";
+        const bool isPair = IsPair();
         Source shapes, moving;
         std::vector<Source> whole;
-        for (const char* part : {"body", "magazine", "bolt"}) {
+        for (const char* part : {"body", "magazine", "bolt", "bullet"}) {
             const Source* own = model->Find(part);
             if (!own) continue;
+            const bool isBody = part == std::string("body");
             const Source& drawn = own->Find("shapes") ? *own->Find("shapes") : *own;
             const std::string group = name + "_" + part;
             shapes[group] = drawn.kind == Source::Kind::List ? drawn : Source::OfList({drawn}, drawn.line);
             Source piece;
             piece["shape"] = Source::OfText(group, own->line);
-            Source& held = moving[part == std::string("body") ? "weapon_root" : part];
+            Source& held = moving[isBody ? "weapon_root" : part];
             held["shapes"] = piece;
             if (const Source* at = own->Find("at")) piece["at"] = held["position"] = *at;
             whole.push_back(std::move(piece));
@@ -141,6 +158,8 @@ private:
                 moving[socket]["position"] = *at;
                 if (socket == std::string("gunfire")) outside[socket]["position"] = *at;
             }
+        if (const Source* moves = model->Find("moves"))
+            moving["weapon_root"]["Animator"]["controller"] = *moves;
         AddLayout("pv_", isPair ? "parts/world/pv_pair" : "parts/world/pv_weapon", std::move(moving), isPair);
         AddLayout("gv_", "parts/world/gv_weapon", std::move(outside), false);
     }
@@ -155,7 +174,7 @@ private:
             Source both;
             for (const char* hand : {"weapon_root_R", "weapon_root_L"})
                 for (const auto& [part, change] : changes.members)
-                    both[part == "weapon_root" ? std::string(hand) : std::string(hand) + "/" + part] = change;
+                    both[std::string(hand) + "/held" + (part == "weapon_root" ? "" : "/" + part)] = change;
             changes = std::move(both);
         }
         layout["change"] = std::move(changes);

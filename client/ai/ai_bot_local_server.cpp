@@ -94,10 +94,12 @@ AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
 
 // ---- hits ----
 
-// Only what is thrown can hurt one's own team, and that much less.
+// Only what explodes can hurt one's own team, and that much less.
 bool AIBotLocalServer::CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const {
     if (!weapon || !attacker || !victim || victim->IsDead || !_gameMode->isGamePlaying) return false;
-    return weapon->nWeaponClass == WEAPON_CLASS_THROWN || !_gameMode->IsSameTeam(*attacker, *victim);
+    const bool isBlast =
+        weapon->nWeaponClass == WEAPON_CLASS_THROWN || weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    return isBlast || !_gameMode->IsSameTeam(*attacker, *victim);
 }
 
 void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,

@@ -31,7 +31,7 @@ using hud::Switch;
 FIELDS(NHUDMobileInputUI, NHUDBase, commonRoot, inputRoot, MoveInput, AimInput, FireBtn, _infoBtn, StickIn,
        StickArea, SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton, _changeChatTargetButton,
        _fireButtonBG, ZoomBtnList, duckIcon, RadioButton, DragAreas, OnlyThumbs, OnlyKeys)
-METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, SwitchZoom, ExitZoom,
+METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, SwitchZoom, LetGoZoom, ExitZoom,
         OnRadioButton, OnSetUpBomb, OnDisarmBomb, OnCancelDisarm, OnFireEnd)
 REGISTER_COMPONENT(NHUDMobileInputUI)
 FIELDS(DelayFire, void)
@@ -331,6 +331,10 @@ void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponIndex) {
 void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
     for (const auto& step : ZoomBtnList) Switch(step, isZoomMode);
     Switch(ZoomBtn, showZoomBtn && !isZoomMode);
+}
+
+void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes down
+    if (hud::Me()) hud::Me()->OnKnifeChargeCheck();
 }
 
 void NHUDMobileInputUI::ExitZoom() {

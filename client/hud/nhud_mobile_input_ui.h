@@ -67,6 +67,7 @@ public:
     void OnClickDuck() { SetDuckMode(!IsDuckMode); }
     void SetDuckMode(bool isDuck);
     void SwitchZoom() { SetKeyCode('z'); }
+    void LetGoZoom();
     void ExitZoom();
     void OnRadioButton();
     void OnSetUpBomb() { IsAction = true; }

@@ -4,6 +4,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/items/item_manager.h"
+#include "client/match/game_mode.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
@@ -187,6 +188,12 @@ void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _p
 
 void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
                                                const std::vector<int>& hitCharIndex) {
+    const auto client = Define::QivClient();
+    if (GamePlayer* const player = Define::AIBotLocalServer() ? client->GetGamePlayer() : nullptr) {
+        for (const int index : hitCharIndex)
+            client->GetGameMode()->SendHitGrenade(player->GetPlayerIndex(), _pos, _weaponItemID, index);
+        return;
+    }
     UPDATE_EXPLOSION_LAUNCHER update;
     update.WI = _weaponItemID;
     update.EP = _pos;

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/tables/game_data.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -27,6 +28,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_model_object.h"
@@ -46,6 +48,16 @@ namespace {
 
 std::vector<glm::vec3> Directions(const std::vector<QivServerCommon::BaseProtocol::float3>& list) {
     return {list.begin(), list.end()};
+}
+
+bool WearsArmour(const std::map<eEquipSlot, int>& worn) {  // not only a cap
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* costumes = QivData::GameData::getInCostumeTable();
+    return items && costumes && std::ranges::any_of(worn, [&](const auto& one) {
+               const auto* item = items->GetItem(one.second);
+               const auto* costume = item ? costumes->GetItem(item->LinkID) : nullptr;
+               return costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
+           });
 }
 
 std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
@@ -88,6 +100,14 @@ void GameMode::ListenToPlayers() {
     Listen(
         "SYNC_THROW_GRENADE", +[](Mode& mode, const SYNC_THROW_GRENADE& m) {
             mode.OnRecevieSetThrowGrenade(m.charIndex, m.weaponIndex, m.shotPos, m.shotVel);
+        });
+    Listen(
+        "SYNC_FIRE_LAUNCHER", +[](Mode& mode, const SYNC_FIRE_LAUNCHER& m) {
+            mode.OnRecevieSetFireLauncher(m.CI, m.WI, m.SP, m.DP);
+        });
+    Listen(
+        "SYNC_EXPLOSION_LAUNCHER", +[](Mode& mode, const SYNC_EXPLOSION_LAUNCHER& m) {
+            if (!mode.IsLocal(m.CI)) mode.OnRecevieSetExplosionLauncher({m.CI}, m.EP);
         });
     Listen(
         "SYNC_GAME_REPLICATION_INFO", +[](Mode& mode, const SYNC_GAME_REPLICATION_INFO& m) {
@@ -287,7 +307,7 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
     if (const auto info = NHUDManager::Find<NHUDObservInfo>()) info->Hide();
     SetTeam(*player);
     player->replicationData._hp = 100;
-    player->replicationData._ap = playerDatas()[player->ukey]._armors.empty() ? 0 : 100;
+    player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? 100 : 0;
 }
 
 void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
@@ -358,7 +378,7 @@ void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const gl
 
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
     if (std::ranges::all_of(charIndices, [this](int index) { return bool(Get3rdPlayer(index)); }))
-        Define::EffectManager().Spawn(eEventName::GrenadeExplosion, point, glm::quat(1, 0, 0, 0), 3);
+        QivExplosionObject::Explosion(point);
 }
 
 void GameMode::OnRecevieSetReload(int charIndex) {

@@ -13,7 +13,6 @@
 #include "client/player/mode_players.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -85,7 +84,6 @@ void BombGamePlayer::UpdateCheckInput() {
     GamePlayer::UpdateCheckInput();
     if (_bDead) return CheckCancelC4SetUpDefuse(false);
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
-    if (Controls::Now().Held('e')) OnCommandOn_Action();
     if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
         _action.Pull();
     else

@@ -18,6 +18,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/models/ak47_controller.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
 #include "engine/input/controls.h"
@@ -130,6 +131,9 @@ bool GamePlayer::OnAttackKeyDown(bool special) {
         return false;
     };
     if (!_curWeapon->IsExistAmmo()) {
+        const auto& click = weapon->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
+        if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
+        _trigger.Use();
         OnCancelAttackKeyDown(false);
         if (!_curWeapon->IsExistFullAmmo()) {
             Weapon loaded;
@@ -354,7 +358,11 @@ void GamePlayer::PlayStateFire() {
     if (act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE) return SetFireState(true);
     if (blends && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
     const bool zoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
-    PlayPVAnimation(zoomed ? PV_ANIM_IDX_ZOOM_FIRE : PV_ANIM_IDX_FIRE, CurWeaponInfo(), false, 1);
+    const bool isLeft = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
+    PlayPVAnimation(zoomed   ? PV_ANIM_IDX_ZOOM_FIRE
+                    : isLeft ? PV_ANIM_IDX_DUAL_FIRE
+                             : PV_ANIM_IDX_FIRE,
+                    CurWeaponInfo(), isLeft, 1);
 }
 
 void GamePlayer::ProcessShooting() {

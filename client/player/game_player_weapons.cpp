@@ -21,6 +21,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
+#include "client/world/map/rocket.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -382,6 +383,7 @@ void GamePlayer::ShootLauncher() {
     const glm::vec3 start =
         Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
     SendFireRoket(_curWeapon->weaponItemID, start, target);
+    QivRoketObject::Launch(_curWeapon->weaponItemID, m_nPlayerIndex, start, target);
 }
 
 // ---- changing weapons ----

@@ -147,7 +147,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     } kStates[] = {
         {PV_ANIM_IDX_SELECT, PV_ANIM_STATE::Select},
         {PV_ANIM_IDX_IDLE, PV_ANIM_STATE::Idle},
-        {PV_ANIM_IDX_PREFIRE, PV_ANIM_STATE::Attack_Burst},
+        {PV_ANIM_IDX_DUAL_FIRE, PV_ANIM_STATE::Dual_rightAttack_Semi},
         {PV_ANIM_IDX_FIRE, PV_ANIM_STATE::Attack_Semi},
         {PV_ANIM_IDX_RELOAD, PV_ANIM_STATE::Reload},
         {PV_ANIM_IDX_COMBO1, PV_ANIM_STATE::AttackA},
@@ -172,6 +172,8 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
     };
     SetAnimatorSpeed(animationSpeed);
+    if (animationIndex == PV_ANIM_IDX_PREFIRE) return parts_->arms.PlayAnimState("PreFire");
+    if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowBullet(true);
     for (const auto& row : kStates) {
         if (row.index != animationIndex) continue;
         float speed = row.state == PV_ANIM_STATE::Reload ? animationSpeed : 1;
@@ -193,12 +195,16 @@ bool PvPlayerViewer::IsAnimationBlending() const {
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
     const auto weapon = parts_->model ? parts_->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
-    const float speed = animName == "W_Reload" ? ReloadSpeed() : 1;
+    const bool isReload = animName == "W_Reload";
+    const float speed = isReload ? ReloadSpeed() : 1;
     if (speed <= 0) return;
-    weapon->GetAnimator()->speed = speed;
-    weapon->GetAnimator()->Play(animName, 0);
+    for (const auto& each : {weapon, parts_->model->_DualWeaponObj}) {
+        if (!each || !each->GetAnimator() || (each != weapon && !isReload)) continue;
+        each->GetAnimator()->speed = speed;
+        each->GetAnimator()->Play(animName, 0);
+    }
 }
-void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation(""); }
+void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }
 
 void PvPlayerViewer::StartReload(float buffedSpeed) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
@@ -241,6 +247,11 @@ glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLef
 
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
     auto& effects = Define::EffectManager();
+    const auto& model = parts_->model;
+    const auto fired = !weaponInfo.bPairWeapon || !model ? nullptr
+                       : isDualLeft                      ? model->_DualWeaponObj
+                                                         : model->_WeaponObj;
+    if (fired && fired->GetAnimator()) fired->GetAnimator()->Play("W_Fire", 0);  // the other one keeps still
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isDualLeft)) {
         const float size = weaponInfo.nWeaponClass == WEAPON_CLASS_PISTOL ? 0.7f : 1;
         const glm::vec3 scale = glm::max(muzzle->Global().scale, glm::vec3(1e-4f));
@@ -267,9 +278,15 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
-    const bool isDualLeft = weapon.CurAmmo % 2 == 0;
-    if (const auto bullet = GetWeaponSocket(*weapon.weaponInfo, "bullet", isDualLeft)) bullet->SetActive(false);
-    return MuzzleInWorld(*weapon.weaponInfo, isDualLeft);
+    ShowBullet(false);
+    PlayFireEffect(*weapon.weaponInfo, false);
+    return MuzzleInWorld(*weapon.weaponInfo, false);
+}
+
+void PvPlayerViewer::ShowBullet(bool shown) {  // the one that sticks out of a launcher
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
+    if (const auto bullet = weapon ? GetWeaponSocket(*weapon, "bullet", false) : nullptr)
+        bullet->SetActive(shown);
 }
 
 void PvPlayerViewer::PlayHealEffect() {

@@ -66,6 +66,7 @@ private:
     void PlayWeaponAnimation(const std::string& animName);
     engine::Ref<engine::SceneObject> GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                      bool isDualWeaponSocket) const;
+    void ShowBullet(bool shown);
     glm::vec3 MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLeft) const;  // as the game camera sees it
     float ReloadSpeed() const;  // of whoever is watched; 0 if nobody is
 

@@ -227,6 +227,24 @@ TEST_F(Matches, OneClassOfWeaponsIsLentToThoseWithout) {
         << in;
 }
 
+TEST_F(Matches, ARocketIsSeenByAllAndHurtsWhoeverIsNearItOnce) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2,"SPW":true,"SPWT":8})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until nobody is safe any more
+    const std::string explodes = R"("WI":1110000215,"EP":{"x":5,"y":0,"z":0},"CIL":[8,8])";
+    anna->Tell("UPDATE_EXPLOSION_LAUNCHER", explodes);  // of nothing
+    anna->Tell("UPDATE_FIRE_LAUNCHER",
+               R"("WI":1110000215,"SP":{"x":-5,"y":3,"z":0},"DP":{"x":5,"y":0,"z":0})");
+    for (int i = 0; i < 2; ++i) anna->Tell("UPDATE_EXPLOSION_LAUNCHER", explodes);
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_FIRE_LAUNCHER"), "WI"), "1110000215");
+    const std::string damage = Until(*bruno, "SYNC_DAMAGE");
+    EXPECT_EQ(Field(damage, "health"), std::to_string(100 - std::stoi(Field(damage, "damage"))));
+    anna->Tell("UPDATE_PLAYER_POS_STATE", "\"state\":1");
+    for (std::string push; !push.starts_with("SYNC_PLAYER_POS_STATE"); push = bruno->game->Push())
+        EXPECT_FALSE(push.starts_with("SYNC_DAMAGE"));
+}
+
 TEST_F(Matches, WhoIsAloneHasWon) {
     Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");

@@ -63,6 +63,7 @@ struct SmallHost : testing::Test {
                        std::to_string(slot == 3         ? 7
                                       : slot == 4       ? 6
                                       : id == 110000009 ? 4
+                                      : id == 110000215 ? 8
                                                         : 3) +
                        (slot == 4 ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
                                   : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"Range\":300") +
@@ -76,7 +77,8 @@ struct SmallHost : testing::Test {
                                        {110000008, 4},
                                        {110000010, 4},
                                        {110000012, 4},
-                                       {110000009, 0}})
+                                       {110000009, 0},
+                                       {110000215, 0}})
             weapon(id, slot);
         for (const char* more : {"131000014", "131000015"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";

@@ -141,14 +141,6 @@ void ABRGameMode::RegisterPacketMessages() {
         });
     Listen("SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& m) { mode.OnRaidDamage(m.VI, m.D); });
     Listen(
-        "SYNC_FIRE_LAUNCHER", +[](Mode& mode, const SYNC_FIRE_LAUNCHER& m) {
-            mode.OnRecevieSetFireLauncher(m.CI, m.WI, m.SP, m.DP);
-        });
-    Listen(
-        "SYNC_EXPLOSION_LAUNCHER", +[](Mode& mode, const SYNC_EXPLOSION_LAUNCHER& m) {
-            if (!mode.IsLocal(m.CI)) mode.OnRecevieSetExplosionLauncher({m.CI}, m.EP);
-        });
-    Listen(
         "SYNC_USE_SUPPLY_ITEM",
         +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& m) { mode.OnUseSupplyItem(m.CI, m.T, m.V, m.C); });
     Game_Interwork::onLifeChange() = {this, &ABRGameMode::OnLifeChange};

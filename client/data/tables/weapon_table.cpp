@@ -44,6 +44,6 @@ double Info::ShareOf(int part) const {
     const std::string& shares = SimpleDamageRatioPerNode;
     std::size_t at = 0;
     for (; part > 0 && at < shares.size(); --part) at = std::min(shares.find(',', at), shares.size() - 1) + 1;
-    return part == 0 && at < shares.size() ? std::atof(shares.c_str() + at) : 0;
+    return part == 0 && at < shares.size() ? std::atof(shares.c_str() + at) : 1;
 }
 }  // namespace QivData::WeaponInfo

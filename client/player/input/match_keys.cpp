@@ -4,6 +4,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_talk.h"
 #include "client/player/game_player.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/use_offer.h"
 #include "engine/input/keys.h"
 #include "engine/scene/scene_object.h"
@@ -43,13 +44,14 @@ constexpr MatchKey kKeys[] = {
     {keys::Mouse1, 111208, [](GamePlayer& me) { me.OnCommandOn_WeaponSpecial(); }, nullptr,
      [](GamePlayer& me) { me.OnKnifeChargeCheck(); }},
     {'r', 111209, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
+    {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }, [](GamePlayer& me) { me.OnCommandOn_Action(); }},
+    {'g', 111217, [](GamePlayer& me) { me.DropItem(me.weaponSlotMgr()->curSlot); }},
     {'1', 111210, &Take<'1'>},
     {'2', 111211, &Take<'2'>},
     {'3', 111212, &Take<'3'>},
     {'4', 111213, &Take<'4'>},
     {'5', 111214, &Take<'5'>},
     {'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }},
-    {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }},
     {kWheelKey, 111224},
     {'f', 111225},
     {'z', 111218},

@@ -14,6 +14,7 @@
 #include "client/player/weapons/grenade.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/rocket.h"
 #include "client/world/models/gv_model_anim_controller.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
@@ -205,10 +206,12 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
         muzzle->SetLocalRotation(FromAngles({0, 90, 0}));
         effects.Spawn(eEventName::GVMuzzle_Target, muzzle, 0.5f);
     }
+    --ammoPerMagazine;
 }
 
 void Game3rdPlayer::OnReload() {
     if (IsDead || !curWeaponInfo) return;
+    ammoPerMagazine = curWeaponInfo->u16AmmoPerMagazine;
     PlayAnimation(GVAnimType::Reload,
                   ActionManager::GetBuffedWeaponValue(ItemFuncType::AddReloadSpeed_Percent, *curWeaponInfo,
                                                       {curWeaponInfo->weaponPassive.get()}));
@@ -222,8 +225,11 @@ void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3&
         Define::SoundMgr().PlaySound(VoiceOf(VoiceType::GranadeFound), nullptr, true);
 }
 
-void Game3rdPlayer::OnFireLauncher(int, int, const glm::vec3&, const glm::vec3&) {
-    if (!IsMine()) PlayAnimation(GVAnimType::Fire, 1);
+void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,
+                                   const glm::vec3& vDir) {
+    if (IsMine()) return;
+    PlayAnimation(GVAnimType::Fire, 1);
+    QivRoketObject::Launch(weaponIndex, nIndex, vPos, vDir);
 }
 
 void Game3rdPlayer::OnKnifeAttack(int, int weaponIndex, int attackType) {
@@ -248,6 +254,7 @@ void Game3rdPlayer::ChangeWeapon(int weaponItemID) {
     if (IsDead) return;
     curWeaponItemID = weaponItemID;
     curWeaponInfo = WeaponButeManager::GetWeaponInfo(weaponItemID);
+    ammoPerMagazine = curWeaponInfo ? curWeaponInfo->u16AmmoPerMagazine : 0;
     curZoomStep = prevZoomStep = 0;
     if (!gv_Viewer) return;
     gv_Viewer->ChangeWeapon(weaponItemID);

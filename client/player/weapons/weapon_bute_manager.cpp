@@ -257,7 +257,7 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 }
 
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
-    if (weapon.nWeaponClass == WEAPON_CLASS_THROWN)
+    if (weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER)
         return weapon.fRange < distance ? 0 : weapon.fAmmoDamage * (1 - distance / weapon.fRange);
     const auto* table = GameData::getWeaponInfoTable();
     const auto* row = table ? table->GetItem(weapon.weaponItemID) : nullptr;

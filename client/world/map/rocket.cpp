@@ -3,12 +3,15 @@
 #include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/qiv_data_loader.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
+#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/assets/template.h"
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -22,6 +25,25 @@ FIELDS(QivTarget, void, isdead, isShowTarget, IsActive, WaitTime)
 REGISTER_COMPONENT(QivRoketObject)
 REGISTER_COMPONENT(QivBulletObject)
 REGISTER_COMPONENT(QivTarget)
+
+void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    auto* const loader = Define::QivDataLoader();
+    const auto shape = weapon && loader ? loader->GetAsset<Template>(weapon->Projectile) : nullptr;
+    if (!mode || !shape) return;
+    const auto rocket = Copy(shape->root.get())->Get<QivRoketObject>();
+    if (!rocket) return;
+    const auto player = mode->GetGamePlayer();
+    rocket->Init(weaponID, {rocket.Get(), [](QivRoketObject& done) { Destroy(&done.Owner()); }}, Index,
+                 player && player->IsPlayer(Index));
+    const glm::vec3 way = Normalised(to - from);
+    if (weapon->fGravity > 0)
+        rocket->Move(from, weapon->fThrowVelocity, way);
+    else
+        rocket->MoveStraight(from, weapon->fThrowVelocity, way);
+}
 
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
     if (_TrailRenderer) {

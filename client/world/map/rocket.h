@@ -12,6 +12,9 @@ public:
     float _TrailTime = 0.4f;
     HAS_FIELDS(QivRoketObject)
 
+    // From the barrel towards a place, for everybody to see; whoever fired it says whom it hurts.
+    static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
+
     // `doExplosion`: this client says whom it hurts. Whoever made it hears once when it is over.
     void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);
     void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // in an arc

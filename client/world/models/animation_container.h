@@ -7,6 +7,7 @@
 class AnimationContainer : public engine::Component {
 public:
     engine::ClipList Clips;
+    std::shared_ptr<engine::ClipSet> Moves;  // the same as an asset
     HAS_FIELDS(AnimationContainer)
 
     // The base's states with these clips in place of those of the same name.

@@ -16,7 +16,7 @@
 using namespace engine;
 using QivData::GameData;
 
-FIELDS(AnimationContainer, void, Clips)
+FIELDS(AnimationContainer, void, Clips, Moves)
 REGISTER_COMPONENT(AnimationContainer)
 
 namespace {
@@ -56,11 +56,10 @@ std::shared_ptr<OverrideController> AnimationContainer::Over(
     const std::shared_ptr<AnimationController>& base) const {
     auto controller = std::make_shared<OverrideController>(base);
     auto pairs = controller->Overrides();
-    for (auto& pair : pairs) {
-        const auto own = std::ranges::find_if(
-            Clips, [&](const auto& clip) { return clip && EqualIgnoringCase(clip->name, pair.base->name); });
-        if (own != Clips.end()) pair.other = *own;
-    }
+    for (auto& pair : pairs)
+        for (const ClipList& clips : {Moves ? Moves->clips : ClipList(), Clips})
+            for (const auto& clip : clips)
+                if (clip && EqualIgnoringCase(clip->name, pair.base->name)) pair.other = clip;
     controller->SetOverrides(pairs);
     return controller;
 }
