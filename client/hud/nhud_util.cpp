@@ -47,6 +47,7 @@ void NHUDUtil::OnCreated() { ProcessState::Of<Aim>().util = this; }
 void NHUDUtil::Init() { _helps = true; }
 
 void NHUDUtil::OnFrame() {
+    if (!IsThumbOnFire()) _refused = _isNear = false;
     GamePlayer* me = hud::Me();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
@@ -76,7 +77,8 @@ bool NHUDUtil::CheckIsAiming() {
 }
 
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
-    if (!FindAssisted(me)) me.ClearAssistAim();
+    _isNear = FindAssisted(me);
+    if (!_isNear || _refused) me.ClearAssistAim();
 }
 
 // False where nobody is to be followed. Whoever is followed already stays so while the new one is not near
@@ -124,9 +126,10 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
-    if (!_helps || !me || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
+    if (!_helps || !me || !_isNear || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
     const bool isLeft = hud::OnScreen(npc ? npc->GetPos() : TargetPlayer->GetPos()).x < 0;
-    if (isLeft ? delta.x > 0 : delta.x < 0)
+    _refused = isLeft ? delta.x > 0 : delta.x < 0;
+    if (_refused)
         me->ClearAssistAim();
     else
         me->ClearUnInputTime();

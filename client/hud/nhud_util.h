@@ -34,4 +34,6 @@ private:
     bool FindAssisted(GamePlayer& me);
 
     bool _helps = false;
+    bool _isNear = false;   // whoever the view would be turned to
+    bool _refused = false;  // until the next press or a drag towards him
 };
