@@ -496,16 +496,18 @@ void GameHub::End(Room& room) {
 // Such a match runs in the client: the host sees only its end, and believes what can have happened since
 // the last one, however often the player has signed in meanwhile.
 game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kMostKills = 100;  // times in seconds
+    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kLongestMatch = 300,
+                           kMostKills = 100;  // times in seconds
     const std::int64_t now = realm_.Now(), since = std::max<std::int64_t>(now - player.account.trained, 0);
     const int possible = static_cast<int>(std::min(since / kQuickestKill, kMostKills));
     player.hasTrained = since >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);
     answer.Death = std::max(asked.Death, 0);
+    const int gain = static_cast<int>(std::min(since, kLongestMatch) / 10) + answer.Kill * 5;
     const Bonus bonus(realm_.Local());
-    answer.GainExp = bonus.With(Bonus::kExperience, answer.Kill * 2);
-    answer.GainGold = bonus.With(Bonus::kGold, answer.Kill);
+    answer.GainExp = bonus.With(Bonus::kExperience, gain);
+    answer.GainGold = bonus.With(Bonus::kGold, gain / 2);
     const int level = realm_.facts.LevelOf(player.Experience());
     auto& counts = player.account.counts;
     realm_.Change(player, [&] {

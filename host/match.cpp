@@ -495,7 +495,8 @@ void Match::End(int winner) {
         const bool hasWon = HasWon(*fighter, winner);
         if (round_ > 0) {
             constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
-            const int gain = std::min(40 + (hasWon ? 30 : 0) + fighter->Score() / 30,
+            const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));  // who gives up gets little
+            const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter->Score() / 30,
                                       static_cast<int>(seconds * kMostPerSecond));
             result.GE = bonus.With(Bonus::kExperience, gain);
             result.GG = bonus.With(Bonus::kGold, gain / 2);

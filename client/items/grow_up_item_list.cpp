@@ -40,6 +40,19 @@ std::string PackageReward::Amount() const {
     return Etc::GetRemainTime(Etc::HourToSecond(std::max(hour, -1)));
 }
 
+std::string PackageReward::InWords() const {
+    const auto* item = GameData::getItemInfoTable()->GetItem(id);
+    const auto* offer = GameData::getShopInfoTabel()->GetItemByGetItemCode(id);
+    if (!item || !offer) return "";
+    const ItemBase::Kind kind = QivData::Table::GetCode(id);
+    const bool isGold = offer->Category1 == static_cast<int>(QivData::ShopItemInfo::ShopCategory::GP);
+    const char* const pattern = kind == ItemBase::Kind::character   ? "{0}"
+                                : isGold                            ? "{1} {0}"
+                                : kind == ItemBase::Kind::fixedItem ? "{0} x{1}"
+                                                                    : "{0} [{1}]";
+    return Format(pattern, UILabelEx::GetString(item->NameStringID), Amount());
+}
+
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {
     const auto* items = GameData::getItemInfoTable();
     const auto* item = items ? items->GetItem(reward.id) : nullptr;

@@ -13,7 +13,8 @@ struct PackageReward {
     int id = 0, hour = -1, count = 1;
 
     static std::vector<PackageReward> Of(int packageID);
-    std::string Amount() const;  // how long one has it, or how many there are of what everybody has
+    std::string Amount() const;   // how long one has it, or how many there are of what everybody has
+    std::string InWords() const;  // "Wasp SMG [7 days]", "3,000 gold", "Box ticket x3"
 };
 
 class GrowUpItem : public engine::Component {

@@ -17,24 +17,6 @@ FIELDS(PackageBuyPopup, void, ItemName, ExplainText, ItemImage, LoadingUI, first
 METHODS(PackageBuyPopup, HidePopup, OnClickBtn_Buy)
 REGISTER_COMPONENT(PackageBuyPopup)
 
-namespace {
-
-// "Wasp SMG [7 days]", "3,000 gold", "Box ticket x3"
-std::string LineOf(const PackageReward& reward) {
-    const auto* item = GameData::getItemInfoTable()->GetItem(reward.id);
-    const auto* offer = GameData::getShopInfoTabel()->GetItemByGetItemCode(reward.id);
-    if (!item || !offer) return "";
-    const ItemBase::Kind kind = QivData::Table::GetCode(reward.id);
-    const bool isGold = offer->Category1 == static_cast<int>(QivData::ShopItemInfo::ShopCategory::GP);
-    const char* const pattern = kind == ItemBase::Kind::character   ? "{0}"
-                                : isGold                            ? "{1} {0}"
-                                : kind == ItemBase::Kind::fixedItem ? "{0} x{1}"
-                                                                    : "{0} [{1}]";
-    return Format(pattern, UILabelEx::GetString(item->NameStringID), reward.Amount());
-}
-
-}  // namespace
-
 void PackageBuyPopup::ShowItemPopUp(int shopItemID, Purchase purchase) {
     const auto* row = GameData::getShopInfoTabel()->GetItem(shopItemID);
     const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(shopItemID);
@@ -52,7 +34,7 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     ItemImage->SetTextureInBundle(GameData::getItemInfoTable()->GetItem(row.GetItemCode)->LobbyIcon);
     const auto rewards = PackageReward::Of(package.ID);
     for (std::size_t i = 0; i < packageItemList.size(); ++i) {
-        packageItemList[i]->text = i < rewards.size() ? LineOf(rewards[i]) : "";
+        packageItemList[i]->text = i < rewards.size() ? rewards[i].InWords() : "";
         packageItemList[i]->Owner().SetActive(!packageItemList[i]->text.empty());
     }
     const bool isFirst = package.PackType == static_cast<int>(PackageType::FirstBuyPackage);

@@ -4,6 +4,7 @@
 
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/grow_up_item_list.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -68,7 +69,10 @@ void ShopBuyPopup::SetPopUp() {
     for (const auto& part : {ResultRoot, linkBillingRoot, LoadingUI}) part->SetActive(false);
     PriceInfoRoot->SetActive(true);
     ItemName->SetStringID(row.ItemNameID);
-    ExplainText->SetStringID(row.Explain);
+    std::string words = UILabelEx::GetString(row.Explain);
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
+        for (const PackageReward& reward : PackageReward::Of(package->ID)) words += "\n" + reward.InWords();
+    ExplainText->SetText(words);
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
     CheckItemOwned(row.GetItemCode);

@@ -89,14 +89,14 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     const std::string end = anna->game->Push();
     EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
     EXPECT_NE(
-        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":99,"TG":5067,"GE":99,"GG":67)"),
+        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":57,"TG":5039,"GE":57,"GG":39)"),
         end.npos)
         << end;
     EXPECT_EQ(end.find(bruno->key), end.npos);
     while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
     }
     const std::string profile = anna->Lobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find("\"userbaselog\":[99,1,0,2,0,0,0,"), profile.npos) << profile;
+    EXPECT_NE(profile.find("\"userbaselog\":[57,1,0,2,0,0,0,"), profile.npos) << profile;
     EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }

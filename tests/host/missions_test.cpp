@@ -27,7 +27,7 @@ TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
     for (int i = 0; i < 2; ++i) anna.lobby->Tell("UPDATE_MISSION_DATA", report);
     EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":1,"V":1,"IC":false}]})");
     const std::string paid = anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1");
-    EXPECT_NE(paid.find(R"("GI":1,"C":5071,"MI":{"ID":1,"V":1,"IC":true}})"), paid.npos) << paid;
+    EXPECT_NE(paid.find(R"("GI":1,"C":5076,"MI":{"ID":1,"V":1,"IC":true}})"), paid.npos) << paid;
     EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
     EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":2,"V":1,"IC":false}]})");
     EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":2"), "ID"), "3");
