@@ -59,7 +59,9 @@ void GameModeAdapter::OnEnterWorld() {
     if (_gameMode) _gameMode->EnterWorld();
 }
 void GameModeAdapter::OnExitWorld() {
-    if (_gameMode && !std::exchange(_isOver, true)) _gameMode->ExitWorld();
+    if (!_gameMode || std::exchange(_isOver, true)) return;
+    // Whatever fails there, the player gets out.
+    engine::Handler<>(_gameMode.get(), &::GameMode::ExitWorld)();
 }
 void GameModeAdapter::OnFixedUpdate() {
     if (_gameMode) _gameMode->FixedUpdate();

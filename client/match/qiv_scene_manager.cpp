@@ -80,7 +80,12 @@ Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
     }
     NHUDManager::instance()->Owner().SetActive(false);  // the match shows it later
     loader.StopLoadCoroutine();
-    DoAfterSceneLoad();
+    try {
+        DoAfterSceneLoad();
+    } catch (...) {  // or he would wait behind the loading picture for ever
+        ReportError(this);
+        GiveUp();
+    }
 }
 
 void QivSceneManager::DoAfterSceneLoad() {

@@ -175,6 +175,16 @@ TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
     }
 }
 
+TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
+    struct Failing : GameMode {
+        void ExitWorld() override { throw std::runtime_error("no such player"); }
+    };
+    Play();
+    GameModeAdapter::Instance().SetMode(Owned<GameMode>(new Failing));
+    client->OnExitWorld(QivClient::eReasonExit_Btn);
+    EXPECT_TRUE(WentTo("endgamescene_new"));
+}
+
 TEST_F(WaysOut, APopupBorrowsTheMouseOfARunningMatch) {
     Play();
     PopupManager::ShowCommonPopup(ePopupType::OneButton, "Notice", "News", {}, {});
