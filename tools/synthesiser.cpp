@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "engine/core/ref_field.h"
+#include "tools/speech.h"
 
 using namespace engine;
 
@@ -22,7 +23,7 @@ constexpr int kControl = 16;     // slow things change every so many samples
 constexpr float kSilent = 0.0007f;
 
 struct Layer {
-    enum class Wave : int { Sine, Triangle, Saw, Square, Noise, String };
+    enum class Wave : int { Sine, Triangle, Saw, Square, Noise, String, Speech };
 
     Wave wave = Wave::Sine;
     float at = 0;  // seconds
@@ -44,11 +45,14 @@ struct Layer {
     float gap = 0.1f;    // between them, in seconds
     float vary = 0;      // share by which pitch, volume and moment differ each time
     std::string vowels;  // formed like these by a mouth, from the first to the last
+    Speaker speaker;     // of a text
+    bool after = false;  // begins when the note or the text ends
+    std::vector<float> speech;
     HAS_FIELDS(Layer)
 };
 FIELDS(Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide, ratio, low,
        high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive, copies, detune, times,
-       gap, vary, vowels)
+       gap, vary, vowels, speaker, after)
 
 struct Instrument {
     std::string name;
@@ -59,28 +63,44 @@ FIELDS(Instrument, void, name, layers)
 
 struct Part {
     std::string instrument;
-    std::vector<std::string> notes;
-    float at = 0;  // beats
+    std::vector<std::string> notes{"x"};
+    std::string say;  // this text, in place of notes
+    float at = 0;     // beats
     int times = 1;
     float volume = 1;
     HAS_FIELDS(Part)
 };
-FIELDS(Part, void, instrument, notes, at, times, volume)
+FIELDS(Part, void, instrument, notes, say, at, times, volume)
+
+// What tells one gun from another. All of them crack, blow and roll away between walls.
+struct Shot {
+    float weight = 0;     // 0 is none, 0.2 a small pistol, 1 shakes the ground
+    float crack = 0.5f;   // how sharp it begins
+    float tone = 1;       // higher or lower than others of its weight
+    float tail = 1.5f;    // seconds
+    float action = 2800;  // hertz of the metal that moves, 45 ms later; 0: none does
+    float hollow = 0;     // like a tube
+    HAS_FIELDS(Shot)
+};
+FIELDS(Shot, void, weight, crack, tone, tail, action, hollow)
 
 struct Description {
     std::vector<std::string> names;
     std::vector<Layer> layers;
+    Shot shot;
     std::vector<Part> play;
     float tempo = 100;  // beats a minute
     float seconds = 0;  // 0: until it is silent
     bool stereo = false;
-    bool loop = false;         // what still sounds at the end sounds on at the start
-    float room = 0;            // how much of it comes back from the walls …
-    float roomSeconds = 0.5f;  // … and how long
-    float level = -16;         // decibels of its loudest moment
+    bool loop = false;          // what still sounds at the end sounds on at the start
+    float room = 0;             // how much of it comes back from the walls …
+    float roomSeconds = 0.5f;   // … and how long
+    std::vector<float> echoes;  // from far walls, each after so many seconds
+    float level = -16;          // decibels of its loudest moment
     HAS_FIELDS(Description)
 };
-FIELDS(Description, void, names, layers, play, tempo, seconds, stereo, loop, room, roomSeconds, level)
+FIELDS(Description, void, names, layers, shot, play, tempo, seconds, stereo, loop, room, roomSeconds, echoes,
+       level)
 
 struct File {
     std::vector<Instrument> instruments;
@@ -270,6 +290,10 @@ private:
                 return 4 * std::abs(phase_ - 0.5f) - 1;
             case Layer::Wave::String:
                 return Pluck(step);
+            case Layer::Wave::Speech:
+                return static_cast<std::size_t>(count_) < layer_.speech.size()
+                           ? layer_.speech[static_cast<std::size_t>(count_)]
+                           : 0;
             case Layer::Wave::Sine:
                 break;
         }
@@ -340,15 +364,16 @@ void Draw(const Layer& wild, float at, float hertz, float held, float volume, Ch
     const Layer layer = Tame(wild);
     for (int time = 0; time < std::clamp(layer.times, 1, 200); ++time) {
         const auto vary = [&] { return 1 + chance.Between(-layer.vary, layer.vary); };
-        const float start = at + layer.at * vary() + static_cast<float>(time) * layer.gap * vary();
+        const float start =
+            at + (layer.after ? held : 0) + layer.at * vary() + static_cast<float>(time) * layer.gap * vary();
         const float pitch = (layer.from > 0 ? layer.from : hertz * layer.ratio) * vary();
         const float loud = volume * layer.volume * vary();
         const int copies = std::clamp(layer.copies, 1, 9);
         for (int copy = 0; copy < copies; ++copy) {
             const float side =
                 copies > 1 ? 2 * static_cast<float>(copy) / static_cast<float>(copies - 1) - 1 : 0;
-            Voice voice(layer, pitch * Semitones(layer.detune / 2 * side), layer.hold > 0 ? layer.hold : held,
-                        chance);
+            const float length = layer.hold > 0 ? layer.hold : layer.after ? 0 : held;
+            Voice voice(layer, pitch * Semitones(layer.detune / 2 * side), length, chance);
             const float pan = std::clamp(layer.pan + side * 0.6f, -1.0f, 1.0f);
             const float share = loud / std::sqrt(static_cast<float>(copies));
             const float left = share * std::min(1 - pan, 1.0f), right = share * std::min(1 + pan, 1.0f);
@@ -385,11 +410,22 @@ void Split(std::string_view text, char by, Visit visit) {
     }
 }
 
+void Say(const Part& part, std::vector<Layer> layers, float at, Chance& chance, Mix& mix) {
+    float length = 0;
+    for (Layer& layer : layers) {
+        if (layer.wave != Layer::Wave::Speech) continue;
+        layer.speech = Speak(part.say, layer.speaker, kRate);
+        length = std::max(length, static_cast<float>(layer.speech.size()) * kStep);
+    }
+    for (const Layer& layer : layers) Draw(layer, at, 440, length, part.volume, chance, mix);
+}
+
 void Play(const Part& part, const std::vector<Instrument>& instruments, float beat, Chance& chance,
           Mix& mix) {
     const auto instrument = std::find_if(instruments.begin(), instruments.end(),
                                          [&](auto& other) { return other.name == part.instrument; });
     if (instrument == instruments.end()) throw JsonError("no instrument called " + part.instrument);
+    if (!part.say.empty()) return Say(part, instrument->layers, part.at * beat, chance, mix);
     float at = part.at * beat, length = beat;
     for (int time = 0; time < std::clamp(part.times, 1, 1000); ++time) {
         for (const std::string& line : part.notes) {
@@ -419,6 +455,61 @@ void Play(const Part& part, const std::vector<Instrument>& instruments, float be
 }
 
 // ---- the whole ----
+
+std::vector<Layer> LayersOf(const Shot& shot) {
+    using enum Layer::Wave;
+    const float weight = std::clamp(shot.weight, 0.05f, 1.5f), tone = std::clamp(shot.tone, 0.3f, 3.0f);
+    const auto between = [&](float light, float heavy) { return std::lerp(light, heavy, weight); };
+    std::vector<Layer> layers;
+    const auto add = [&](Layer::Wave wave, float volume) -> Layer& {
+        layers.emplace_back().wave = wave;
+        layers.back().volume = volume;
+        return layers.back();
+    };
+    Layer& crack = add(Noise, 1.6f * shot.crack);
+    crack.attack = 0.0002f, crack.fade = 0.012f, crack.low = 2500, crack.drive = 2;
+    Layer& blast = add(Noise, between(0.9f, 1.2f));
+    blast.attack = 0.0008f, blast.fade = between(0.07f, 0.3f), blast.drive = between(1.2f, 3);
+    blast.high = between(7000, 4200) * tone, blast.highTo = between(900, 260) * tone,
+    blast.sweep = between(0.025f, 0.06f);
+    Layer& blow = add(Sine, between(0.7f, 1.1f));
+    blow.from = between(260, 130) * tone, blow.to = between(95, 36) * tone,
+    blow.glide = between(0.018f, 0.05f);
+    blow.fade = between(0.07f, 0.32f), blow.drive = between(0.8f, 2.5f);
+    Layer& bark = add(Noise, 0.9f);  // most of what tells it from others
+    bark.attack = 0.001f, bark.fade = between(0.06f, 0.16f), bark.high = between(1900, 520) * tone;
+    bark.highTo = bark.high * 0.7f, bark.sweep = 0.05f, bark.sharp = 5;
+    Layer& tail = add(Noise, between(0.2f, 0.45f));
+    tail.at = 0.025f, tail.attack = 0.03f, tail.fade = shot.tail, tail.low = 160;
+    tail.high = 2200, tail.highTo = between(600, 280), tail.sweep = shot.tail / 3;
+    if (shot.action > 0) {
+        Layer& action = add(Sine, 0.06f);
+        action.at = 0.045f, action.from = shot.action, action.fm = 2, action.fmRatio = 1.41f,
+        action.fade = 0.045f;
+    }
+    if (shot.hollow > 0) {
+        Layer& tube = add(Triangle, shot.hollow);
+        tube.from = 420 * tone, tube.to = 190 * tone, tube.glide = 0.03f, tube.fade = 0.16f, tube.drive = 1;
+    }
+    return layers;
+}
+
+// Each comes from farther away, softer and duller.
+void AddEchoes(Mix& mix, const std::vector<float>& echoes) {
+    const Mix dry = mix;
+    float loud = 0.3f, high = 2400;
+    for (const float after : echoes) {
+        const auto from = static_cast<std::size_t>(std::clamp(after, 0.0f, 5.0f) * kRate);
+        mix.Reach(dry.left.size() + from);
+        Filter left, right;
+        left.Set(high, 0.6f), right.Set(high, 0.6f);
+        for (std::size_t i = 0; i < dry.left.size(); ++i) {
+            mix.left[from + i] += loud * left.Pass(dry.left[i]).low;
+            mix.right[from + i] += loud * right.Pass(dry.right[i]).low;
+        }
+        loud *= 0.65f, high *= 0.7f;
+    }
+}
 
 // Echoes between eight walls, growing dull on their way.
 void AddRoom(Mix& mix, float amount, float seconds) {
@@ -482,7 +573,12 @@ void Finish(const Description& description, Mix& mix) {
         }
     }
     const float loudest = Loudest(mix, kRate / (description.stereo ? 3 : 20));
-    const float gain = loudest > 0 ? std::pow(10.0f, description.level / 20) / loudest : 0;
+    float peak = 1e-9f;
+    for (const auto* side : {&mix.left, &mix.right})
+        for (const float value : *side) peak = std::max(peak, std::abs(value));
+    constexpr float kHighest = 1.2f;  // what is mostly bass would be bent until it rattles
+    const float gain =
+        loudest > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudest, kHighest / peak) : 0;
     for (auto* side : {&mix.left, &mix.right})
         for (float& value : *side) value *= gain;
     if (length == 0) {
@@ -508,8 +604,11 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
     for (int i = 0; i < 8; ++i) chance.Between(0, 1);  // names alike begin alike
     Mix mix;
     for (const Layer& layer : description.layers) Draw(layer, 0, 440, layer.hold, 1, chance, mix);
+    if (description.shot.weight > 0)
+        for (const Layer& layer : LayersOf(description.shot)) Draw(layer, 0, 440, 0, 1, chance, mix);
     for (const Part& part : description.play)
         Play(part, instruments, 60 / std::clamp(description.tempo, 20.0f, 400.0f), chance, mix);
+    AddEchoes(mix, description.echoes);
     if (description.room > 0)
         AddRoom(mix, description.room, std::clamp(description.roomSeconds, 0.05f, 8.0f));
     Finish(description, mix);
@@ -528,7 +627,7 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
 
 }  // namespace
 
-std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description, std::string_view named) {
+std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description) {
     References strict;
     strict.unknownKey = [](std::string_view key) { throw JsonError("unknown: " + std::string(key)); };
     const References::Use use(strict);
@@ -536,7 +635,6 @@ std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view description, std
     std::vector<std::shared_ptr<Sound>> sounds;
     for (const Description& sound : file.sounds) {
         for (const std::string& name : sound.names) {
-            if (!name.starts_with(named)) continue;
             try {
                 sounds.push_back(Make(name, sound, file.instruments));
             } catch (const JsonError& error) {

@@ -23,8 +23,6 @@
 
 namespace tools {
 
-// Those whose name begins so. Throws JsonError.
-std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description,
-                                                       std::string_view named = "");
+std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view description);  // throws JsonError
 
 }  // namespace tools

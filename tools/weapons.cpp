@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 namespace fs = std::filesystem;
 
@@ -40,11 +41,7 @@ public:
         AddTables();
         AddModels();
         AddPictures();
-        if (const Source* sounds = Own("sounds")) {
-            Source all;
-            all["sounds"] = *sounds;
-            Add("sounds/sound_weapon", std::move(all));
-        }
+        AddSounds();
         return std::move(parts_);
     }
 
@@ -90,6 +87,7 @@ private:
              {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
               std::pair("PVWeaponModel", "pv_"), std::pair("GVWeaponModel", "gv_")})
             if (!row.Find(column)) row[column] = Named(beginning);
+        NameSounds(row);
         if (IsPair()) row["GVDualWeaponModel"] = Named("gv_");
         if (like_)
             row["like"] = OfWhole(like_->Number(), Own("like")->line);
@@ -97,6 +95,7 @@ private:
             Fill(row, usual_.Find("row"));
 
         Source tables;
+        tables["SoundTable"] = SoundRows();
         tables["ItemInfoTable"] = Source::OfList({std::move(item), std::move(bare)}, line_);
         tables["WeaponProperties"] = Source::OfList({std::move(row)}, line_);
         if (const Source* offers = Own("offers")) {
@@ -111,19 +110,82 @@ private:
             }
             tables["ShopTable"] = Source::OfList(std::move(all), offers->line);
         }
-        if (const Source* sounds = Own("sounds")) {
-            std::vector<Source> rows;
-            for (const Source& sound : sounds->items)
-                for (const Source& name :
-                     sound.Find("names") ? sound.Find("names")->items : std::vector<Source>()) {
-                    Source& row = rows.emplace_back();
-                    row.line = name.line;
-                    row["CodeSoundName"] = name;
-                    Fill(row, usual_.Find("sound"));
-                }
-            tables["SoundTable"] = Source::OfList(std::move(rows), sounds->line);
-        }
         Add("tables/" + weapon_.name, std::move(tables));
+    }
+
+    // What a gun's few numbers stand for: a shot, a reload and the click of an empty magazine.
+    void AddSounds() {
+        std::vector<Source> sounds = Own("sounds") ? Own("sounds")->items : std::vector<Source>();
+        if (const Source* gun = Own("sound")) {
+            Source shot, reload, dry, handling;
+            const float weight = static_cast<float>(gun->Number("weight", 0.5));
+            shot["names"] = SoundName("fire_");
+            for (const char* take : {"_2", "_3"})
+                shot["names"].items.push_back(Source::OfText("fire_" + weapon_.name + take, line_));
+            shot["level"] = Source::OfNumber(gun->Number("level", -17.5 + 4 * weight));
+            shot["room"] = Source::OfNumber(0.12);
+            shot["roomSeconds"] = Source::OfNumber(0.5 + weight);
+            shot["echoes"] = Source::OfList({Source::OfNumber(0.085), Source::OfNumber(0.19)});
+            shot["shot"] = *gun;
+            for (const char* other : {"level", "reload", "note"}) shot["shot"].Remove(other);
+            for (const char* more : {"layers", "play"})
+                if (const Source* own = gun->Find(more)) shot[more] = *own, shot["shot"].Remove(more);
+            shot["tempo"] = Source::OfNumber(60);
+            handling["notes"] = Source::OfList({Source::OfText(gun->Text("note", "A4"))});
+            for (const auto& [sound, names, instrument, level] :
+                 {std::tuple(&reload, "reload_", "reload_" + gun->Text("reload", "magazine"), -20),
+                  {&dry, "dry_", "dry", -24}}) {
+                handling["instrument"] = Source::OfText(instrument, gun->line);
+                (*sound)["names"] = SoundName(names);
+                (*sound)["level"] = Source::OfNumber(level);
+                (*sound)["tempo"] = Source::OfNumber(60);
+                (*sound)["play"] = Source::OfList({handling});
+            }
+            for (Source* sound : {&shot, &reload, &dry}) sounds.push_back(std::move(*sound));
+        }
+        if (sounds.empty()) return;
+        Source all;
+        all["sounds"] = Source::OfList(std::move(sounds));
+        Add("sounds/sound_weapon", std::move(all));
+    }
+    Source SoundName(const std::string& beginning) const {
+        return Source::OfList({Source::OfText(beginning + weapon_.name, line_)});
+    }
+
+    void NameSounds(Source& row) const {
+        if (!Own("sound")) return;
+        const auto name = [&](const char* column, const std::string& sound) {
+            if (!row.Find(column)) row[column] = Source::OfText(sound, line_);
+        };
+        name("PvGunFireSound", "fire_" + weapon_.name);
+        name("GvGunFireSound", "fire_" + weapon_.name);
+        name("sound_Fire", "fire_" + weapon_.name + ",dry_" + weapon_.name);
+        name("sound_Reload", "reload_" + weapon_.name);
+    }
+
+    // Heavy guns are heard farther, moving hands hardly.
+    Source SoundRows() const {
+        Source rows = Source::OfList({}, line_);
+        const auto add = [&](const std::string& name) -> Source& {
+            Source& row = rows.items.emplace_back();
+            row.line = line_;
+            row["CodeSoundName"] = Source::OfText(name, line_);
+            return row;
+        };
+        if (const Source* sounds = Own("sounds"))
+            for (const Source& sound : sounds->items)
+                for (const Source& name : std::vector(Source(sound)["names"].items)) add(name.text);
+        if (const Source* gun = Own("sound"))
+            for (const auto& [beginning, inner, outer] :
+                 {std::tuple("fire_", 8.0, 200 + 200 * gun->Number("weight", 0.5)),
+                  {"reload_", 3.0, 45.0},
+                  {"dry_", 2.0, 20.0}}) {
+                Source& row = add(beginning + weapon_.name);
+                row["InnerRadius"] = Source::OfNumber(inner, line_);
+                row["OuterRadius"] = Source::OfNumber(outer, line_);
+            }
+        for (Source& row : rows.items) Fill(row, usual_.Find("sound"));
+        return rows;
     }
 
     // The player's own has what moves apart; the others see it in one piece.

@@ -12,7 +12,12 @@
 //         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },    where flash and shells come out
 //       "row": { … }, "item": { … },           columns of the tables of weapons and of items
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
-//       "sounds": [ … ] }                      as in content/sounds
+//       "sound": { "weight": 0.5, "crack": 0.6, "tone": 1, "action": 2800,    a shot, see the synthesiser's,
+//         "reload": "magazine", "note": "A4",    "shells", "belt", "cylinder" or "tube"; lower for heavy
+//         ones
+//       "sounds": [ … ] }                      more of them, as in content/sounds
+//
+// A gun's sounds are called fire_NAME, reload_NAME and dry_NAME.
 //
 // "usual.json" beside them has what they all share. A model with a layout of its own, like "models/gv_c4",
 // keeps it.

@@ -92,6 +92,14 @@ void CollectTexts(const Source& value, std::set<std::string>& texts);
 // The text as clients get tables: enciphered.
 std::string Sealed(const std::string& text);
 
+// One sound by itself, so that only what changed is played again.
+struct SoundRecipe {
+    std::string file, bundle;
+    Source name;
+    std::string text;  // for the synthesiser
+};
+std::vector<SoundRecipe> ReadSounds(Workshop& shop);
+
 // The packer's parts.
 void PackTables(Workshop& shop);
 void PackLayouts(Workshop& shop);

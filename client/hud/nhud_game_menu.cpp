@@ -8,6 +8,7 @@
 #include "client/hud/nhud_talk.h"
 #include "client/login/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/toggle.h"
@@ -76,7 +77,10 @@ void NHUDOption::OnInit() {
     };
     bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
     bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
-    bind(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
+    bind(_Sound, [](int index) {
+        GameOption::ActiveSound(index == 0);
+        Define::SoundMgr().UpdateSoundObj();
+    });
     bind(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
     bind(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
     NHUDBase::Hide();

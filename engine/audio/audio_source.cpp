@@ -157,10 +157,11 @@ bool AudioMixer::Follow(AudioSource& source, const Pose* ear) {
     const float placed = tone.volume * source.volume * AudioChannel::Of(source.channel).volume;
     tone.pitch = source.Speed();
     for (auto& voice : source.voices_) {
-        voice.at = std::exchange(voice.begun, true) ? source.At(voice) : 0;
+        voice.at = voice.begun ? source.At(voice) : 0;
         voice.since = World::now->clock.real;
         tone.volume = placed * voice.scale;
-        if (!output)
+        voice.begun = voice.begun || !output || !output->Heard() || voice.sound->Ready();
+        if (!output || !voice.begun)
             voice.heard = 0;
         else if (voice.heard)
             output->Tune(voice.heard, tone);

@@ -1,4 +1,4 @@
-// Samples in about half the room, and none of them changed.
+// Samples in a tenth of the room, and the ear hears no difference.
 #pragma once
 
 #include <cstdint>
@@ -9,11 +9,10 @@
 
 namespace engine {
 
-// `channels`: 1, or 2 side by side.
-std::string PackSamples(std::span<const std::int16_t> samples, int channels);
-std::vector<std::int16_t> UnpackSamples(std::string_view packed, int channels, std::size_t count);
+constexpr int kPackedRate = 48000;  // whatever it was before
 
-// No packed bytes hold more samples. For counts that come from a file.
-inline std::size_t MostSamplesIn(std::string_view packed) { return packed.size() * 8; }
+// `channels`: 1, or 2 side by side.
+std::string PackSamples(std::span<const std::int16_t> samples, int channels, int rate);
+std::vector<std::int16_t> UnpackSamples(std::string_view packed, int channels, std::size_t most);
 
 }  // namespace engine

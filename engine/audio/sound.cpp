@@ -1,5 +1,11 @@
 #include "engine/audio/sound.h"
 
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
 #include "engine/assets/asset_kind.h"
 #include "engine/audio/sample_packing.h"
 #include "engine/core/bytes.h"
@@ -8,23 +14,109 @@ namespace engine {
 
 REGISTER_ASSET("sound", Sound)
 
-Sound::Sound(std::string name, int rate, int channels, std::size_t count, std::string packed)
-    : name(std::move(name)), rate(rate), channels(channels), count_(count), packed_(std::move(packed)) {}
+namespace {
+
+constexpr std::size_t kMostSeconds = 300;
+
+// Unpacks one sound after the other.
+class Unpacker {
+public:
+    static Unpacker& The() {
+        static Unpacker unpacker;
+        return unpacker;
+    }
+
+    std::shared_future<Sound::Samples16> Add(std::packaged_task<Sound::Samples16()> task) {
+        auto samples = task.get_future().share();
+        {
+            const std::lock_guard lock(mutex_);
+            tasks_.push_back(std::move(task));
+        }
+        more_.notify_one();
+        return samples;
+    }
+
+private:
+    void Work(const std::stop_token& end) {
+        for (std::unique_lock lock(mutex_); more_.wait(lock, end, [this] { return !tasks_.empty(); });) {
+            auto task = std::move(tasks_.front());
+            tasks_.pop_front();
+            lock.unlock();
+            task();
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable_any more_;
+    std::deque<std::packaged_task<Sound::Samples16()>> tasks_;
+    std::jthread thread_{[this](const std::stop_token& end) { Work(end); }};
+};
+
+}  // namespace
+
+Sound::Sound(std::string name, int rate, int channels, std::size_t edge, std::size_t count,
+             std::string_view packed)
+    : name(std::move(name)),
+      rate(rate),
+      channels(channels),
+      edge_(edge),
+      count_(count),
+      packed_(std::make_shared<const std::string>(packed)) {}
 
 Sound::Sound(std::string name, int rate, int channels, std::span<const std::int16_t> samples)
-    : Sound(std::move(name), rate, channels, samples.size(), PackSamples(samples, channels)) {}
+    : name(std::move(name)), rate(rate), channels(channels), count_(samples.size()) {
+    std::promise<Samples16> made;
+    made.set_value({samples.begin(), samples.end()});
+    samples_ = made.get_future().share();
+}
 
 double Sound::Seconds() const { return static_cast<double>(count_) / rate / channels; }
 
-std::vector<std::int16_t> Sound::Samples() const { return UnpackSamples(packed_, channels, count_); }
+bool Sound::Ready() const {
+    if (!samples_.valid())
+        samples_ = Unpacker::The().Add(std::packaged_task<Samples16()>(
+            [packed = packed_, channels = channels, edge = edge_, count = count_] {
+                Samples16 samples = UnpackSamples(*packed, channels, edge + count);
+                samples.erase(samples.begin(),
+                              samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
+                return samples;
+            }));
+    return samples_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
 
+Sound::Samples16 Sound::Samples() const {
+    Ready();
+    return samples_.get();
+}
+
+void Sound::Pack() const {
+    if (packed_) samples_ = {};
+}
+
+// What plays round and round is packed with its end before its start, and the other way round: else the
+// seam would be heard.
 std::string Sound::Write() const {
+    Samples16 samples = Samples();
+    const std::size_t edge = std::min(samples.size(), static_cast<std::size_t>(rate / 25 * channels));
+    const auto length = static_cast<std::ptrdiff_t>(edge);
+    const Samples16 start(samples.begin(), samples.begin() + length),
+        end(samples.end() - length, samples.end());
+    constexpr int kSilent = 300;
+    const auto isLoud = [](int sample) { return std::abs(sample) > kSilent; };
+    if (std::any_of(end.begin() + length / 2, end.end(), isLoud))
+        samples.insert(samples.end(), start.begin(), start.end());
+    samples.insert(samples.begin(), end.begin(), end.end());
+    const auto packedCount = [&](std::size_t count) {
+        return count / static_cast<std::size_t>(channels) * kPackedRate / static_cast<std::size_t>(rate) *
+               static_cast<std::size_t>(channels);
+    };
     ByteWriter out;
     out.PutText(name);
-    out.Put(static_cast<std::uint32_t>(rate));
     out.Put(static_cast<std::uint32_t>(channels));
-    out.Put(static_cast<std::uint32_t>(count_));
-    out.PutText(packed_);
+    out.Put(static_cast<std::uint32_t>(packedCount(edge)));
+    out.Put(static_cast<std::uint32_t>(packedCount(count_)));
+    out.PutText(PackSamples(samples, channels, rate));
     return out.bytes;
 }
 
@@ -53,15 +145,15 @@ std::string Sound::ToWav() const {
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.TakeText();
-    const auto rate = in.Take<std::uint32_t>(), channels = in.Take<std::uint32_t>(),
+    const auto channels = in.Take<std::uint32_t>(), edge = in.Take<std::uint32_t>(),
                count = in.Take<std::uint32_t>();
     const std::string_view packed = in.TakeText();
     in.End();
-    if (rate < 4000 || rate > 192000 || channels < 1 || channels > 2 || count % channels ||
-        count > MostSamplesIn(packed))
+    if (channels < 1 || channels > 2 || count % channels || edge % channels || edge > kPackedRate ||
+        count > kMostSeconds * kPackedRate * channels)
         throw DamagedBytes("a sound of an unknown form");
-    return std::shared_ptr<Sound>(new Sound(std::string(name), static_cast<int>(rate),
-                                            static_cast<int>(channels), count, std::string(packed)));
+    return std::shared_ptr<Sound>(
+        new Sound(std::string(name), kPackedRate, static_cast<int>(channels), edge, count, packed));
 }
 
 }  // namespace engine

@@ -17,6 +17,7 @@
 #include "client/world/map/rocket.h"
 #include "client/world/models/gv_model_anim_controller.h"
 #include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/scene/world.h"
@@ -201,6 +202,7 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
     for (const glm::vec3& direction : shotDir) {
         const glm::vec3 start = muzzle->Global().position;
         const auto hit = _gameMode.ProcFire(*weapon, start, direction, GetEnemyHitBoxLayer(), false);
+        PlayBulletPassing(start, hit.IsHit ? hit.point : start + direction * weapon->fRange);
         if (hit.IsHit) effects.Spawn(eEventName::BulletTracer, start, Looking(hit.point - start), 1);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
         muzzle->SetLocalRotation(FromAngles({0, 90, 0}));

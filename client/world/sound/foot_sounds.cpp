@@ -8,13 +8,14 @@
 using namespace engine;
 
 std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
-    const Hit ground =
-        CastRay(place + glm::vec3(0, 0.1f, 0), {0, -1, 0}, 1.6f, World::now->layers.Mask({"WorldModel", "Character_Collider"}));
+    const Hit ground = CastRay(place + glm::vec3(0, 0.1f, 0), {0, -1, 0}, 1.6f,
+                               World::now->layers.Mask({"WorldModel", "Character_Collider"}));
     if (!ground) return "";
     constexpr std::pair<const char*, const char*> kGrounds[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
     for (const auto& [tag, name] : kGrounds)
         if (ground.Object().tag == tag)
-            return Format("sound_footstep_{0}_run_{1}0{2}", name, isLeft ? "left" : "right", Random::Now().Whole(1, 3));
+            return Format("sound_footstep_{0}_run_{1}0{2}", name, isLeft ? "left" : "right",
+                          Random::Now().Whole(1, 3));
     return "";
 }

@@ -4,6 +4,7 @@
 
 #include "client/core/define.h"
 #include "client/player/game_player.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/random.h"
 #include "engine/scene/class_info.h"
 
@@ -35,6 +36,9 @@ std::vector<QivAudioMixer::Source>& QivAudioMixer::getChannel(MixerChannel chan)
 }
 
 void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
+    const auto isGone = [](const Source& one) { return !one; };
+    if (std::ranges::all_of(channels_, [&](auto& all) { return std::ranges::all_of(all, isGone); }))
+        Init();  // another map begins outside, too
     getChannel(chan).push_back(source);
 }
 
@@ -73,6 +77,8 @@ void AudioMixerManager::SetCurrentAudio(SoundState state) {
 
 void ManagedAudio::OnCreated() {
     const auto mixer = Define::AudioMixer();
+    if (MySocrse) MySocrse->channel = SoundMgr::AMBIENCE;
+    Define::SoundMgr().UpdateSoundObj();  // as loud as the options say
     if (mixer && MySocrse && TargetChannel != MixerChannel::Max)
         mixer->SetAudioChannel(TargetChannel, MySocrse);
 }

@@ -1,8 +1,10 @@
 #include "client/world/sound/scene_sounds.h"
 
 #include "client/core/define.h"
+#include "client/login/game_option.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
+#include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/scene/class_info.h"
 
@@ -18,6 +20,12 @@ REGISTER_COMPONENT(QivLoopSound)
 REGISTER_COMPONENT(ButtonSound)
 
 // ---- the lobby's music ----
+
+namespace {
+struct Music : Object {
+    float fade = 1;
+};
+}  // namespace
 
 void BGMPlayer::OnCreated() {
     SetFade(1);
@@ -37,8 +45,11 @@ void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();
 }
 
-float BGMPlayer::Fade() { return AudioChannel::Of(kChannel).volume; }
-void BGMPlayer::SetFade(float part) { AudioChannel::Of(kChannel).volume = part; }
+float BGMPlayer::Fade() { return ProcessState::Of<Music>().fade; }
+void BGMPlayer::SetFade(float part) {
+    ProcessState::Of<Music>().fade = part;
+    AudioChannel::Of(kChannel).volume = part * GameOption::Now().BgmSound;
+}
 
 // ---- sounds of a map ----
 

@@ -8,7 +8,9 @@
 #include "client/data/tables/game_data.h"
 #include "client/login/game_option.h"
 #include "client/login/service_manager.h"
+#include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_object.h"
+#include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
@@ -123,6 +125,12 @@ void SoundMgr::Initialize() {
     for (int i = 0; i < BGMSOURCE_BUFFER_SIZE; ++i) _bmgPool.push_back(MakeSource(root));
 }
 
+std::shared_ptr<Sound> SoundMgr::AnyOf(const Takes& takes) {
+    return takes.size() > 1
+               ? takes[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(takes.size())))]
+               : takes.at(0);
+}
+
 SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::string& fileName, float option) {
     const auto* table = GameData::getSoundTableInfo();
     const auto* row = table ? table->GetItem(fileName) : nullptr;
@@ -131,7 +139,7 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     const Clips& clips = row->preload ? preLoadSounds : AudioClips;
     const auto clip = clips.find(ClipOf(*row));
     AudioSource& source = *sound._audioSource;
-    source.clip = clip == clips.end() ? nullptr : clip->second;
+    source.clip = clip == clips.end() ? nullptr : AnyOf(clip->second);
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = &pool == &_bmgPool && row->Loop == 1;
@@ -174,8 +182,11 @@ void SoundMgr::StopBGM() { StopAll(_bmgPool); }
 void SoundMgr::StopSoundEffects() { StopAll(_sourcePool); }
 
 void SoundMgr::UpdateSoundObj() {
-    SetVolumes(_sourcePool, GameOption::Now().EffectSound);
-    SetVolumes(_bmgPool, GameOption::Now().BgmSound);
+    const float effects = IsSoundOn() ? GameOption::Now().EffectSound : 0;
+    SetVolumes(_sourcePool, effects);
+    SetVolumes(_bmgPool, IsSoundOn() ? GameOption::Now().BgmSound : 0);
+    AudioChannel::Of(AMBIENCE).volume = effects;
+    BGMPlayer::SetFade(BGMPlayer::Fade());
 }
 
 void SoundMgr::DisposePool() {
@@ -222,10 +233,17 @@ void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& f
     }
     const auto keep = [this, bundle, fileNameKey, preload] {
         if (IsExist(fileNameKey)) return;
-        const auto clip =
-            std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(fileNameKey, bundle));
-        if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + fileNameKey);
-        (preload ? preLoadSounds : AudioClips).emplace(fileNameKey, clip);
+        const auto* map = GameData::getResourcesTable();
+        Takes takes;
+        std::string name = fileNameKey;
+        do {
+            const auto clip =
+                std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(name, bundle));
+            if (!clip) return QivLog::LogError("[AudioClip Load Error] Resource is null : " + name);
+            takes.push_back(clip);
+            name = Format("{0}_{1}", fileNameKey, takes.size() + 1);
+        } while (map && map->GetData(name));
+        (preload ? preLoadSounds : AudioClips).emplace(fileNameKey, std::move(takes));
     };
     Define::QivDataLoader()->LoadResourceBundle(bundle, {this, keep}, 256);
 }

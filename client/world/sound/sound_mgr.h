@@ -37,14 +37,17 @@ public:
     Playing PlayBgm(const std::string& _fileName);
     void StopBGM();
     void StopSoundEffects();
-    void UpdateSoundObj();  // the volumes in the options have changed
+    void UpdateSoundObj();                // the volumes in the options have changed
+    static constexpr int AMBIENCE = 101;  // the channel of what a map brings along
     static bool IsSoundOn();
 
     void DisposePool();  // stops all and forgets what was not preloaded
 
 private:
-    using Clips = std::unordered_map<std::string, std::shared_ptr<engine::Sound>>;
+    using Takes = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
+    using Clips = std::unordered_map<std::string, Takes>;       // by the name of the first
 
+    static std::shared_ptr<engine::Sound> AnyOf(const Takes& takes);
     // A free source set up for this sound; none if the table lacks it.
     Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
 

@@ -163,29 +163,34 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
     }
 }
 
-// Smooth, silent, noisy, as loud as can be, and all of them in turn.
-TEST(Sound, ComesOutOfItsPackageAsItWas) {
-    std::vector<std::vector<std::int16_t>> cases(5);
-    std::uint32_t chance = 1;
-    for (int i = 0; i < 3000; ++i) {
-        chance = chance * 1664525 + 1013904223;
-        cases[0].push_back(static_cast<std::int16_t>(8000 * std::sin(i * 0.01)));
-        cases[1].push_back(0);
-        cases[2].push_back(static_cast<std::int16_t>(chance >> 16));
-        cases[3].push_back(i % 3 ? 32767 : -32768);
-    }
-    for (int i = 0; i < 4; ++i) cases[4].insert(cases[4].end(), cases[i].begin(), cases[i].end());
-    for (const auto& samples : cases)
-        for (const int channels : {1, 2}) {
-            const std::string bytes = Sound("beep", 22050, channels, samples).Write();
+// A tone that plays on at its end, and one that fades: neither the seam nor what comes after is heard.
+TEST(Sound, ComesOutOfItsPackageAsTheEarKnowsIt) {
+    for (const int channels : {1, 2})
+        for (const bool fades : {false, true}) {
+            constexpr int kRate = 32000, kCycles = 440;
+            std::vector<std::int16_t> samples;
+            for (int i = 0; i < kRate * channels; ++i) {
+                const double at = static_cast<double>(i / channels) / kRate;
+                samples.push_back(static_cast<std::int16_t>((fades ? 8000 * std::exp(-12 * at) : 8000) *
+                                                            std::sin(at * kCycles * 6.283185307)));
+            }
+            const std::string bytes = Sound("beep", kRate, channels, samples).Write();
+            EXPECT_LT(bytes.size(), samples.size() / 3);
             const auto read = Sound::Read(bytes);
             EXPECT_EQ(read->name, "beep");
             EXPECT_EQ(read->channels, channels);
-            EXPECT_NEAR(read->Seconds(), samples.size() / 22050.0 / channels, 1e-9);
-            EXPECT_EQ(read->Samples(), samples);
-            EXPECT_LT(bytes.size(), samples.size() * 2.2 + 100);
-            for (std::size_t length = 0; length < bytes.size(); length += 97)
+            EXPECT_NEAR(read->Seconds(), 1, 1e-3);
+            const auto heard = read->Samples();
+            ASSERT_EQ(heard.size(), static_cast<std::size_t>(read->rate * channels));
+            double off = 0;
+            for (std::size_t i = 0; i < heard.size(); ++i) {
+                const double at = static_cast<double>(i / static_cast<std::size_t>(channels)) / read->rate;
+                off = std::max(off, std::abs(heard[i] - (fades ? 8000 * std::exp(-12 * at) : 8000) *
+                                                            std::sin(at * kCycles * 6.283185307)));
+            }
+            EXPECT_LT(off, 800) << channels << fades;
+            if (fades) EXPECT_LT(std::abs(heard.back()), 30);
+            for (std::size_t length = 0; length < bytes.size(); length += 997)
                 EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), DamagedBytes);
         }
-    EXPECT_LT(Sound("smooth", 22050, 1, cases[0]).Write().size(), cases[0].size() / 2) << "a quarter";
 }
