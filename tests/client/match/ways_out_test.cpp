@@ -175,6 +175,20 @@ TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
     }
 }
 
+TEST_F(WaysOut, WhoLoadsTooSlowlyHearsThatTheMatchHasBegun) {
+    const std::pair<void (WaysOut::*)(), const char*> stages[] = {{&WaysOut::Load, "300436"},
+                                                                  {&WaysOut::Play, "200173"}};
+    for (const auto& [reach, says] : stages) {
+        Connect();
+        (this->*reach)();
+        servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
+        stage.Frames(2);
+        EXPECT_NE(Said().find(says), std::string::npos) << Said();
+        PressOkay();
+        EnterEmptyScene();
+    }
+}
+
 TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
     struct Failing : GameMode {
         void ExitWorld() override { throw std::runtime_error("no such player"); }
