@@ -12,6 +12,14 @@
 // drums; "/2" lasts two beats, as do the notes after it; "C3:ae" sings these vowels. A sound with several
 // names is drawn once for each, a little different every time where a layer says "vary".
 //
+// "say" in place of notes is read aloud by the instrument's speaker, and a "shot" is what a few numbers make of
+// it. In a file of content/sounds, "lines" give a speaker many texts at once:
+//
+//     "lines": [ { "by": "soldier", "level": -15, "say": { "voice_a_00": "Enemy down!" } } ]
+//
+// A name with "_ptbr" at its end is heard in that language, one with "_2" or "_3" is another take: the game
+// picks any.
+//
 // However it is made, the loudest moment of a sound has the level it asks for, and nothing clips.
 #pragma once
 
