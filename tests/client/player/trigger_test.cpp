@@ -1,0 +1,131 @@
+// What a finger and a key set off, through the layout and the weapons that ship.
+#include "client/core/define.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/player/mode_players.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/world/models/ak47_controller.h"
+#include "engine/input/keys.h"
+#include "engine/physics/collider.h"
+#include "tests/client/match_kit.h"
+#include "tools/weapons.h"
+
+using namespace engine;
+using enum engine::Touch::Phase;
+
+namespace {
+
+struct Triggers : Match {
+    std::map<std::string, int> items;  // by the names of their files
+
+    void Begin(eModeIndex kind) {
+        stage.world.layers[8] = "WorldModel", stage.world.layers[9] = "HitBox_BL",
+        stage.world.layers[10] = "C4";
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        Match::Begin(kind);
+        std::map<std::string, std::string> tables;
+        for (const auto& part : tools::ReadWeapons("content"))
+            for (const char* table : {"ItemInfoTable", "WeaponProperties"})
+                if (const auto* rows = part.source.Find(table)) {
+                    const auto& row = rows->items.at(0);
+                    tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
+                    if (row.Find("LinkID"))
+                        items[std::filesystem::path(part.file).stem().string()] =
+                            static_cast<int>(row.Number("ID"));
+                }
+        QivData::GameData::SetItemInfoTable("[" + tables["ItemInfoTable"] + "]");
+        QivData::GameData::SetWeaponInfo("[" + tables["WeaponProperties"] + "]");
+        WeaponButeManager::Initialize();
+        QivData::GameData::SetMapInfoTable(R"([{"ID":0}])");
+        const auto game = tools::ReadSourceLayout("content", "builtin/scenes/firstScene");
+        Define::QivClient()->_playableObject = Copy(game->Find("player"));
+        mode->Initialize();
+        mode->OnRecevieSetEnterMyInfo(Me, 0, "Heron_7");
+        Player().SetMy3rdPlayer(Who(Me));
+        Player().SetIsRoundReady(false), Player().SetDeadState(false);
+        Who(Me)->characterPassive = std::make_shared<ActionManager::Passive>(0);
+        mode->SetShowGameHudRoot(true);
+        Define::QivClient()->ForceActiveEventSystem(false);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        stage.TakeLog();
+    }
+    GamePlayer& Player() { return *mode->GetGamePlayer(); }
+    void Frames(double seconds) {
+        for (double passed = 0; passed < seconds; passed += 0.02) {
+            stage.Frames(1);
+            Player().UpdateCheckInput();
+        }
+    }
+    Ref<PlayerWeapon> Hold(const std::string& name) {
+        const int item = items.at(name);
+        const eEquipSlot slot = WeaponButeManager::GetWeaponInfo(item)->equipSlot;
+        const auto held = Who(Me)->weaponSlotMgr->Replace(slot, item, 90, 30, 30);
+        Who(Me)->weaponSlotMgr->SelectSlot(slot);
+        WeaponButeManager::InitPassive(item);
+        Who(Me)->curWeaponInfo = WeaponButeManager::GetWeaponInfo(item);
+        Player().SetCurWeapon(held);
+        Frames(1);
+        return held;
+    }
+    void Finger(const std::string& on, Touch::Phase phase) {
+        stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
+    }
+    // That many shots, with a finger on the button or on the mouse.
+    int Shots(const std::string& name, double seconds, bool byThumb) {
+        const auto weapon = Hold(name);
+        Controls::Now().locked = !byThumb;
+        byThumb ? Finger("fire", Down) : stage.Key(keys::Mouse0, true);
+        Frames(seconds);
+        byThumb ? Finger("fire", Up) : stage.Key(keys::Mouse0, false);
+        Frames(0.1);
+        const int shots = 30 - weapon->CurAmmo;
+        Frames(1);
+        EXPECT_EQ(30 - weapon->CurAmmo, shots) << name << " goes on without a finger";
+        return shots;
+    }
+};
+
+}  // namespace
+
+TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
+    Begin(ModeIndex_TeamDeath);
+    for (const bool byThumb : {true, false}) {
+        SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
+        EXPECT_NEAR(Shots("rifle", 1, byThumb), 10, 2);
+        EXPECT_EQ(Shots("pistol", 1, byThumb), 1) << "it wants a pull for each shot";
+        EXPECT_EQ(Shots("pelican", 1, byThumb), 1);
+        EXPECT_EQ(Shots("walrus", 0.3, byThumb), 0) << "its barrels have to turn first";
+        EXPECT_GT(Shots("walrus", 1, byThumb), 3);
+    }
+}
+
+TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
+    Begin(ModeIndex_BombMatch);
+    const auto floor = Create("floor");
+    floor->layer = World::now->layers.Number("WorldModel");
+    floor->Add<BoxCollider>()->size = {100, 1, 100};
+    floor->SetPosition({0, -0.5f, 0});
+    const auto player = BombGameMode::Now()->GetBombPlayer();
+    Hold("c4");
+    Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+    Frames(1);
+    for (const bool byThumb : {true, false}) {
+        SCOPED_TRACE(byThumb ? "by thumb" : "by key");
+        Controls::Now().locked = !byThumb;
+        player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
+        Hud<NHUDMobileInputUI>()->EnableSetUpBomb(true);
+        const auto touch = [&](bool down) {
+            byThumb ? Finger("bomb/plant", down ? Down : Up) : stage.Key('e', down);
+        };
+        touch(true), Frames(2);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP);
+        touch(false), Frames(0.1);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE) << "a tap doesn't do it";
+        touch(true), Frames(1);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP) << "the next try does";
+        player->SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1), Frames(1);
+        EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE)
+            << "what breaks it off wants another pull";
+        touch(false), Frames(0.1);
+    }
+}
