@@ -67,6 +67,7 @@ public:
                                     glm::vec3(0, 0, 9 + i % 4 * 3);
             figure->SetPosition({eye.place.x + ahead.x, 0.05f, eye.place.z + ahead.z});
         }
+        camera_ = Create("camera")->Add<Camera>(), hand_ = Create("hand")->Add<Camera>();
         camera_->order = 1, camera_->nearest = 0.2f, camera_->fieldOfView = 45;
         camera_->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
         hand_->order = 2, hand_->clear = Camera::Clear::Depth, hand_->fieldOfView = 40,
@@ -110,7 +111,7 @@ private:
         glm::vec3 place;
         float turn;
     };
-    Ref<Camera> camera_ = Create("camera")->Add<Camera>(), hand_ = Create("hand")->Add<Camera>();
+    Ref<Camera> camera_, hand_;
     std::vector<Eye> eyes_;
     std::size_t frame_ = 0;
     double time_ = 0;

@@ -11,13 +11,14 @@ namespace engine {
 class Material : public Asset {
 public:
     std::string shader =
-        "lit";  // "lit", "unlit", "add" for what glows, "shade" for shadows alone; others are "lit"
+        "lit";  // "lit", "unlit", "add" for what glows, "shade" for shadows alone, "outline" for an edge of
+                // its colour around what the first material shows; others are "lit"
     std::shared_ptr<Texture> texture;
     Colour colour{1, 1, 1, 1};  // less than opaque is drawn after all that is opaque, from far to near
     int queue = 0;              // a higher one is drawn later
 
     // What shaders and the program look up by name. "_HighlightedOn" above 0 makes the surface shine in the
-    // colour "_HighlightColor", white if there is none.
+    // colour "_HighlightColor", white if there is none. "_OutlineWidth" is in metres.
     std::map<std::string, float> numbers;
     std::map<std::string, Colour> colours;
     std::map<std::string, std::shared_ptr<Texture>> textures;

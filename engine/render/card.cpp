@@ -194,7 +194,9 @@ void Target::Fit(const glm::ivec2& size, int samples) {
     } else {
         glGenTextures(1, &picture_);
         glBindTexture(GL_TEXTURE_2D, picture_);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        // In the order that windows have: then a copy to the screen is no more than that.
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, epoxy_is_desktop_gl() ? GL_BGRA : GL_RGBA,
+                     GL_UNSIGNED_BYTE, nullptr);
         for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
                                           {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
                                           {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},

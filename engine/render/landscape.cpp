@@ -347,8 +347,9 @@ void Landscape::AddSurface(Piece& piece, int detail) {
         const Point& any = points[corners[0]];
         const float across = glm::distance(any.place, points[corners[1]].place) +
                              glm::distance(any.place, points[corners[2]].place);
-        const bool isGround = any.normal.y > 0.99f && groundHeight_ &&
-                              (across > kWide * 2 || std::abs(any.place.y - *groundHeight_) < kOnGround);
+        const float above = any.place.y - groundHeight_.value_or(0);
+        const bool isGround = any.normal.y > 0.99f && groundHeight_ && above < kOnGround &&
+                              (above > -kOnGround || across > kWide * 2);
         const bool isLine = isGround && any.toMiddle != glm::vec3(0);
         add(add, corners,
             isLine                                           ? Lines

@@ -134,11 +134,13 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
     const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
     if (camera.clear == Camera::Clear::Everything && scenery_->sky) DrawSky(reach);
-    if (!scenery_->held && !scenery_->flashes.empty()) {
+    // What a match needs only now and then is made ready with its map: a driver takes a while for that.
+    const bool isNew = std::exchange(readyFor_, landscapeChanges_) != landscapeChanges_;
+    if (isNew || (!scenery_->held && !scenery_->flashes.empty())) {
         TakeDepths(target);
         DrawFlashes(reach);
     }
-    if (!scenery_->sheer.empty()) {
+    if (isNew || !scenery_->sheer.empty()) {
         const GLuint program = Take(shadows | Picture);
         Set(program, "solid", 0);
         glEnable(GL_BLEND);
@@ -148,6 +150,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         if (std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) Draw(draw, first);
+        if (isNew) glBindVertexArray(empty_), glDrawArrays(GL_TRIANGLES, 0, 3);  // three times the same place
         glDisable(GL_BLEND);
     }
     glDepthMask(GL_TRUE);
@@ -465,7 +468,8 @@ void Painter::DrawFlashes(const glm::vec2& reach) {
     glEnable(GL_BLEND);
     glBlendFunc(GL_DST_COLOR, GL_ONE);
     glBindVertexArray(empty_);
-    for (const auto& flash : scenery_->flashes) {
+    const std::vector<Scenery::Flash> none{{scenery_->eye, {0, 0, 0}, 1}};
+    for (const auto& flash : scenery_->flashes.empty() ? none : scenery_->flashes) {
         Set(program, "flash", glm::vec4(flash.place - scenery_->eye, flash.range));
         Set(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, 3);

@@ -65,7 +65,7 @@ private:
     std::vector<Rect> shaded_;  // by what moved in the last frame
 
     GLuint landscape_ = 0, landscapeCorners_ = 0, landscapeTriangles_ = 0, groundLight_ = 0;
-    unsigned landscapeChanges_ = 0;
+    unsigned landscapeChanges_ = 0, readyFor_ = 0;
 
     GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
     glm::ivec2 behindSize_{0, 0};

@@ -98,6 +98,8 @@ void MeshRenderer::Show(Scenery& scenery) const {
     if (!mesh || inLandscape) return;
     placement_.Follow(Owner(), *mesh);
     scenery.Add(*this, mesh, placement_, 0);
+    for (std::size_t i = 1; i < materials.size(); ++i)
+        if (materials[i] && materials[i]->shader == "outline") scenery.Add(*this, mesh, placement_, i);
 }
 
 void SkinnedRenderer::Follow() const {

@@ -59,7 +59,7 @@ private:
     std::vector<std::shared_ptr<Material>> own_;
 };
 
-// One mesh, drawn with the first material.
+// One mesh, drawn with the first material; others may put an outline around it.
 class MeshRenderer : public Renderer {
 public:
     std::shared_ptr<Mesh> mesh;

@@ -36,11 +36,28 @@ float Number(const Material& material, const char* name) {
 
 void SetStyle(const Material& material, Scenery::Instance& instance) {
     instance.colour = Pack(material.colour);
-    instance.lit = material.shader == "shade" ? 2 : material.shader != "unlit" && material.shader != "add";
+    instance.lit = material.shader == "shade" ? 2
+                                              : material.shader != "unlit" && material.shader != "add" &&
+                                                    material.shader != "outline";
     instance.adds = material.shader == "add";
     if (Number(material, "_HighlightedOn") <= 0) return;
     const auto colour = material.colours.find("_HighlightColor");
     instance.shine = Pack(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
+}
+
+// A little larger all around; turned inside out, only what lies behind the thing itself is seen of it.
+void GrowOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
+    const Box& box = mesh.Bounds();
+    const glm::vec3 middle = box.Middle(), half = glm::max(box.Size() / 2.0f, 1e-3f);
+    glm::vec3 times;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float scale = glm::length(glm::vec3(rows[0][axis], rows[1][axis], rows[2][axis]));
+        times[axis] = 1 + width / std::max(scale * half[axis], 1e-3f);
+    }
+    for (glm::vec4& row : rows) {
+        const glm::vec3 grown = glm::vec3(row) * times;
+        row = glm::vec4(grown, row.w + glm::dot(glm::vec3(row) - grown, middle));
+    }
 }
 
 }  // namespace
@@ -190,6 +207,13 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
     instance.rows = placement.rows;
     SetStyle(*surface, instance);
     const bool isSheer = surface->colour.a < 1 || instance.adds > 0;
+    if (surface->shader == "outline") {
+        if (!seen) return;
+        const float least = glm::distance(box.Middle(), eye) * 0.004f;  // it is seen from afar, too
+        instance.shine = instance.colour;  // hides the colours that the thing has itself
+        GrowOutline(*mesh, std::max(Number(*surface, "_OutlineWidth"), least), instance.rows);
+        return solid.Add({mesh, nullptr, !placement.mirrored}, instance);
+    }
     if (casts && !isSheer) {
         casting.Add({mesh, nullptr, placement.mirrored, landscape.Empty() ? 0 : 2}, instance);
         Shade(from, box);

@@ -20,18 +20,11 @@ void QivOutLineObject::OnStart() {
 }
 
 void QivOutLineObject::TriggerEnterEvnetFunc() {
-    if (_triggerRefCount++ == 0) Shine(true);
+    if (_triggerRefCount++ > 0) return;
+    _baseMaterials = _meshRenderer->materials;
+    _meshRenderer->materials.push_back(_outLineMaterial);
 }
 
 void QivOutLineObject::TriggerExitEvnetFunc() {
-    if (_triggerRefCount > 0 && --_triggerRefCount == 0) Shine(false);
-}
-
-void QivOutLineObject::Shine(bool on) {
-    for (std::size_t i = 0; i < _meshRenderer->materials.size(); ++i) {
-        const auto material = _meshRenderer->OwnMaterial(i);
-        if (!material) continue;
-        material->numbers["_HighlightedOn"] = on ? 1.0f : 0.0f;
-        material->colours["_HighlightColor"] = _outLineMaterial->colour;
-    }
+    if (_triggerRefCount > 0 && --_triggerRefCount == 0) _meshRenderer->materials = _baseMaterials;
 }

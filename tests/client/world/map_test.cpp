@@ -127,7 +127,7 @@ TEST_F(MapTest, AGateOpensForAMomentAndNotForItsOwnBars) {
     EXPECT_TRUE(bar->Enabled());
 }
 
-TEST_F(MapTest, ThingsShineUntilTheLastOfTheirAreasIsLeft) {
+TEST_F(MapTest, ThingsHaveAnOutlineUntilTheLastOfTheirAreasIsLeft) {
     const auto thing = Create("thing")->Add<MeshRenderer>();
     thing->materials = {std::make_shared<Material>()};
     const auto outline = thing->Owner().Add<QivOutLineObject>();
@@ -144,15 +144,15 @@ TEST_F(MapTest, ThingsShineUntilTheLastOfTheirAreasIsLeft) {
     player->Add<SphereCollider>()->radius = 0.1f;
     player->Add<RigidBody>()->kinematic = true;
     player->Add<GamePlayerObject>();
-    const auto shines = [&](float x) {
+    const auto hasOutline = [&](float x) {
         player->SetPosition({x, 0, 0});
         stage.Advance(0.1);
-        return thing->OwnMaterial()->numbers["_HighlightedOn"] > 0;
+        return thing->materials.back() == outline->_outLineMaterial;
     };
-    EXPECT_FALSE(shines(9));
-    EXPECT_TRUE(shines(1.5f));
-    EXPECT_TRUE(shines(4));
-    EXPECT_FALSE(shines(9));
+    EXPECT_FALSE(hasOutline(9));
+    EXPECT_TRUE(hasOutline(1.5f));
+    EXPECT_TRUE(hasOutline(4));
+    EXPECT_FALSE(hasOutline(9));
 }
 
 TEST_F(MapTest, AlikeThingsBecomeOneSurface) {

@@ -363,6 +363,20 @@ TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
     }
 }
 
+TEST_F(DrawTest, AnOutlineGoesAroundAThingAndLeavesItsColour) {
+    const auto box = Add(kRed, {0, 0, 5});
+    Draw();
+    EXPECT_EQ(At({0, 0.55f, 4.5f}), glm::ivec3(0));
+    box->materials.push_back(std::make_shared<Material>());
+    box->materials[1]->shader = "outline";
+    box->materials[1]->colour = {1, 1, 0, 1};
+    box->materials[1]->numbers["_OutlineWidth"] = 0.1f;
+    Draw();
+    EXPECT_EQ(At({0, 0.55f, 4.5f}), glm::ivec3(255, 255, 0));
+    EXPECT_EQ(At({0, 0.4f, 4.5f}), glm::ivec3(255, 0, 0));
+    EXPECT_EQ(At({0, 0.7f, 4.5f}), glm::ivec3(0));
+}
+
 TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {
     Add(kGrey, {0, 0, 9}, {20, 20, 1}, "lit");
     Draw();
