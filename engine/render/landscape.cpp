@@ -132,7 +132,7 @@ void Landscape::Build() {
     FindSun();
     SortBlocks();
     for (Piece& piece : pieces_)
-        for (const int detail : {0, 1, 2}) AddSurface(piece, detail);
+        for (const bool coarse : {false, true}) AddSurface(piece, coarse);
     LightGround();
 }
 
@@ -238,9 +238,13 @@ float Landscape::Open(const Piece& piece, const glm::vec3& place, const glm::vec
     const glm::ivec2 at = glm::floor(glm::vec2(before.x - region_.low.x, before.z - region_.low.z) / kCell);
     float open = 1;
     const auto look = [&](const std::vector<std::uint32_t>& blocks) {
-        for (const std::uint32_t i : blocks)
-            if (i - piece.blocks.first >= piece.blocks.count)  // its own parts are close anyway
-                open *= 1 - Filled(blocks_[i].pose, blocks_[i].half, before);
+        for (const std::uint32_t i : blocks) {
+            if (i - piece.blocks.first < piece.blocks.count) continue;  // its own parts are close anyway
+            const Block& block = blocks_[i];
+            const glm::vec3 away = glm::max(block.box.low - before, before - block.box.high);
+            if (std::max({away.x, away.y, away.z}) < 2 * kCorner)
+                open *= 1 - Filled(block.pose, block.half, before);
+        }
     };
     look(wideBlocks_);
     if (at.x >= 0 && at.y >= 0 && at.x < cells.x && at.y < cells.y)
@@ -262,15 +266,14 @@ Landscape::Corner Landscape::Lit(const Piece& piece, const glm::vec3& place, con
 
 // Light changes fast near a lamp, so edges there are halved until they are short. That depends on the edge
 // alone: triangles that share one cut it at the same place, and no gap opens.
-void Landscape::AddSurface(Piece& piece, int detail) {
+void Landscape::AddSurface(Piece& piece, bool coarse) {
     const MeshRenderer& renderer = *piece.of;
     const Mesh& mesh = *renderer.mesh;
-    if (detail > 0 && mesh.coarse.empty()) {
-        piece.triangles[static_cast<std::size_t>(detail)] = piece.triangles[0];
+    if (coarse && mesh.coarse.empty()) {
+        piece.triangles[1] = piece.triangles[2] = piece.triangles[0];
         return;
     }
-    std::span<const std::uint32_t> triangles = detail > 0 ? mesh.coarse : mesh.triangles;
-    if (detail == 2) triangles = triangles.first(mesh.farCount);
+    const auto& triangles = coarse ? mesh.coarse : mesh.triangles;
     const Pose& pose = renderer.Owner().Global();
     const bool mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
     struct Point {
@@ -290,11 +293,14 @@ void Landscape::AddSurface(Piece& piece, int detail) {
     }
     std::array<std::vector<std::uint32_t>, kSides> sides;
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves;
+    std::vector<glm::vec4> lamps;  // that reach it
+    for (const glm::vec4& lamp : lighting_.lamps)
+        if (Distance(piece.box, lamp) < lamp.w) lamps.push_back(lamp);
     const auto isLong = [&](std::uint32_t from, std::uint32_t to) {
         const glm::vec3 &a = points[from].place, &b = points[to].place;
         const float length = glm::distance(a, b);
         if (length < 1.5f || length > kWide / 2) return length > 1.5f;  // haze changes along it, too
-        return std::ranges::any_of(lighting_.lamps, [&](const glm::vec4& lamp) {
+        return std::ranges::any_of(lamps, [&](const glm::vec4& lamp) {
             const float away = Distance(a, b, lamp);
             return away < lamp.w && length > std::max(1.5f, away * 0.7f);
         });
@@ -341,7 +347,10 @@ void Landscape::AddSurface(Piece& piece, int detail) {
             sides[side].push_back(point.index);
         }
     };
+    std::array<std::size_t, kSides> far{};  // the first of them are enough from afar
     for (std::size_t i = 0; i < triangles.size(); i += 3) {
+        if (i == mesh.farCount)
+            for (std::size_t side = 0; side < kSides; ++side) far[side] = sides[side].size();
         const std::array corners{triangles[i], triangles[mirrored ? i + 2 : i + 1],
                                  triangles[mirrored ? i + 1 : i + 2]};
         const Point& any = points[corners[0]];
@@ -360,9 +369,11 @@ void Landscape::AddSurface(Piece& piece, int detail) {
         if (isGround && !isLine && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
             groundCorner_ = corners_[sides[Ground].back()];
     }
-    for (int side = 0; side < kSides; ++side) {
-        piece.triangles[static_cast<std::size_t>(detail)][side] = {
-            static_cast<std::uint32_t>(triangles_.size()), static_cast<std::uint32_t>(sides[side].size())};
+    for (std::size_t side = 0; side < kSides; ++side) {
+        const auto first = static_cast<std::uint32_t>(triangles_.size());
+        if (mesh.farCount == triangles.size()) far[side] = sides[side].size();
+        piece.triangles[coarse][side] = {first, static_cast<std::uint32_t>(sides[side].size())};
+        if (coarse) piece.triangles[2][side] = {first, static_cast<std::uint32_t>(far[side])};
         triangles_.insert(triangles_.end(), sides[side].begin(), sides[side].end());
     }
 }

@@ -102,7 +102,7 @@ private:
     void AddBlocks(Piece& piece);
     void FindSun();
     void SortBlocks();
-    void AddSurface(Piece& piece, int detail);
+    void AddSurface(Piece& piece, bool coarse);
     void LightGround();
     float Open(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const;
     Corner Lit(const Piece& piece, const glm::vec3& place, const glm::vec3& normal, const Colour& colour,
