@@ -560,7 +560,9 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
     if (mode_ == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
-    for (const int kind : {mode_, static_cast<int>(eAllGame)}) {
+    std::vector<int> kinds{mode_};
+    if (mode_ != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players
+    for (const int kind : kinds) {
         deeds.push_back({eMatchGame, kind});
         deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
         if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});

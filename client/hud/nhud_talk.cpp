@@ -56,7 +56,7 @@ void NHUDChatting::OnInit() {
         _TextInput->onSubmit.Add({this, &NHUDChatting::SendChatting});
     }
     HideChatting();
-    OnChattingTypeChange(ChattingManager::Instance().CurrentChattingType());
+    ChattingManager::Instance().ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
 void NHUDChatting::AddPacketListner() {
@@ -64,9 +64,11 @@ void NHUDChatting::AddPacketListner() {
                                  {this, &NHUDChatting::OnEnterClick});
 }
 
+// What was meant for the team would reach nobody in the lobby.
 void NHUDChatting::ExitWorld() {
     if (_ChatArea) _ChatArea->Clear();
     HideChatting();
+    ChattingManager::Instance().ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
 // Sending is the input's affair once the box is open.

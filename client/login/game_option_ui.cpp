@@ -56,6 +56,10 @@ GameOptionUi::Dial GameOptionUi::DialOf(Percentage which) const {
     }
 }
 
+int GameOptionUi::InPercent(Percentage which) const {
+    return static_cast<int>(RoundHalfToEven(DialOf(which).option * 100));
+}
+
 // ---- coming and going ----
 
 void GameOptionUi::OnStart() {
@@ -101,8 +105,7 @@ void GameOptionUi::LoadSetting() {
     BulletTrace = options.BulletTraceEffect;
     GunPointFlash = options.GunPointFlash;
     GraphicGrade = options.GraphicQuality;
-    for (int i = 0; i < kPercentages; ++i)
-        values[i] = static_cast<int>(RoundHalfToEven(DialOf(Percentage(i)).option * 100));
+    for (int i = 0; i < kPercentages; ++i) values[i] = InPercent(Percentage(i));
     UpdateUi();
 }
 
@@ -122,7 +125,7 @@ void GameOptionUi::UpdateUi() {
 bool GameOptionUi::IsOptionChanged() const {
     const auto& options = GameOption::Now();
     for (int i = 0; i < kPercentages; ++i)
-        if (DialOf(Percentage(i)).option != static_cast<float>(values[i]) / 100) return true;
+        if (InPercent(Percentage(i)) != values[i]) return true;
     return BulletHits != options.BulletHits || BulletTrace != options.BulletTraceEffect ||
            GunPointFlash != options.GunPointFlash || GraphicGrade != options.GraphicQuality;
 }

@@ -108,6 +108,7 @@ private:
     void OnDestroyed() override;
 
     Dial DialOf(Percentage which) const;
+    int InPercent(Percentage which) const;  // as it counts now
     void LoadSetting();
     void SaveSetting();
     void SetDefaultSetting();

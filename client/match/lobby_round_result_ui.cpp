@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/item_manager.h"
 #include "client/items/level_up_popup.h"
@@ -19,6 +20,7 @@
 #include "client/net/manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -286,6 +288,14 @@ void LobbyRoundResultUI::BackToLobby() {
     if (!failed) return Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
     Show(_uiRoot, false);
     Show(ExitGameReasonErrorPopup, true);
+}
+
+// The back key does what the only button does.
+void LobbyRoundResultUI::OnFrame() {
+    if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
+    if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->SwitchedOn())
+        return OnClick_ExitGameReasonError();
+    BackToLobby();
 }
 
 void LobbyRoundResultUI::OnClick_ExitGameReasonError() {

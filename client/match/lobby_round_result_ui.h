@@ -111,6 +111,7 @@ public:
 
 private:
     void OnStart() override;
+    void OnFrame() override;
     bool ShowResult();
     void TakeGains(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
     engine::Ref<ResultViewerBase> ViewerOf(eModeIndex mode) const;

@@ -21,6 +21,7 @@
 #include "engine/navigation/nav_agent.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
+#include "engine/ui/tweens.h"
 
 using namespace engine;
 
@@ -95,6 +96,19 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});
     _modelObj->Owner().SetActive(true);
+    Rise();
+}
+
+// Out of the ground.
+void NPC::Rise() {
+    constexpr float kTall = 1.9f;  // a figure of size 1
+    const auto body = _modelObj->_Animator;
+    SceneObject& model = _modelObj->Owner();
+    const auto known = model.Get<PositionTween>();
+    const auto way = known ? known : model.Add<PositionTween>();
+    way->from = {0, body ? -kTall * body->Owner().Local().scale.x : -kTall, 0};
+    way->duration = 0.8f;
+    way->Restart();
 }
 
 void NPC::UnLinkModelToAgent() {
@@ -329,6 +343,11 @@ void TitanBossAi::SyncMonsterState(std::int16_t state) {
         Play(movingEnd);
     }
     _bossState = next;
+}
+
+void TitanBossAi::Dead() {
+    AssaultZombieSyncObject::Dead();
+    EndWhirlwind();
 }
 
 void TitanBossAi::MoveStart() {

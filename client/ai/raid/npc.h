@@ -52,6 +52,7 @@ public:
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
+    void Rise();
     float Room() const;  // from its middle to where others may stand
     virtual float RoomForPlayers() const { return Room() + 2; }
 
@@ -94,7 +95,7 @@ public:
     void SetIdle() { Play(kIdle); }
     void Attack();
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
-    void Dead();
+    virtual void Dead();
     void Destroy();
     void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
     void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
@@ -151,6 +152,7 @@ public:
     void MoveStart() override;
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
     void SyncMonsterState(std::int16_t state) override;
+    void Dead() override;
     float RoomForPlayers() const override { return 2.6f * Room(); }  // or all they see is its belly
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in

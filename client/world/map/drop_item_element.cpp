@@ -96,7 +96,7 @@ Routine DropItemElement::Rest() {
 // ---- taking it ----
 
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
-    if (!_goKey.empty()) {
+    if (Consumable(_dropItem->ID)) {
         onInteractSuccess(_dropItem->ID, _dropItem->GUID);
         return;
     }

@@ -185,7 +185,9 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();
     const std::size_t sent = servers.sent.size();
+    EXPECT_LT(PlaceOf(monster).y, -1) << "it is to rise";
     Run(1);
+    EXPECT_EQ(monster._modelObj->Owner().Local().position.y, 0);
     EXPECT_EQ(PlaceOf(monster), glm::vec3(0, PlaceOf(monster).y, 0));
     manager.AddSyncInfo(
         std::make_shared<SyncMove>(kMonster, manager._gameFrame + 0.3f, glm::vec3(0), glm::vec3(0, 0, 10)));

@@ -27,6 +27,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/social/chatting_manager.h"
 #include "engine/core/maths.h"
 #include "engine/physics/collider.h"
 #include "engine/render/camera.h"
@@ -153,6 +154,12 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     EXPECT_TRUE(chat->isChattingShow);
     stage.Advance(15.2);
     EXPECT_FALSE(chat->isChattingShow);
+
+    chat->SwitchChatType();
+    EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::GroupMessage);
+    chat->ExitWorld();
+    EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::NormalMessage)
+        << "in the lobby nobody would hear him";
 }
 
 TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {

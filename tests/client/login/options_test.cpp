@@ -116,6 +116,13 @@ struct Options : testing::Test {
     }
 };
 
+TEST_F(Options, AskNothingOfWhoTurnsFasterSinceTheLastMatch) {
+    for (int i = 0; i < 3; ++i)
+        QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + 0.05f);
+    page->Enter(nullptr, {});
+    EXPECT_FALSE(page->IsOptionChanged());
+}
+
 TEST_F(Options, CountOnceTheyAreSaved) {
     Click("general/low");
     Click("general/hitsLess");

@@ -1,0 +1,28 @@
+#include "engine/ui/glide.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/input/controls.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+float Glide::Next() {
+    constexpr float kSlows = 4, kStands = 20;  // a second, units a second
+    const auto frame = static_cast<float>(World::now->clock.delta);
+    if (frame <= 0) return 0;
+    const float way = std::exchange(dragged_, 0.0f);
+    const auto isDown = [](const auto& finger) { return finger.phase != Touch::Phase::Up; };
+    if (way != 0 || std::ranges::any_of(Controls::Now().Fingers(), isDown)) {
+        speed_ += (way / frame - speed_) / 2;  // a finger that rests before it leaves stops the list
+        return 0;
+    }
+    if (std::abs(speed_) < kStands) speed_ = 0;
+    const float further = speed_ * frame;
+    speed_ *= std::exp(-kSlows * frame);
+    return further;
+}
+
+}  // namespace engine

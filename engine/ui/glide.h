@@ -1,0 +1,16 @@
+// How a list that a finger has moved goes on when the finger leaves.
+#pragma once
+
+namespace engine {
+
+class Glide {
+public:
+    void Follow(float units) { dragged_ += units; }  // a finger moves it
+    void Stop() { speed_ = 0; }
+    float Next();  // how far it goes by itself in this frame
+
+private:
+    float dragged_ = 0, speed_ = 0;  // in this frame, and units a second
+};
+
+}  // namespace engine
