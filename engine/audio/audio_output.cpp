@@ -139,10 +139,13 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
         inside_->device = open(nullptr);
     if (inside_->device)
         inside_->context = alcCreateContext(inside_->device, where == Memory ? kForm : nullptr);
-    if (!inside_->context || !alcMakeContextCurrent(inside_->context))
+    if (!inside_->context || !alcMakeContextCurrent(inside_->context)) {
         inside_ = nullptr;
-    else
-        inside_->MakeFilter();
+        return;
+    }
+    constexpr float kRoom = 0.8f;  // for several loud sounds at once
+    alListenerf(AL_GAIN, kRoom);
+    inside_->MakeFilter();
 }
 
 AudioOutput::~AudioOutput() { now = nullptr; }
