@@ -227,6 +227,7 @@ private:
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
     bool IsArmoured(const Fighter& fighter) const;
     double TakenByArmour(const Fighter& victim, int node, double damage) const;
+    int Wound(Fighter& victim, int node, double damage) const;
     void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Count(const Fighter& fighter, QivServerCommon::GameProtocol::eUserReplicationInfoType what,

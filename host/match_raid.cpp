@@ -157,6 +157,7 @@ glm::vec3 Match::StartOf(const Fighter& fighter) const {
 void Match::Rise(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
     fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
     Put(fighter, StartOf(fighter));
@@ -252,14 +253,13 @@ void Match::Strike(int number, Monster& monster, Fighter& victim) {
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
     Tell(blow);
-    const int dealt = std::clamp(monster.damage, 0, victim.health);
-    victim.health -= dealt;
     SYNC_DAMAGE hurt;
+    hurt.hitNodeType = 1;
     hurt.victimCharIndex = blow.VI;
     hurt.attackerIndex = static_cast<std::int16_t>(number);
-    hurt.damage = static_cast<std::int16_t>(dealt);
-    hurt.hitNodeType = 1;
+    hurt.damage = static_cast<std::int16_t>(Wound(victim, hurt.hitNodeType, monster.damage));
     hurt.health = static_cast<std::int16_t>(victim.health);
+    hurt.AC = static_cast<std::uint8_t>(victim.armour);
     Tell(hurt);
     Count(victim, eUserReplicationInfoType::Health, victim.health);
     if (victim.health == 0) FallInRaid(victim);

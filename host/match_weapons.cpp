@@ -73,9 +73,8 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits = victim && victim->team != kObservers && (victim->team != from.team || mode_ == kAll) &&
                       !ranges.empty() && Gap(from.place, *victim) <= ranges[0] + kReachSlack;
-    const double damage = hits && column < damages.size()
-                              ? damages[column] * row->ShareOf(notice.hitNodeType)
-                              : 0;
+    const double damage =
+        hits && column < damages.size() ? damages[column] * row->ShareOf(notice.hitNodeType) : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
             push.attackType = notice.attackType;
@@ -173,15 +172,21 @@ double Match::TakenByArmour(const Fighter& victim, int node, double damage) cons
     return armour ? damage * std::clamp(armour->FuncValue, 0, 100) / 100 : 0;
 }
 
+// What he loses by it, after his armour has taken its part.
+int Match::Wound(Fighter& victim, int node, double damage) const {
+    const double taken = TakenByArmour(victim, node, damage);
+    victim.armour = std::max(victim.armour - static_cast<int>(taken * kWear), 0);
+    const int dealt = std::clamp(static_cast<int>(damage - taken), 0, victim.health);
+    victim.health -= dealt;
+    return dealt;
+}
+
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
     if (damage <= 0 || !victim.isAlive || mode_ == kRaidMode || realm_.timers.Now() < victim.safeUntil)
         return;
     victim.attackerBefore = victim.lastAttacker;
     victim.lastAttacker = attacker.index;
-    const double taken = TakenByArmour(victim, node, damage);
-    victim.armour = std::max(victim.armour - static_cast<int>(taken * kWear), 0);
-    const int dealt = std::min(victim.health, static_cast<int>(damage - taken));
-    victim.health -= dealt;
+    const int dealt = Wound(victim, node, damage);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);

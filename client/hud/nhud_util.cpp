@@ -47,14 +47,13 @@ void NHUDUtil::OnCreated() { ProcessState::Of<Aim>().util = this; }
 void NHUDUtil::Init() { _helps = true; }
 
 void NHUDUtil::OnFrame() {
-    if (!IsThumbOnFire()) _refused = _isNear = false;
+    if (!IsThumbOnFire()) _refused = false;
     GamePlayer* me = hud::Me();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
-    if (IsAiming || !_helps || !IsThumbOnFire())  // it is for thumbs: nothing else moves the view
-        me->ClearAssistAim();
-    else
-        CheckAssistAiming(*me);
+    if (!IsAiming && _helps && IsThumbOnFire()) return CheckAssistAiming(*me);
+    me->ClearAssistAim();  // it is for thumbs: nothing else moves the view
+    _isNear = IsAiming;
 }
 
 bool NHUDUtil::CheckIsAiming() {
@@ -68,7 +67,11 @@ bool NHUDUtil::CheckIsAiming() {
     const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
     const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
     const auto mine = me.GetMy3rdPlayer();
-    if (hud::IsMode(ModeIndex_AIRaid)) return part && !target;  // monsters are no players
+    if (hud::IsMode(ModeIndex_AIRaid)) {
+        if (!part || target) return false;
+        npc = PVE::Manager::Instance().GetLiveNpc(part->ParentCharacterIndex);
+        return true;  // monsters are no players
+    }
     if (!target || !mine) return false;
     TargetPlayer = target;
     if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
@@ -128,7 +131,7 @@ void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
     if (!_helps || !me || !_isNear || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
     const bool isLeft = hud::OnScreen(npc ? npc->GetPos() : TargetPlayer->GetPos()).x < 0;
-    _refused = isLeft ? delta.x > 0 : delta.x < 0;
+    if (delta.x != 0) _refused = isLeft ? delta.x > 0 : delta.x < 0;  // up and down is neither
     if (_refused)
         me->ClearAssistAim();
     else

@@ -341,6 +341,9 @@ TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
 
 // Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
 TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
+    const std::string vest = bruno->Lobby("ANS_BUY_ITEM", "\"ID\":6");
+    bruno->Lobby("ANS_BAGPACK_EVENT", "\"EL\":[{\"bagpackIndex\":0,\"slotIndex\":7,\"uid\":" +
+                                          Field(vest, "UID") + ",\"itemID\":0,\"equip\":true}]");
     Begin(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
     EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_START_READY {"waitingTime":5,"StartStageID":1})");
@@ -356,8 +359,9 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_EQ(bruno->game->Push(), R"(SYNC_MONSTER_ATTACK_PLAYER {"UID":1000,"VI":1})");
     EXPECT_EQ(
         bruno->game->Push(),
-        R"(SYNC_DAMAGE {"victimCharIndex":1,"attackerIndex":1000,"damage":40,"hitNodeType":1,"health":60,"WID":0,"AC":0})");
-    EXPECT_EQ(bruno->game->Push(), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":60})");
+        R"(SYNC_DAMAGE {"victimCharIndex":1,"attackerIndex":1000,"damage":30,"hitNodeType":1,"health":70,"WID":0,"AC":80})")
+        << "his vest takes a quarter";
+    EXPECT_EQ(bruno->game->Push(), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":70})");
     bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
     EXPECT_EQ(bruno->game->Push(), R"(SYNC_STAGE_GET_ITEM {"UID":1002,"CI":1,"FT":1,"TV":100})");
     bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");

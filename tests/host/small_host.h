@@ -80,7 +80,7 @@ struct SmallHost : testing::Test {
                                        {110000009, 0},
                                        {110000215, 0}})
             weapon(id, slot);
-        for (const char* more : {"131000014", "131000015"})
+        for (const char* more : {"131000014", "131000015", "120000007"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
         items +=
             R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1200000002,"LinkID":200000002},{"ID":1220000001,"LinkID":220000001})";
@@ -91,7 +91,9 @@ struct SmallHost : testing::Test {
 {"ID":2,"Use":true,"PriceType":1200000002,"Price":100,"GetItemCode":1160000001,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":3,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000005,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2021-01-01 00:00:00"},
 {"ID":4,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000001,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
-{"ID":5,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000012,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
+{"ID":5,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000012,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
+{"ID":6,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1120000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
+"CostumeTable":[{"ID":120000007,"EquipSlot":7,"FuncType":3,"FuncValue":25}],
 "PackageTable":[{"ID":180000001,"PackType":3,"PackageGroup":7,"GetItemCode1":1200000002,"Count1":300}],
 "RandomboxTable":[{"BoxID":160000001,"Grade":1,"RewardID":1,"Probability":100000},{"BoxID":160000001,"Grade":3,"Rare":1,"RewardID":2,"Probability":0,"FixCount":3}],
 "RewardInfoTable":[{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50},{"RewardID":2,"RewardItemID":1110000011,"RewardItemHour":-1,"RewardItemCount":1}],

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
+#include "client/ai/raid/display_attribute.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/npc.h"
 #include "client/ai/raid/pve_mode.h"
@@ -260,10 +261,16 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         layers.Mask({"WorldModel"}) | static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         if (!monster || monster->_isDead) continue;
-        const glm::vec3 place = monster->GetPos(), way = place - Expos;
-        const float square = glm::dot(way, way);
+        const glm::vec3 way = monster->GetPos() - Expos, aim = way + 1.5f * kUp;
+        float square = glm::dot(way, way);
+        for (const auto type :
+             {eHitBoxType::Body, eHitBoxType::Head}) {  // tall ones are hit far from their feet
+            const auto box = monster->_modelObj ? monster->_modelObj->GetHitBox(type) : nullptr;
+            const glm::vec3 gap = box ? box->Owner().Global().position - Expos : way;
+            square = std::min(square, glm::dot(gap, gap));
+        }
         if (square > wi.fRange + 5) continue;
-        const Hit hit = CastRay(Expos + kUp, way + 1.5f * kUp, square, inTheWay);
+        const Hit hit = CastRay(Expos + kUp, aim, glm::length(aim), inTheWay);
         const std::string tag = hit ? hit.Object().tag : "";
         if (tag == "Metal" || tag == "Stone" || tag == "Wood") continue;
         const float part = std::max(0.0f, 1 - wi.fDamageFactorByDistance * std::sqrt(square) * 0.01f);

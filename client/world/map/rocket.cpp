@@ -93,9 +93,11 @@ Routine QivRoketObject::Fly(float gravity) {
         _moveDir.y -= gravity * frame;
         const glm::vec3 place = Owner().Global().position;
         const LayerMask obstacles =
-            World::now->layers.Mask({"WorldModel", shooter->team == 1 ? "HitBox_GR" : "HitBox_BL"});
-        if (const Hit hit =
-                CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2, {obstacles, Triggers::Hit}))
+            World::now->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(shooter->GetEnemyHitBoxLayer());
+        const Hit hit =
+            CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2, {obstacles, Triggers::Hit});
+        const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
+        if (hit && (!part || part->ParentCharacterIndex != shooter->playerIndex))
             co_return CompulsionExplosion(hit.point);
         Owner().SetPosition(place + _moveDir * frame);
     }

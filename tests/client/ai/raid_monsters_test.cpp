@@ -16,6 +16,7 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/animation/animator.h"
 #include "engine/assets/bundle.h"
@@ -178,6 +179,21 @@ TEST_F(RaidMonsters, OfAllKindsWalkToTheirPreyAndStrikeIt) {
         EXPECT_TRUE(blows.empty());
         mode->Remove3rdplayer(0, "key0");
     }
+}
+
+TEST_F(RaidMonsters, AreHurtByARocketThatHitsThemFarAboveTheirFeet) {
+    const auto& monster = Begin(kTitan, {{0, 0, 25}});
+    monster._modelObj->GetHitBox(eHitBoxType::Body)
+        ->Owner()
+        .SetPosition(monster.GetPos() + glm::vec3(0, 6, 0));
+    WEAPONINFO rocket;
+    rocket.fRange = 14;
+    rocket.fAmmoDamage = 130;
+    const auto hurt = [&](const glm::vec3& away) {
+        return PVEMode::Now()->CheckAIBomb(kMe, rocket, monster.GetPos() + away);
+    };
+    EXPECT_EQ(hurt({0, 6, 2}), std::vector<std::int16_t>{kMonster});
+    EXPECT_TRUE(hurt({0, 12, 2}).empty());
 }
 
 TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
