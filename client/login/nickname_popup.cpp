@@ -1,5 +1,6 @@
 #include "client/login/nickname_popup.h"
 
+#include "client/core/ui/page_popup.h"
 #include "client/data/text_filter.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
@@ -60,6 +61,10 @@ bool NickNamePopup::Show() {
     };
     for (const auto& [button, click] : buttons)
         if (button) button->onClick.Set({this, click});
+    const auto back = [this] {  // others listen to that button, too
+        if (closeBtn && closeBtn->Enabled()) closeBtn->onClick();
+    };
+    if (const auto popup = contentsRoot->Owner().Get<PagePopup>()) popup->onBack.Set({this, back});
     BackToInput();
     return true;
 }

@@ -83,6 +83,7 @@ void XJLoginScene::OnAuthHubConnected() {
 void XJLoginScene::OnFrame() {
     if (_xjLoginPopupUIImpl) _xjLoginPopupUIImpl->Update();
     if (_xjRegisterPopupUIImpl) _xjRegisterPopupUIImpl->Update();
+    LoginChecks::UpdateEscapeKeyDown();
 }
 
 void XJLoginScene::ShowLoadingUI(bool show, bool isAutoClose) {

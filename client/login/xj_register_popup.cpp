@@ -6,6 +6,7 @@
 
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
+#include "client/core/ui/page_popup.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
@@ -93,6 +94,8 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     };
     click("ButtonOK", {this, &XJRegisterPopupImpl::OnClickConfirm});
     click("ButtonCancel", {owner.Get(), &XJLoginScene::HideRegisterPopup});
+    if (const auto popup = root->Get<PagePopup>())
+        popup->onBack.Set({owner.Get(), &XJLoginScene::HideRegisterPopup});
     click("NewslettersBtn", {this, &XJRegisterPopupImpl::OnClickNewsletter});
     _emailReciveSprite = root->Find("NewsletterCheckicon")->Get<Sprite>();
     _buttons = root->GetAllBelow<Button>();

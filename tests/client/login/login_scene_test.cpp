@@ -295,6 +295,26 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
     EXPECT_EQ(MyInfo::Instance().UKey, "b2");
 }
 
+TEST_F(Login, TheBackKeyClosesWhatIsInFront) {
+    Enter();
+    const auto back = [&] {
+        stage.Key(keys::Escape, true);
+        stage.Frames(1);
+        stage.Key(keys::Escape, false);
+        stage.Frames(2);
+    };
+    Click("login/XJLoginBTN");
+    Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
+    back();
+    EXPECT_FALSE(At("register")->Active());
+    EXPECT_TRUE(At("emailLogin")->Active());
+    back();
+    EXPECT_FALSE(At("emailLogin")->Active());
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
+    back();
+    EXPECT_TRUE(PopupManager::IsShowingPopup()) << "it asks whether to end the game";
+}
+
 TEST_F(Login, ANewAccountIsCheckedFieldByField) {
     Enter();
     Click("login/XJLoginBTN");
