@@ -22,8 +22,10 @@ public:
 
     // `what` says whose it is and what for.
     bool Has(const Allowance& rule, const std::string& what) const {
+        constexpr double kRounding = 0.001;  // seconds
         const auto known = freeAgain_.find(what);
-        return known == freeAgain_.end() || known->second - timers_.Now() <= (rule.atOnce - 1) * rule.pause;
+        return known == freeAgain_.end() ||
+               known->second - timers_.Now() <= (rule.atOnce - 1) * rule.pause + kRounding;
     }
     void Use(const Allowance& rule, const std::string& what) {
         constexpr std::size_t kKnown = 10'000;

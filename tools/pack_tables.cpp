@@ -179,7 +179,7 @@ std::string TextIn(const Source& text, const std::string& language) {
 }
 
 // What the host writes to players stands in a file of its own: it gets that in plain words.
-constexpr const char* kHostTexts = "texts/mails.json";
+constexpr const char* kHostTexts[] = {"texts/mails.json", "texts/news.json"};
 
 std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::map<std::string, std::string> places;
@@ -201,7 +201,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                     WriteText(shown, row);
                     row += '}';
                     tables[i] += (tables[i].empty() ? "" : ",\n") + row;
-                    if (file.name == kHostTexts) mails[i] += (mails[i].empty() ? "" : ",\n") + row;
+                    if (std::ranges::count(kHostTexts, file.name)) mails[i] += (mails[i].empty() ? "" : ",\n") + row;
                 }
             }
         });

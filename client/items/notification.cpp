@@ -152,6 +152,9 @@ void NotificationManager::CheckNotifications() {
 
 void NotificationManager::ShowNotification_Line(const std::string& message, float timing) {
     constexpr float kPass = 12;  // seconds
+    const auto client = Define::QivClient();
+    const bool plays = client && client->UserSceneStays == QivClient::eGame;
+    if (plays && Notification::Now().currentNotificationType == eNoticeType::Normal) return;  // it can wait
     if (messageLineElement) messageLineElement->Show(message, timing, kPass);
 }
 
