@@ -211,11 +211,17 @@ void NHUDMinimap::LeaveArea(int nameID) {
 void AreaPosName::OnTriggerEnter(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
     if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->EnterArea(areaName);
+    inside_ = &other;
     onEnter();
 }
 
 void AreaPosName::OnTriggerExit(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
     if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->LeaveArea(areaName);
+    inside_ = nullptr;
     onExit();
+}
+
+void AreaPosName::OnSwitchedOff() {
+    if (inside_) OnTriggerExit(*inside_);
 }

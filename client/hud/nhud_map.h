@@ -112,4 +112,9 @@ public:
 
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
+
+private:
+    void OnSwitchedOff() override;
+
+    engine::Ref<engine::Collider> inside_;  // the local player
 };

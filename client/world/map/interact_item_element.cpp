@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/effects/effect_manager.h"
@@ -83,6 +84,7 @@ void InteractItemElement::Init(const Ref<QivModelObject>& model, const glm::vec3
 void InteractItemElement::SetArmed(bool armed) {
     _collider->trigger = true;
     _collider->SetEnabled(armed);
+    if (const auto area = Owner().Get<AreaPosName>()) area->SetEnabled(armed);  // the box has an outline
     if (!armed) NotifyExitAll();
 }
 

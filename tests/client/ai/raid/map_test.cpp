@@ -7,7 +7,9 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_map.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player_object.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/animation/clip_player.h"
@@ -44,7 +46,8 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     bundle->Add(
         "box", Template::Read("box", [](const std::string&) {
             return std::optional<std::string>(R"({"QivModelObject": {}, "ClipPlayer": {"clips": "lid"},
-                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]}})");
+                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]},
+                        "children": [{"InteractColliderObject": {}, "AreaPosName": {}}]})");
         }));
     GameData::SetDataInfoTable(R"([{"Name":"box","QivABData":"models"}])");
     Define::CreateQivDataLoader(eDataLoaderType::Predownload);
@@ -57,8 +60,13 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     player->Add<RigidBody>()->gravity = false;
     player->Add<SphereCollider>();
     const auto visitor = player->Add<Visitor>();
+    player->Add<GamePlayerObject>();
 
     InteractItemElement::Create(2, 5, {3, 0, 0}, {1, 0, 0, 0}, "box");
+    bool hasOutline = false;
+    const auto area = stage.world.Find<AreaPosName>();
+    area->onEnter.Add({area.Get(), [&] { hasOutline = true; }});
+    area->onExit.Add({area.Get(), [&] { hasOutline = false; }});
     QivServerCommon::GameProtocol::DropItem inside;
     inside.GUID = 1007;
     stage.Advance(0.1);
@@ -69,10 +77,12 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     ASSERT_TRUE(visitor->box);
     EXPECT_FALSE(visitor->box->OnInteraction({}, 999));
     EXPECT_TRUE(visitor->box->OnInteraction({}, 1000));
+    EXPECT_TRUE(hasOutline);
 
     EXPECT_FALSE(InteractItemElement::Deactivate(5));
     EXPECT_TRUE(InteractItemElement::Deactivate(1007));
     EXPECT_FALSE(visitor->box);
+    EXPECT_FALSE(hasOutline);
     EXPECT_FALSE(InteractItemElement::Deactivate(1007));
     stage.TakeLog();  // there are no effects here
 }
