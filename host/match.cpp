@@ -499,7 +499,7 @@ void Match::End(int winner) {
             const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter->Score() / 30,
                                       static_cast<int>(seconds * kMostPerSecond));
             result.GE = bonus.With(Bonus::kExperience, gain);
-            result.GG = bonus.With(Bonus::kGold, gain / 2);
+            result.GG = bonus.With(Bonus::kGold, gain);
         }
         const int level = realm_.facts.LevelOf(player.Experience());
         realm_.Change(player, [&] {

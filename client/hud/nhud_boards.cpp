@@ -92,7 +92,8 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
     if (!mode) return;
-    hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
+    if (mode->isGamePlaying || !GameStarted)  // it stands once the match is over
+        hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
     if (const auto* alone = Deathmatch()) {
         const auto mine = hud::MyRecord();
         const auto& ranked = alone->GetUserRank();

@@ -123,7 +123,11 @@ void LobbyMain::OnClickUiBtn_QuickPlay() {
 
 void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Success) return Open(eLoadContents::quickjoin);
-    if (code == eRtn_Room_User_Go_To_Training) return Open(eLoadContents::training);
+    if (code == eRtn_Room_User_Go_To_Training) {
+        constexpr int kNobodyWaits = 110854;
+        MessageManager::AddMessage(kNobodyWaits, 4);
+        return Open(eLoadContents::training);
+    }
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();
 }

@@ -339,9 +339,13 @@ void LobbyScene::AddNewEventIndicator(const std::string& key) {
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
+void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
+    std::erase(Static::Now().newEventIndicators, key);
+}
+
+// They stay through a match, until the player looks.
 void LobbyScene::ApplyNewEventIndicator() {
-    std::erase_if(Static::Now().newEventIndicators,
-                  [this](const std::string& key) { return NewEventIndicator(key); });
+    for (const std::string& key : Static::Now().newEventIndicators) NewEventIndicator(key);
 }
 
 bool LobbyScene::NewEventIndicator(const std::string& name) {
@@ -482,6 +486,9 @@ void LobbySceneBtn::SetClosedIcon(bool closed) {
 }
 
 void LobbySceneBtn::OnClickBtn() {
+    if (indicatorSelfOff) {
+        SetIndicator(false, true);
+        LobbyScene::RemoveNewEventIndicator(key);
+    }
     onClickBtn();
-    if (indicatorSelfOff) SetIndicator(false, true);
 }

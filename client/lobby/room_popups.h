@@ -15,6 +15,7 @@ public:
     void OnClick_Yes() override = 0;
 
 protected:
+    void OnBack() override { Close(); }
     void Init() override;
     void InitButtons() override;
     void SetPopupText() override {}

@@ -35,6 +35,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/text.h"
+#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -183,7 +184,8 @@ void GameMode::RegisterPacketMessages() {
             if (!mode.IsLocal(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
-    Listen("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    Listen(
+        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
@@ -291,12 +293,32 @@ glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
     return point ? point->Global().position : glm::vec3(0);
 }
 
+namespace {
+
+// Nobody begins with his nose at a wall: of the open ways, the one that leads most nearly to the fight.
+glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
+    constexpr float kEyes = 3, kFar = 25, kStep = 15, kDetour = 0.08f;  // kDetour: units for a degree
+    way.y = 0;
+    if (glm::length(way) == 0) return {0, 0, 1};
+    glm::vec3 best = way = glm::normalize(way);
+    float most = -kFar;
+    for (float turn = -180; turn < 180; turn += kStep) {
+        const glm::vec3 ahead = AroundAxis({0, 1, 0}, turn) * way;
+        const Hit wall =
+            CastRay(place + glm::vec3(0, kEyes, 0), ahead, kFar, World::now->layers.Mask({"WorldModel"}));
+        const float worth = (wall ? wall.distance : kFar) - kDetour * std::abs(turn);
+        if (worth > most) most = worth, best = ahead;
+    }
+    return best;
+}
+
+}  // namespace
+
 void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
     player->Set_Gv_EnableLookIK(true);
-    const glm::vec3 way = GetLookPosOnSpawn(player->team, charIndex) - vPos;
-    const glm::quat rotation = glm::length(way) > 0 ? Looking(way) : glm::quat(1, 0, 0, 0);
+    const glm::quat rotation = Looking(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
     if (IsLocal(charIndex)) {
         RespawnLocal(*player, vPos, rotation);
     } else {

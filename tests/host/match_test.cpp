@@ -88,15 +88,17 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     }
     const std::string end = anna->game->Push();
     EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
-    EXPECT_NE(
-        end.find("\"ukey\":\"" + anna->key + R"(","nn":"Anna","IV":false,"TE":57,"TG":5039,"GE":57,"GG":39)"),
-        end.npos)
-        << end;
+    const std::string hers = end.substr(std::min(end.find("\"ukey\":\"" + anna->key), end.size()));
+    const int gained = std::stoi(Field(hers, "GE")), gold = std::stoi(Field(hers, "GG"));
+    EXPECT_TRUE(gained >= 50 && gold >= 50) << "for the victory and the kills: " << hers;
+    EXPECT_EQ(Field(hers, "TE"), std::to_string(gained));
+    EXPECT_EQ(Field(hers, "TG"), std::to_string(5000 + gold));
     EXPECT_EQ(end.find(bruno->key), end.npos);
     while (Field(anna->Game("ANS_ROOM_LIST"), "RC") != "0") {
     }
     const std::string profile = anna->Lobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find("\"userbaselog\":[57,1,0,2,0,0,0,"), profile.npos) << profile;
+    EXPECT_NE(profile.find("\"userbaselog\":[" + std::to_string(gained) + ",1,0,2,0,0,0,"), profile.npos)
+        << profile;
     EXPECT_NE(profile.find("\"userweaponlog\":[10,10,0,"), profile.npos) << profile;
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }

@@ -23,11 +23,14 @@ TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
     EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":3"), "RS"), "2014") << "it comes after 2";
 
     std::this_thread::sleep_for(std::chrono::milliseconds(200));  // as long as a match against bots
-    anna.Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)");
+    const int had =
+        std::stoi(Field(anna.Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)"), "TotalGold"));
     for (int i = 0; i < 2; ++i) anna.lobby->Tell("UPDATE_MISSION_DATA", report);
     EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":1,"V":1,"IC":false}]})");
     const std::string paid = anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1");
-    EXPECT_NE(paid.find(R"("GI":1,"C":5076,"MI":{"ID":1,"V":1,"IC":true}})"), paid.npos) << paid;
+    EXPECT_NE(paid.find("\"GI\":1,\"C\":" + std::to_string(had + 70) + R"(,"MI":{"ID":1,"V":1,"IC":true}})"),
+              paid.npos)
+        << paid;
     EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2800");
     EXPECT_EQ(anna.lobby->Push(), R"(SYNC_MISSION_DATA {"MD":[{"ID":2,"V":1,"IC":false}]})");
     EXPECT_EQ(Field(anna.Lobby("ANS_MISSION_REWARD", "\"MI\":2"), "ID"), "3");

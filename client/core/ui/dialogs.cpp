@@ -144,8 +144,10 @@ void PopupUI::OnClick_No() {
 }
 
 void PopupUI::OnFrame() {
-    if (_issueToken.TakesBackKey()) Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes();
+    if (_issueToken.TakesBackKey()) OnBack();
 }
+
+void PopupUI::OnBack() { Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes(); }
 
 void PopupUI::Close() {
     if (const auto lobby = LobbyScene::instance()) lobby->CloseContentsByContentsKey(contentsKey);

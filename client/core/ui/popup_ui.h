@@ -27,6 +27,7 @@ public:
     void Close();
 
 protected:
+    virtual void OnBack();  // what the back key means: no, or what only informs has been read
     virtual void Init();
     virtual void InitButtons();
     virtual void SetPopupText();

@@ -62,6 +62,7 @@ void UIDropDown::OnDestroyed() {
 
 // A touch beside it closes it.
 void UIDropDown::OnFrame() {
+    if (backKey_.TakesBackKey()) return Toggle(false);
     if (Current() != this || !Ui::now || Ui::now->Selected() == selectedBefore) return;
     const auto& selected = Ui::now->Selected();
     if (!selected || selected->GetAbove<UIDropDown>() != this) Toggle(false);
@@ -95,6 +96,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 }
 
 void UIDropDown::Toggle(bool open) {
+    open ? backKey_.Take() : backKey_.Release();
     Current() = open ? this : nullptr;
     selectedBefore = open && Ui::now ? Ui::now->Selected() : nullptr;
     for (const auto& line : DropDowns)

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "engine/ui/grid.h"
@@ -77,6 +78,7 @@ private:
     void onClickDorpDownElement(int idx);
     void Toggle(bool open);
 
+    PopupManager::Token backKey_;  // it closes an open list first
     std::vector<engine::Ref<UIDropDownElement>> pool;
     bool isInited = false, knowsLines = false;
     engine::Ref<engine::SceneObject> selectedBefore;  // when it opened
