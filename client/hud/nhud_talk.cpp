@@ -103,6 +103,8 @@ void NHUDChatting::HideChatting() {
 }
 
 void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
+    _lastLine = World::now->clock.real;
+    Switch(_ChatArea, true);
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
@@ -123,9 +125,11 @@ void NHUDChatting::OnFrame() {
 
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
+    constexpr double kRead = 15;         // seconds, until a line has been read
     _closedByEnter = false;
-    if (!isChattingShow || !_TextInput) return;
     const double now = World::now->clock.real;
+    Switch(_ChatArea, isChattingShow || now - _lastLine < kRead);
+    if (!isChattingShow || !_TextInput) return;
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
     if (now - openTime > Max_OpenTime || !_TextInput->Focused()) HideChatting();
 }
