@@ -311,7 +311,7 @@ Task<> HubServer::Serve(Stream stream, Request request, std::string address) {
     while (!error) {
         co_await socket->async_read(buffer, asio::redirect_error(asio::use_awaitable, error));
         if (!error && !line->over)
-            co_await Take(*line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
+            co_await Take(line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
         buffer.consume(buffer.size());
     }
     if (error == beast::websocket::error::message_too_big) {
@@ -326,31 +326,31 @@ Task<> HubServer::Serve(Stream stream, Request request, std::string address) {
     });
 }
 
-Task<> HubServer::Take(HubLine& line, std::string_view text) {
-    if (line.Floods(timers_.Now())) {
+Task<> HubServer::Take(LinePtr line, std::string_view text) {
+    if (line->Floods(timers_.Now())) {
         log_("a client sends too many messages, its connection is closed");
-        co_return line.Close("too many messages");
+        co_return line->Close("too many messages");
     }
     HubCall call;
     try {
         call = HubCall::Read(text);
     } catch (const std::exception& wrong) {
         log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
-        co_return line.Close("not a call");
+        co_return line->Close("not a call");
     }
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
-    while (!line.over) {
+    while (!line->over) {
         std::function<std::string()> work;
-        line.BeginCall();
+        line->BeginCall();
         try {
-            const auto answer = rules_.Call(line, Lower(call.hub), call.method, argument);
-            line.workedOut.reset();
-            co_return line.EndCall(call.number, answer);
+            const auto answer = rules_.Call(*line, Lower(call.hub), call.method, argument);
+            line->workedOut.reset();
+            co_return line->EndCall(call.number, answer);
         } catch (Slow& slow) {
             work = std::move(slow.work);
         }
-        line.PauseCall();
-        line.workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
+        line->PauseCall();
+        line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
     }
 }
 

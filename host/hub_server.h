@@ -39,7 +39,7 @@ private:
     engine::HttpAnswer Negotiate(engine::UrlQuery query);
     void Beat();
     void End(LinePtr line);
-    engine::Task<> Take(HubLine& line, std::string_view text);
+    engine::Task<> Take(LinePtr line, std::string_view text);
 
     const std::string path_;
     Rules& rules_;

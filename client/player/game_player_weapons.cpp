@@ -92,7 +92,7 @@ void GamePlayer::ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weapon
 void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
-    Define::SoundMgr().PlaySound(weapon->_PVGunSoundName[0], nullptr, false);
+    Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
     if (Is(*weapon, eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 

@@ -148,6 +148,8 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     if (ToLower(row->Sound3D) == "y") {  // nothing in the world sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
         sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
+        constexpr double kDeaf = 0.25;  // seconds
+        if (World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
     return &sound;
@@ -170,6 +172,11 @@ SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<Sce
         IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
     if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
     return sound;
+}
+
+void SoundMgr::PlayOwnShot(const std::string& fileName) {
+    PlaySound(fileName, nullptr, false);
+    _ownShot = World::now->clock.real;
 }
 
 SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {

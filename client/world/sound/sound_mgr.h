@@ -34,6 +34,7 @@ public:
     Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
     Playing PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
                       bool is3rdPlayer);
+    void PlayOwnShot(const std::string& fileName);  // what others do is lower under it
     Playing PlayBgm(const std::string& _fileName);
     void StopBGM();
     void StopSoundEffects();
@@ -51,6 +52,7 @@ private:
     // A free source set up for this sound; none if the table lacks it.
     Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
 
+    double _ownShot = -1;                        // when
     std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
     Clips AudioClips, preLoadSounds;
 };
