@@ -21,6 +21,7 @@ constexpr int kFirstNumber = 1000;  // of monsters and boxes: below are players
 constexpr int kDropOfEvery = 3;     // so many monsters, one leaves something
 constexpr double kBoxAgain = 30;    // seconds until a box of the map is full again
 constexpr int kDecision = 60;       // seconds in which a fallen player may come back
+constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
@@ -166,7 +167,7 @@ void Match::Rise(Fighter& fighter) {
 
 // Not among the monsters that have felled him, and may still stand there.
 glm::vec3 Match::PlaceToReturn(const Fighter& fighter) const {
-    constexpr float kFarEnough = 25;
+    constexpr float kFarEnough = 60;  // they need some seconds for it
     const RaidStage& stage = raid_.stages[raid_.stage];
     const auto room = [&](const glm::vec3& place) {
         float least = kFarEnough * 10;
@@ -301,6 +302,7 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
     if (asked.UT == kPaysCoin && mayReturn) {
         realm_.Change(player, [&] { --coins; });
         Rise(from);
+        from.safeUntil = realm_.timers.Now() + kSafeAgain;
         Put(from, PlaceToReturn(from));
         SYNC_PLAYER_REVIVAL back;
         back.UT = asked.UT;
@@ -309,7 +311,7 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
         SYNC_RESPAWN place;
         place.charIndex = back.CI;
         place.vPos = from.place;
-        place.superModeTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+        place.superModeTime = kSafeAgain;
         Tell(place);
     } else if (asked.UT == kGivesUp) {
         from.decidesUntil = 0;

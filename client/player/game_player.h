@@ -198,8 +198,8 @@ public:
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
     void OnCommandOn_WeaponSpecial();
-    void OnKnifeChargeCheck();
-    virtual void OnCommandOn_Action() {}  // in every frame with a finger on it
+    void OnKnifeChargeCheck() { _isBlowLetGo = true; }  // the finger leaves the second button
+    virtual void OnCommandOn_Action() {}                // in every frame with a finger on it
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
     void ExitZoom();
@@ -297,6 +297,7 @@ protected:
                                   int moveIndex) const;
     virtual bool ActionByModeItem() { return false; }
     void OnAttackKeyDownKnife(bool special);
+    void LetBlowGo();
     void ProcessClientShootingKnife();
     engine::Routine SwingKnife();
     bool KnifeBlow();  // whether the blade has met something
@@ -360,7 +361,7 @@ protected:
 
     // hands
     Trigger _trigger;
-    bool isFire = false;
+    bool isFire = false, _isBlowLetGo = false;
     double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0,
            m_dwPreheated = 0;  // ms
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;

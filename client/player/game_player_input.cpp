@@ -14,8 +14,9 @@ using namespace engine;
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);
+    if (isAllowed) UpdateCheckInputMobile();
+    if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
     if (!isAllowed) return void(_nextSlot = eEquipSlot::None);
-    UpdateCheckInputMobile();
     UpdateNextWeapon();
 }
 

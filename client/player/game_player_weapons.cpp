@@ -258,11 +258,11 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
         blow(PV_ANIM_IDX_IDLE_TO_CHARGE, GVSync_ChargeBegin);
 }
 
-// The finger leaves the second button: a charged blow comes down, or nothing does if it was too early.
-void GamePlayer::OnKnifeChargeCheck() {
-    const WEAPON_HANDACT act = GetHandAct();
-    if (act != HANDACT_CHARGE_READY && act != HANDACT_IDLE_TO_CHARGE) return;
-    const bool ready = act == HANDACT_CHARGE_READY;
+// The finger leaves the second button: a charged blow comes down, or nothing does if it was too early. The
+// arms may not have begun yet.
+void GamePlayer::LetBlowGo() {
+    const bool ready = GetHandAct() == HANDACT_CHARGE_READY;
+    if (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE) return;
     PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL, CurWeaponInfo(), false, 1);
     SendSyncGVAnimType(ready ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
 }

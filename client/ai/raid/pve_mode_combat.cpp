@@ -133,6 +133,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
     if (IsLocal(charIndex)) {
         _isOut = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
+        GetPvPlayerViewer().SetSuperMode(superModeTime);
         if (const auto menu = Offer()) menu->HidePopups();
         return ShowHudOfTheLiving();
     }

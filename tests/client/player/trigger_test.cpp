@@ -2,6 +2,7 @@
 #include "client/core/define.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/bomb_game_mode.h"
+#include "client/net/game_hub.h"
 #include "client/player/mode_players.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/models/ak47_controller.h"
@@ -128,4 +129,31 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
             << "what breaks it off wants another pull";
         touch(false), Frames(0.1);
     }
+}
+
+TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
+    Begin(ModeIndex_TeamDeath);
+    QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
+                                           "http://game_server");
+    QivSignalR::GameHub::Connecting({}, {});
+    QivData::GameData::SetWeaponInfo(
+        R"([{"ID":110000214,"TargetSlot":3,"KnifeAttributeType_RightClick":"knifechargeattack"}])");
+    WeaponButeManager::Initialize();
+    Hold("boathook");
+    Controls::Now().locked = false;
+    const auto blows = [&] {  // as the others see them
+        std::string all;
+        for (const auto& sent : std::exchange(servers.sent, {}))
+            if (sent.method == "FUNC_UPDATE_SYNC_GV_ANIM_TYPE") all += sent.text;
+        return all;
+    };
+    const auto type = [](int sync) { return "{\"UKey\":\"\",\"animType\":" + std::to_string(sync) + "}"; };
+    blows();
+    Finger("zoom", Down), Finger("zoom", Up), Frames(0.1);
+    EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_ChargeCancel))
+        << "a tap within one frame leaves it pulled back";
+    Finger("zoom", Down), Frames(0.1);
+    PvSMB::_curAnimState() = PV_ANIM_STATE::ChargeReady;
+    Finger("zoom", Up), Frames(0.1);
+    EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_KnifeBitShot));
 }
