@@ -8,14 +8,14 @@
 #include <map>
 
 #include "app/map_picture.h"
-#include "client/ai/ai_bot_controller.h"
-#include "client/ai/bot_level_table_mgr.h"
+#include "client/ai/bots/ai_bot_controller.h"
+#include "client/ai/bots/bot_level_table_mgr.h"
 #include "client/core/define.h"
 #include "client/core/layers.h"
 #include "client/core/qiv_client.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/service_manager.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/game_mode_ai_td.h"

@@ -1,7 +1,7 @@
 // Stands in for a phone's push messages: this machine gets none, but keeps what its player wants.
 #pragma once
 
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "engine/assets/settings.h"
 
 class NewsChoice : public PlatformDependency::IPushMessage {

@@ -9,9 +9,9 @@
 #include <optional>
 #include <set>
 
-#include "client/ai/raid/display_attribute.h"
+#include "client/ai/monsters/display_attribute.h"
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_raid.h"

@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <map>
 
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
 #include "engine/assets/template.h"

@@ -1,6 +1,6 @@
 #include "client/core/define.h"
 
-#include "client/ai/ai_bot_local_server.h"
+#include "client/ai/bots/ai_bot_local_server.h"
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/texture_manager.h"

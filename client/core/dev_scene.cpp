@@ -8,7 +8,7 @@
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/net/manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"

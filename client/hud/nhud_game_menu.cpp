@@ -6,7 +6,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/input/controls.h"

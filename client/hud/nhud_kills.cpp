@@ -7,7 +7,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"

@@ -4,8 +4,8 @@
 #include <array>
 #include <glm/geometric.hpp>
 
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/match/bomb_game_mode.h"

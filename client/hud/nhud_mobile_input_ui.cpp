@@ -10,7 +10,7 @@
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"

@@ -12,7 +12,7 @@
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"

@@ -4,8 +4,8 @@
 #include <glm/vec3.hpp>
 #include <optional>
 
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/data/json_loader.h"
 #include "client/hud/nhud_cross_hair.h"

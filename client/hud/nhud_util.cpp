@@ -1,8 +1,8 @@
 #include "client/hud/nhud_util.h"
 
-#include "client/ai/raid/display_attribute.h"
+#include "client/ai/monsters/display_attribute.h"
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"

@@ -5,7 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_gv_model_object.h"
 #include "engine/core/maths.h"

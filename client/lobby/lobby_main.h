@@ -3,7 +3,7 @@
 
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
-#include "client/items/lobby_event_manager.h"
+#include "client/items/events/lobby_event_manager.h"
 #include "engine/ui/progress_bar.h"
 
 class ClanMarkUI;

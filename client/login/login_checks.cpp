@@ -6,7 +6,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "engine/application/application.h"
 #include "engine/input/controls.h"

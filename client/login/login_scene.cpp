@@ -5,7 +5,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/items/notification_manager.h"
+#include "client/items/events/notification_manager.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"

@@ -3,7 +3,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/login/login_checks.h"
 #include "client/login/my_info.h"
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "client/net/auth_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"

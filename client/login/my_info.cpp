@@ -6,7 +6,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/net/hub.h"
 #include "engine/core/text.h"
 

@@ -1,6 +1,6 @@
 #include "client/login/native_edge.h"
 
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "engine/application/application.h"
 #include "engine/assets/texture.h"
 #include "engine/core/files.h"

@@ -1,7 +1,7 @@
 // The agreements as web pages, on platforms that can show some.
 #pragma once
 
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 
 struct WebPages {
     static bool IsRunning();

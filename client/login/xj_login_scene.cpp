@@ -8,7 +8,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/items/notification_manager.h"
+#include "client/items/events/notification_manager.h"
 #include "client/login/login_checks.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "client/login/login_ui_impl.h"
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "client/login/terms_and_conditions_popup.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_register_popup.h"

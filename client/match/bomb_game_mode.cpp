@@ -10,7 +10,7 @@
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_progress_bar.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"

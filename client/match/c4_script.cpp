@@ -9,7 +9,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_message_shower.h"
 #include "client/hud/nhud_mobile_input_ui.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/weapon_bute_manager.h"

@@ -1,9 +1,9 @@
 #include "client/match/game_interwork.h"
 
-#include "client/ai/ai_bot_local_server.h"
+#include "client/ai/bots/ai_bot_local_server.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"

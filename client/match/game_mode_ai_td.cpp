@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "client/ai/ai_bot_players.h"
+#include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/items/item_manager.h"
-#include "client/items/lobby_event_manager.h"
-#include "client/lobby/game_room.h"
+#include "client/items/events/lobby_event_manager.h"
+#include "client/items/model/item_manager.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_define.h"

@@ -2,7 +2,7 @@
 // answers with the same pushes.
 #pragma once
 
-#include "client/ai/ai_bot_local_server.h"
+#include "client/ai/bots/ai_bot_local_server.h"
 #include "client/match/game_mode.h"
 
 namespace QivServerCommon::GameProtocol {

@@ -13,10 +13,10 @@
 #include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_round_start.h"
-#include "client/items/mission_ui.h"
-#include "client/lobby/game_room.h"
-#include "client/login/game_option.h"
+#include "client/items/events/mission_ui.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
+#include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/qiv_scene_manager.h"
@@ -184,8 +184,7 @@ void GameMode::RegisterPacketMessages() {
             if (!mode.IsLocal(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
-    Listen(
-        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    Listen("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {

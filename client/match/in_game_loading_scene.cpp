@@ -10,7 +10,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/ingame_loader.h"

@@ -11,7 +11,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
-#include "client/items/mission_ui.h"
+#include "client/items/events/mission_ui.h"
 #include "client/match/game_mode.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/weapons/weapon_bute_manager.h"

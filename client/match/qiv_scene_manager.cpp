@@ -7,7 +7,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_manager.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/match/in_game_loading_scene.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/scene_load.h"

@@ -1,8 +1,8 @@
 #include "client/net/buddy_hub.h"
 
-#include "client/items/mission_ui.h"
+#include "client/items/events/mission_ui.h"
 #include "client/net/manager.h"
-#include "client/social/buddy_hub.h"
+#include "client/social/buddy/buddy_hub.h"
 
 namespace QivSignalR {
 

@@ -1,10 +1,10 @@
 #include "client/net/chat_hubs.h"
 
-#include "client/items/mission_ui.h"
-#include "client/items/notification.h"
+#include "client/items/events/mission_ui.h"
+#include "client/items/events/notification.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/chat_protocol.h"
-#include "client/social/chatting_manager.h"
+#include "client/social/chat/chatting_manager.h"
 
 namespace QivSignalR {
 

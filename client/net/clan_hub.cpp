@@ -1,6 +1,6 @@
 #include "client/net/clan_hub.h"
 
-#include "client/items/mission_ui.h"
+#include "client/items/events/mission_ui.h"
 #include "client/net/manager.h"
 
 namespace QivSignalR {

@@ -1,17 +1,17 @@
 #include "client/net/lobby_hub.h"
 
 #include "client/core/qiv_client.h"
-#include "client/items/event_package_shop.h"
-#include "client/items/gacha.h"
-#include "client/items/mission_ui.h"
-#include "client/items/notification.h"
+#include "client/items/events/mission_ui.h"
+#include "client/items/events/notification.h"
+#include "client/items/shop/event_package_shop.h"
+#include "client/items/shop/gacha.h"
 #include "client/lobby/channel_user_list.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
-#include "client/social/lobby_chat_hub.h"
-#include "client/social/mail_box_ui.h"
+#include "client/social/chat/lobby_chat_hub.h"
+#include "client/social/mail/mail_box_ui.h"
 
 namespace QivSignalR {
 

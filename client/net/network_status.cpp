@@ -4,7 +4,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/login/native_edge.h"
-#include "client/login/platform_dependency.h"
+#include "client/login/platform/platform_dependency.h"
 #include "client/net/latency_listener.h"
 #include "client/net/network_status_observer.h"
 #include "client/net/network_status_ui.h"

@@ -5,7 +5,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_progress_bar.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"

@@ -3,7 +3,7 @@
 #include <glm/gtc/constants.hpp>
 #include <numeric>
 
-#include "client/ai/raid/display_attribute.h"
+#include "client/ai/monsters/display_attribute.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"

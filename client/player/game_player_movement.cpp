@@ -1,6 +1,6 @@
 // The local player's feet: running, jumping, falling, ducking, and what the others are told of it.
 #include "client/core/define.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"

@@ -11,7 +11,7 @@
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_mobile_weapon_info.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"

@@ -1,6 +1,6 @@
 // Two players become friends on a real host; one of them through the friends' page.
 #include "client/data/tables/game_data.h"
-#include "client/social/buddy_menu_ui.h"
+#include "client/social/buddy/buddy_menu_ui.h"
 #include "engine/core/text.h"
 #include "tests/journeys/client.h"
 

@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "client/core/ui/message_manager.h"
-#include "client/lobby/game_room_ui.h"
-#include "client/lobby/room_list_ui.h"
+#include "client/lobby/rooms/game_room_ui.h"
+#include "client/lobby/rooms/room_list_ui.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
 #include "tests/journeys/client.h"

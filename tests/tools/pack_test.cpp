@@ -7,7 +7,7 @@
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/login/service_manager.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"

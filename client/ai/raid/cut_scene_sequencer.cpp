@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <glm/common.hpp>
 
-#include "client/ai/raid/display_attribute.h"
+#include "client/ai/monsters/display_attribute.h"
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "engine/render/camera.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
-#include "client/ai/raid/npc.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"

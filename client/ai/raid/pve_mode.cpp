@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/ai/raid/pve_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -17,7 +17,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_round_start.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/ingame_loader.h"
 #include "client/net/manager.h"
@@ -112,8 +112,9 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
             if (const auto* sound = sounds->GetItem(name))
                 Define::SoundMgr().Download(sound->SoundName, false);
     }
-    for (const char* sound : {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp",
-                              "drop_item_magazine", "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
+    for (const char* sound :
+         {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp", "drop_item_magazine",
+          "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
         Define::SoundMgr().Download(sound, false);
 }
 

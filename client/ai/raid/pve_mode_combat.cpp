@@ -3,9 +3,9 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 
-#include "client/ai/raid/display_attribute.h"
+#include "client/ai/monsters/display_attribute.h"
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
 #include "client/core/define.h"

@@ -1,7 +1,7 @@
 #include "client/ai/raid/pve_players.h"
 
+#include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/npc.h"
 #include "client/core/define.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_manager.h"

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "client/data/text_filter.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "engine/core/log.h"
 #include "engine/core/process_state.h"
 

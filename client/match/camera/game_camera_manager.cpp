@@ -7,7 +7,7 @@
 #include "client/core/qiv_log.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_zoom_scope.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"

@@ -8,8 +8,8 @@
 
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"
-#include "client/login/game_option.h"
-#include "client/social/chatting_manager.h"
+#include "client/login/options/game_option.h"
+#include "client/social/chat/chatting_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"

@@ -6,7 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"

@@ -2,7 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/physics/collider.h"

@@ -4,7 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
-#include "client/items/item_manager.h"
+#include "client/items/model/item_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/player/game_player.h"
 #include "client/player/weapons/weapon_info.h"
@@ -82,7 +82,8 @@ bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::
     const auto* use = item && uses ? uses->GetItem(item->LinkID) : nullptr;
     if (!owned || !use) return false;
     if (use->FuncType == static_cast<int>(ItemFuncType::RevivalPlayer)) return Func_RevivalPlayer(owned->UID);
-    if (use->FuncType == static_cast<int>(ItemFuncType::HealPlayer_Absolute)) return Func_Heal_Absolute(owned->UID);
+    if (use->FuncType == static_cast<int>(ItemFuncType::HealPlayer_Absolute))
+        return Func_Heal_Absolute(owned->UID);
     return false;
 }
 

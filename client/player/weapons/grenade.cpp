@@ -1,7 +1,7 @@
 #include "client/player/weapons/grenade.h"
 
 #include "client/ai/raid/pve_mode.h"
-#include "client/ai/zombies/abr_game_mode.h"
+#include "client/ai/zombieraid/abr_game_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_cross_hair.h"

@@ -8,7 +8,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "engine/assets/template.h"
 #include "engine/core/enum_names.h"
 #include "engine/core/fields.h"

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/ai/strategic_point.h"
+#include "client/ai/bots/strategic_point.h"
 #include "client/world/map/map_events.h"
 #include "client/world/models/qiv_animation_object.h"
 

@@ -1,7 +1,7 @@
 #include "client/world/sound/scene_sounds.h"
 
 #include "client/core/define.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
 #include "engine/core/process_state.h"

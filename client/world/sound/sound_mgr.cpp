@@ -6,7 +6,7 @@
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/login/service_manager.h"
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_object.h"

@@ -1,7 +1,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/login/login_scene.h"
 #include "client/login/my_info.h"
-#include "client/login/option_popups.h"
+#include "client/login/options/option_popups.h"
 #include "client/net/manager.h"
 #include "engine/application/application.h"
 #include "engine/assets/settings.h"

@@ -1,7 +1,7 @@
 // The rules of the training room, which no server looks after.
 #include <gtest/gtest.h>
 
-#include "client/ai/ai_bot_players.h"
+#include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"

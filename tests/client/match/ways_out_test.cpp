@@ -7,7 +7,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/lobby/game_room.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"

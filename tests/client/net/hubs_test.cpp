@@ -1,7 +1,7 @@
 // What the client does with the answers, pushes and losses of each server.
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
-#include "client/lobby/room_list.h"
+#include "client/lobby/rooms/room_list.h"
 #include "client/login/my_info.h"
 #include "client/net/auth_hub.h"
 #include "client/net/channel_list_manager.h"

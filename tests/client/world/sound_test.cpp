@@ -5,7 +5,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/login/game_option.h"
+#include "client/login/options/game_option.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/assets/bundle.h"

@@ -1,8 +1,8 @@
 // What belongs to a raid's map: its boxes, its cut scenes, and the files of those who make it.
 #include <fstream>
 
+#include "client/ai/mapdata/map_tool.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
-#include "client/ai/raid/map_tool.h"
 #include "client/core/define.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"

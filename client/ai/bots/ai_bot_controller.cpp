@@ -1,0 +1,233 @@
+#include "client/ai/bots/ai_bot_controller.h"
+
+#include <algorithm>
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/match/attack_ray_result.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode_ai_td.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/world/map/qiv_world.h"
+#include "engine/core/maths.h"
+#include "engine/core/random.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace {
+
+// What hides a person hides him from bots, too.
+glm::vec3 EyesOf(const Game3rdPlayer& player) {
+    const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
+    return player.GetPos() +
+           (ducks ? GameCameraManager::PV_SIT_POSITION : GameCameraManager::PV_STAND_POSITION);
+}
+
+Ref<StrategicPoint> StartOf(int team) {
+    const auto& world = Define::QivClient()->QivSceneManager().qivWorld;
+    return world ? world->GetStartMoveTarget(team) : nullptr;
+}
+
+}  // namespace
+
+void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode) {
+    gamePlayer = &player;
+    botGameMode = &mode;
+    levelTable.SetLevel(static_cast<int>(Define::QivClient()->botlevel));
+    _navAgent = Owner().Add<NavAgent>();
+    _navAgent->speed = levelTable.RunMoveSpeed;
+    _navAgent->turns = false;
+    _navAgent->avoids = true;
+    _navAgent->radius = 1;
+    _navAgent->SetEnabled(false);
+}
+
+void AIBotController::OnRespawn(const glm::vec3& pos) {
+    _navAgent->SetEnabled(false);
+    Owner().SetPosition(pos);
+    curTargetPoint = StartOf(gamePlayer->team);
+    _lastMet = World::now->clock.game;
+    ChangeState(eAIBotState::Idle);
+}
+
+// The figure follows its agent as others follow what the server tells of them.
+void AIBotController::OnUpdate() {
+    if (!botGameMode->isGamePlaying && !gamePlayer->IsDead)
+        ChangeState(eAIBotState::Dead);  // nobody fights on
+    if (_nextState != _curState) {
+        LeaveState();
+        _curState = _nextState;
+        EnterState();
+    }
+    if (_curState == eAIBotState::Move && _navAgent->RemainingDistance() <= 3) FindNextMoveTarget();
+    if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
+    if (_navAgent->Enabled())
+        gamePlayer->SetGoalPos(_navAgent->NextPosition(), _navAgent->velocity,
+                               static_cast<std::int64_t>(World::now->clock.real * 1000));
+}
+
+// ---- states ----
+
+void AIBotController::LeaveState() {
+    _doing.Stop();
+    _dodging.Stop();
+}
+
+void AIBotController::EnterState() {
+    const bool walks = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
+    if (_navAgent->Enabled() != walks) _navAgent->SetEnabled(walks);
+    switch (_curState) {
+        case eAIBotState::Idle:
+            if (!curTargetPoint) curTargetPoint = StartOf(gamePlayer->team);
+            _doing = StartRoutine(Rest());
+            break;
+        case eAIBotState::Move:
+            if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
+            _navAgent->SetDestination(curTargetPoint->Pos());
+            _doing = StartRoutine(LookAround());
+            break;
+        case eAIBotState::Attack:
+            _lastMet = World::now->clock.game;
+            _doing = StartRoutine(Fight());
+            _dodging = StartRoutine(Dodge());
+            break;
+        case eAIBotState::Dead:
+            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0},
+                                   static_cast<std::int64_t>(World::now->clock.real * 1000));
+            break;
+    }
+}
+
+Routine AIBotController::Rest() {
+    co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Now().Real(1, 4));
+    ChangeState(eAIBotState::Move);
+}
+
+// Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
+bool AIBotController::Hunt() {
+    constexpr double kPatience = 12;
+    if (World::now->clock.game - _lastMet < kPatience) return false;
+    Player nearest;
+    for (const Player& enemy : gamePlayer->enemyPlayerList)
+        if (enemy && !enemy->IsDead && enemy->team != Game3rdPlayer::OBSERVER_TEAM &&
+            (!nearest || glm::distance(enemy->GetPos(), gamePlayer->GetPos()) <
+                             glm::distance(nearest->GetPos(), gamePlayer->GetPos())))
+            nearest = enemy;
+    return nearest && _navAgent->SetDestination(nearest->GetPos()) && _navAgent->RemainingDistance() > 3;
+}
+
+void AIBotController::FindNextMoveTarget() {
+    if (Hunt()) return;
+    const auto next = curTargetPoint ? curTargetPoint->GetNextPoint() : nullptr;
+    curTargetPoint = next ? next : StartOf(gamePlayer->team);
+    if (curTargetPoint)
+        _navAgent->SetDestination(curTargetPoint->Pos());
+    else
+        ChangeState(eAIBotState::Idle);
+}
+
+// ---- eyes ----
+
+void AIBotController::LookAt(const glm::vec3& place) {
+    gamePlayer->SetLookRot(Looking(place - gamePlayer->GetEyePos()), false);
+}
+
+Routine AIBotController::LookAround() {
+    for (;;) {
+        co_await Seconds(0.5);
+        const glm::vec3 ahead = _navAgent->Destination() - gamePlayer->GetPos();
+        gamePlayer->SetLookRot(Looking({ahead.x, 0, ahead.z}), false);
+        SearchTarget();
+    }
+}
+
+bool AIBotController::CanAttackTaget(const Player& enemy) {
+    if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
+    const glm::vec3 eye = EyesOf(*gamePlayer), way = EyesOf(*enemy) - eye;
+    const float distance = glm::length(way);
+    if (distance > levelTable.AttackRange) return false;
+    if (AngleBetween(gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1), way) > levelTable.ViewAngle) return false;
+    if (CastRay(eye, way, distance, World::now->layers.Mask({"WorldModel"}))) return false;
+    attackTarget = enemy;
+    ChangeState(eAIBotState::Attack);
+    return true;
+}
+
+void AIBotController::SearchTarget() {
+    Player nearest;
+    float least = 0;
+    for (const Player& enemy : gamePlayer->enemyPlayerList) {
+        if (!CanAttackTaget(enemy)) continue;
+        const float distance = glm::distance(enemy->GetPos(), gamePlayer->GetPos());
+        if (nearest && distance >= least) continue;
+        nearest = enemy;
+        least = distance;
+    }
+    attackTarget = nearest;
+}
+
+// ---- fighting ----
+
+Routine AIBotController::Fight() {
+    co_await Seconds(levelTable.GetRandReactionRate());
+    const float buffed = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
+    const float interval = buffed > 0 ? buffed / 1000 : 0.1f;
+    do {
+        const int count = imReload ? 0 : levelTable.GetRandShootCount();
+        for (int shot = 1; shot <= count; ++shot) {
+            co_await Seconds(interval);
+            OnFire(shot == 1);
+        }
+        co_await Seconds(levelTable.GetRandAttackSpeed());
+        SearchTarget();
+    } while (attackTarget);
+    if (Mag < kMagazine / 2) StartReload();
+    ChangeState(eAIBotState::Move);
+}
+
+// Only the first shot of a burst can hit.
+void AIBotController::OnFire(bool checkTarget) {
+    const WEAPONINFO* weapon = gamePlayer->curWeaponInfo;
+    if (!weapon) return;
+    if (Mag == 0) StartReload();
+    Mag = std::max(Mag - 1, 0);
+    QivServerCommon::GameProtocol::FIREBULLETINFO bullet;
+    bullet.hitCharIndex = AttackRayResult::NOBODY;
+    bullet.hitNodeType = static_cast<std::int16_t>(eHitBoxType::Body);
+    if (checkTarget && attackTarget && levelTable.RandAttackSuccess() && CanAttackTaget(attackTarget))
+        bullet.hitCharIndex = static_cast<std::int16_t>(attackTarget->playerIndex);
+    const glm::vec3 aim = gamePlayer->Gv_LookRot() * glm::vec3(0, 0, 1);
+    const auto spread = [&] {
+        const auto near = [](float part) { return Random::Now().Real(part - 0.5f, part + 0.5f); };
+        return weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN ? glm::vec3(near(aim.x), near(aim.y), near(aim.z))
+                                                            : aim;
+    };
+    std::vector bullets(std::max<std::size_t>(weapon->shotsPerAmmo, 1), bullet);
+    for (auto& each : bullets) each.shotDir = spread();
+    botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
+}
+
+Routine AIBotController::Dodge() {
+    constexpr float kStep = 3;
+    static constexpr glm::vec3 kWays[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
+    for (;;) {
+        co_await Seconds(1);
+        const glm::vec3& way = kWays[Random::Now().Whole(0, 5)];
+        _navAgent->SetDestination(gamePlayer->GetPos() + gamePlayer->Gv_Rotation() * way * kStep);
+    }
+}
+
+void AIBotController::StartReload() {
+    if (!std::exchange(imReload, true)) StartRoutine(Reload());
+}
+
+Routine AIBotController::Reload() {
+    gamePlayer->OnReload();
+    botGameMode->PlayVoiceSound(gamePlayer->playerIndex, PlayerVoiceType::Reload);
+    co_await Seconds(2);
+    Mag = kMagazine;
+    imReload = false;
+}

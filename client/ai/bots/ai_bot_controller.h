@@ -1,0 +1,54 @@
+// A bot's mind: it walks from way point to way point, and fights whom it sees.
+#pragma once
+
+#include "client/ai/bots/ai_bot_players.h"
+#include "client/ai/bots/bot_level_table_mgr.h"
+#include "client/ai/bots/strategic_point.h"
+#include "engine/navigation/nav_agent.h"
+
+class GameMode_AI_TD;
+
+enum class eAIBotState : int { Idle, Move, Attack, Dead };
+
+class AIBotController : public engine::Component {
+public:
+    using Player = engine::Ref<AIBotGame3rdPlayer>;
+
+    void Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode);
+    void OnUpdate();                                             // once a frame
+    void ChangeState(eAIBotState state) { _nextState = state; }  // from the next frame on
+    void OnRespawn(const glm::vec3& pos);
+    bool Walks() const { return _curState == eAIBotState::Move; }
+
+    bool CanAttackTaget(const Player& enemy);  // sees it, and then it is the target
+    void SearchTarget();                       // the nearest one in sight
+
+private:
+    void EnterState();
+    void LeaveState();
+    bool Hunt();
+    void FindNextMoveTarget();
+    void LookAt(const glm::vec3& place);
+    void OnFire(bool checkTarget);
+    void StartReload();
+
+    engine::Routine Rest();
+    engine::Routine LookAround();
+    engine::Routine Fight();
+    engine::Routine Dodge();
+    engine::Routine Reload();
+
+    static constexpr int kMagazine = 30;
+
+    Player gamePlayer, attackTarget;
+    engine::Ref<GameMode_AI_TD> botGameMode;
+    engine::Ref<engine::NavAgent> _navAgent;
+    engine::Ref<StrategicPoint> curTargetPoint;
+    BotLevelTable levelTable;
+    eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
+    engine::RoutineHandle _doing, _dodging;  // end with the state
+    double _lastMet = 0;                     // an enemy, in game time
+    bool isFirstRespawn = true;
+    int Mag = kMagazine;
+    bool imReload = false;
+};

@@ -1,0 +1,290 @@
+#include "client/ai/bots/ai_bot_local_server.h"
+
+#include <algorithm>
+
+#include "client/ai/bots/ai_bot_players.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/match/game_mode.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/qiv_world.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using QivData::GameData;
+
+namespace {
+
+std::int16_t Short(int number) { return static_cast<std::int16_t>(number); }
+
+// What a helmet, vest or boots take of a hit there.
+float TakenByArmour(const AIBotGame3rdPlayer& victim, int hitNode, float damage) {
+    if (victim.replicationData._ap <= 0) return 0;
+    const auto node = static_cast<eHitBoxType>(hitNode);
+    const eEquipSlot slot = node == eHitBoxType::Head      ? eEquipSlot::HELMET
+                            : node <= eHitBoxType::ForeArm ? eEquipSlot::ARMOR
+                                                           : eEquipSlot::BOOT;
+    const auto* items = GameData::getItemInfoTable();
+    const auto* costumes = GameData::getInCostumeTable();
+    const auto* item =
+        items ? items->GetItem(GameMode::playerDatas()[victim.ukey].GetCostumeItemID(slot)) : nullptr;
+    const auto* costume = item && costumes ? costumes->GetItem(item->LinkID) : nullptr;
+    const bool shields = costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
+    return shields ? damage * static_cast<float>(costume->FuncValue) / 100 : 0;
+}
+
+int Worn(const AIBotGame3rdPlayer& victim, float by) {
+    return std::max(0, victim.replicationData._ap - static_cast<int>(by * 2));
+}
+
+}  // namespace
+
+// ---- the match ----
+
+void AIBotLocalServer::Initialize(GameMode& mode) {
+    _gameMode = &mode;
+    if (const auto world = Define::QivClient()->QivSceneManager().qivWorld)
+        for (const int team : {0, 1})
+            for (const auto& point : team == 0 ? world->StartPointTeamA : world->StartPointTeamB)
+                if (point) _spawnPlaces[team].push_back(point->Global().position);
+    GoalKill = GameRoom::currentRoomInfo().RO.GK;
+}
+
+void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
+    _onGameTimeOver = std::move(onGameEnd);
+    _gameEndTime = World::now->clock.real + gameTime;
+}
+
+glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
+    const int side = team == 0 ? 0 : 1;
+    const auto& places = _spawnPlaces[side];
+    return places.empty() ? glm::vec3(0) : places[_nextSpawn[side]++ % places.size()];
+}
+
+void AIBotLocalServer::OnPhysicsStep() {
+    const double now = World::now->clock.real;
+    if (_gameEndTime && *_gameEndTime <= now) {
+        _gameEndTime.reset();
+        _onGameTimeOver();
+    }
+    while (!sendEventList.empty() && sendEventList.begin()->first <= now) {
+        auto [key, json] = std::move(sendEventList.extract(sendEventList.begin()).mapped());
+        SendNow(key, std::move(json));
+    }
+}
+
+// All its handlers have run when this returns: the rules go by what they have changed.
+void AIBotLocalServer::SendNow(const std::string& key, std::string json) {
+    QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, key, std::move(json));
+}
+
+void AIBotLocalServer::SendLater(double waitTime, std::string key, std::string json) {
+    sendEventList.emplace(World::now->clock.real + waitTime, std::pair(std::move(key), std::move(json)));
+}
+
+AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
+    return dynamic_cast<AIBotGame3rdPlayer*>(_gameMode->Get3rdPlayer(charIndex).Get());
+}
+
+// ---- hits ----
+
+// Only what explodes can hurt one's own team, and that much less.
+bool AIBotLocalServer::CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const {
+    if (!weapon || !attacker || !victim || victim->IsDead || !_gameMode->isGamePlaying) return false;
+    const bool isBlast =
+        weapon->nWeaponClass == WEAPON_CLASS_THROWN || weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    return isBlast || !_gameMode->IsSameTeam(*attacker, *victim);
+}
+
+void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,
+                                    int hitNode) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    if (!CanHurt(weapon, attacker, victim)) return;
+    const float distance = glm::distance(attacker->GetPos(), victim->GetPos());
+    const float damage = WeaponButeManager::GetDamage(*weapon, distance, hitNode);
+    const float taken = TakenByArmour(*victim, hitNode, damage);
+    Damage(victim, attacker, damage - taken, weaponIndex, hitNode, Worn(*victim, taken));
+}
+
+void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex,
+                                int hitCharIndex, int hitNode) {
+    SYNC_KNIFE_ATTACK attack;
+    attack.charIndex = Short(sender.playerIndex);
+    attack.attackType = Short(attackType);
+    attack.weaponIndex = weaponIndex;
+    Send(attack);
+
+    const Player attacker = PlayerOf(sender.playerIndex), victim = PlayerOf(hitCharIndex);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    if (!CanHurt(weapon, attacker, victim)) return;
+    const float damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode);
+    const float dealt = damage - TakenByArmour(*victim, hitNode, damage);
+    Damage(victim, attacker, dealt, weaponIndex, hitNode, Worn(*victim, dealt));  // a blade ruins armour
+}
+
+void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos,
+                                  int weaponIndex) {
+    constexpr float kOwnTeam = 0.2f;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    if (!CanHurt(weapon, attacker, victim)) return;
+    constexpr int kBody = static_cast<int>(eHitBoxType::Body);
+    const float damage =
+        WeaponButeManager::GetDamage(*weapon, glm::distance(boomPos, victim->GetPos()), kBody);
+    const bool own = _gameMode->IsSameTeam(*attacker, *victim);
+    Damage(victim, attacker, own ? damage * kOwnTeam : damage, weaponIndex, kBody,
+           victim->replicationData._ap);
+}
+
+void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, float damage, int weaponIndex,
+                              int hitNode, int armour) {
+    if (damage <= 0 || victim->IsSuperMode()) return;
+    if (victim->LastAttacker) victim->SetAssistant(victim->LastAttacker);
+    victim->LastAttacker = attacker;
+    const int health = victim->replicationData._hp;
+    const int dealt = std::min(health, static_cast<int>(damage));
+    SYNC_DAMAGE push;
+    push.victimCharIndex = Short(victim->playerIndex);
+    push.attackerIndex = Short(attacker->playerIndex);
+    push.damage = Short(dealt);
+    push.health = Short(std::max(0, health - dealt));
+    push.WID = weaponIndex;
+    push.AC = static_cast<std::uint8_t>(std::clamp(armour, 0, 255));
+    Send(push);
+    if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
+}
+
+// ---- death and score ----
+
+void AIBotLocalServer::Suicide() {
+    const auto local = _gameMode ? _gameMode->GetGamePlayer() : nullptr;
+    if (const Player mine = local ? PlayerOf(local->GetPlayerIndex()) : nullptr)
+        Die(mine, mine, 0, static_cast<int>(eHitBoxType::Body));
+}
+
+DropItem AIBotLocalServer::DropOf(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
+                                  const glm::quat& rot) {
+    DropItem drop;
+    drop.GUID = dropGUID++;
+    drop.ID = itemID;
+    drop.RM = seconds;
+    drop.pos.vP = pos;
+    drop.pos.vVel = vel;
+    drop.pos.rot = rot;
+    _drops[drop.GUID] = itemID;
+    return drop;
+}
+
+void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode) {
+    if (victim->IsDead) return;
+    Player helper = victim->PriveusAttacker ? victim->PriveusAttacker : victim->LastAttacker;
+    if (!helper) helper = attacker;
+    SYNC_DIE die;
+    die.charIndex = Short(victim->playerIndex);
+    die.killerIndex = Short(attacker->playerIndex);
+    die.killWeaponIndex = weaponIndex;
+    die.hitNode = Short(hitNode);
+    die.assistCharIndex = Short(helper->playerIndex);
+    die.dp = DropOf(GameMode::playerDatas()[victim->ukey].GetEquipFirstWeapon(), 20, victim->GetPos(),
+                    {0, -1, 0}, victim->Gv_LookRot());
+    Send(die);
+
+    SYNC_GAME_REPLICATION_INFO score;  // for the other team, whoever did it
+    score.type = victim->team != 0 ? 0 : 1;
+    score.value1 = (victim->team != 0 ? _gameMode->RedTeamScore : _gameMode->BlueTeamScore) + 1;
+    Send(score);
+    if (victim && attacker) Count(victim, attacker);
+}
+
+void AIBotLocalServer::Tell(const Game3rdPlayer& player, int type, int value) {
+    SYNC_USER_REPLICATION_INFO info;
+    info.charIndex = Short(player.playerIndex);
+    info.type = Short(type);
+    info.value = value;
+    Send(info);
+}
+
+void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
+    const auto tellScore = [this](const Player& player) {
+        const ReplicationData& data = player->replicationData;
+        Tell(*player, Score, data._kill * 300 + data._assist * 100);
+    };
+    if (killer != victim) Tell(*killer, Kill, killer->replicationData._kill + 1);
+    if (const Player helper = victim->PriveusAttacker; helper && helper != killer) {
+        Tell(*helper, Assist, helper->replicationData._assist + 1);
+        tellScore(helper);
+    }
+    tellScore(killer);
+    Tell(*victim, Health, 0);
+    Tell(*victim, Death, victim->replicationData._death + 1);
+    Tell(*victim, DeadState, 1);
+    Tell(*victim, Health, 100);
+    Tell(*victim, DeadState, 0);
+
+    SYNC_RESPAWN respawn;
+    respawn.charIndex = Short(victim->playerIndex);
+    respawn.vPos = victim->mySpawnPos;
+    respawn.superModeTime = 3;
+    PacketSendTimer(2, respawn);
+}
+
+// ---- weapons ----
+
+void AIBotLocalServer::Fire(int charIndex, int weaponIndex, const Bullets& bulletList) {
+    SYNC_FIRE fire;
+    fire.charIndex = Short(charIndex);
+    fire.weaponIndex = weaponIndex;
+    for (const FIREBULLETINFO& bullet : bulletList) fire.shotDirList.push_back(bullet.shotDir);
+    Send(fire);
+    Fire2(charIndex, weaponIndex, bulletList);
+}
+
+void AIBotLocalServer::Fire2(int charIndex, int weaponIndex, const Bullets& bulletList) {
+    for (const FIREBULLETINFO& bullet : Bullets(bulletList))
+        HitCharacter(PlayerOf(charIndex), PlayerOf(bullet.hitCharIndex), weaponIndex, bullet.hitNodeType);
+}
+
+void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot) {
+    const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
+    if (!weapon) return;
+    SYNC_WEAPON_INFO info;
+    info.charIndex = Short(sender.playerIndex);
+    info.weaponIndex = weapon->weaponItemID;
+    info.WS = static_cast<int>(slot);
+    Send(info);
+}
+
+void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop,
+                                    const glm::vec3& pos, const glm::vec3& vel, const glm::quat& rot) {
+    const auto itemIn = [&](eEquipSlot slot) {
+        const auto weapon = sender.weaponSlotMgr->GetPlayerWeapon(slot);
+        return weapon ? weapon->weaponItemID : 0;
+    };
+    SYNC_DROP_ITEM push;
+    push.charIndex = Short(sender.playerIndex);
+    push.WID = itemIn(next);
+    push.NEWSI = static_cast<int>(next);
+    push.dropWSI = static_cast<int>(drop);
+    push.dp = DropOf(itemIn(drop), 1000, pos, vel, rot);
+    Send(push);
+}
+
+void AIBotLocalServer::SendGetDropItem(int guid, eEquipSlot slot, bool change,
+                                       const OnGetDropItem& onResult) {
+    const auto drop = _drops.find(guid);
+    const int item = drop == _drops.end() ? 0 : drop->second;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
+    if (!weapon) return;
+    _drops.erase(drop);
+    PlayerWeapon::SetAmmoByLocalData(*weapon, [&](int maxAmmo, int curAmmo, int magazine) {
+        onResult(0, guid, item, static_cast<int>(slot), maxAmmo, curAmmo, magazine, change);
+    });
+    SYNC_REMOVE_DROP_ITEM removed;
+    removed.GUID = guid;
+    Send(removed);
+}

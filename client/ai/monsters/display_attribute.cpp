@@ -1,0 +1,88 @@
+#include "client/ai/monsters/display_attribute.h"
+
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/pve_mode.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/tables/raid_tables.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/animation/animator.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(DisplayAttribute, void, _Animator)
+FIELDS(DummyAniEvent, void, _model)
+METHODS(DummyAniEvent, PlaySound, AttackOn, AttackOff, Shout, SpecialAttackOn, PlayEffectEvent,
+        PlayZombieSpawnSound)
+REGISTER_COMPONENT(DisplayAttribute)
+REGISTER_COMPONENT(DummyAniEvent)
+
+// ---- the model ----
+
+void DisplayAttribute::Init() {
+    _currentPlayAniName.clear();
+    if (!_Animator) return;
+    _Animator->animateUnseen = true;  // it can be hit
+    if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
+}
+
+void DisplayAttribute::InitHitBox(int id) {
+    const auto client = Define::QivClient();
+    const auto* player = client ? client->GetGamePlayer() : nullptr;
+    const int team = player && player->team != 0 ? 0 : 1;
+    _uid = id;
+    _hitManager.Init(&Owner(), id, team, -1);
+    _npc_AssistColMgr.ClearAssistCollider();
+    _npc_AssistColMgr.Init(id, team, _hitManager);
+}
+
+void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {
+    if (AnimName == _currentPlayAniName || !_Animator) return;
+    _Animator->speed = speed;
+    _Animator->Play(AnimName, 0);
+    _currentPlayAniName = AnimName;
+}
+
+bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
+    return _Animator && _Animator->Now().Is(aniName);
+}
+
+void DisplayAttribute::OnAniEvent(eEffectEvent eventType) {
+    if (_OnModelEvent) _OnModelEvent(*this, eventType);
+}
+
+void DisplayAttribute::Release() {
+    _hitManager.SetActiveCollider(false);
+    _hitManager = {};
+    _npc_AssistColMgr.ClearAssistCollider();
+}
+
+// ---- what its clips say ----
+
+PVE::NormalZombieSyncObject* DummyAniEvent::Monster() const {
+    const auto monster = _model ? PVE::Manager::Instance().GetLiveNpc(_model->_uid) : nullptr;
+    return dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
+}
+
+void DummyAniEvent::AttackOff() {
+    const auto* monster = Monster();
+    const auto* victim = monster ? PVE::Manager::Instance().GetPlayer(monster->targetIndex) : nullptr;
+    auto* mode = PVE::PVEMode::Now();
+    if (victim && victim->_g3p && mode) mode->SendMonsterAttack(monster->_uid, victim->_g3p->ukey);
+}
+
+void DummyAniEvent::PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, &Owner(), true); }
+void DummyAniEvent::Shout() { Define::SoundMgr().PlaySound("boss_open", nullptr, false); }
+void DummyAniEvent::SpecialAttackOn() { Define::SoundMgr().PlaySound("bossskill", &Owner(), true); }
+
+void DummyAniEvent::PlayEffectEvent(eEffectEvent effectKey) {
+    if (_model) _model->OnAniEvent(effectKey);
+}
+
+void DummyAniEvent::PlayZombieSpawnSound() {
+    if (const auto* monster = Monster())
+        Define::SoundMgr().PlaySound(monster->_monsterData->SpawnSound, nullptr, false);
+}

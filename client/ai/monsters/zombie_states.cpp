@@ -1,0 +1,329 @@
+#include "client/ai/monsters/zombie_states.h"
+
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/pve_mode.h"
+#include "client/data/tables/raid_tables.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/random.h"
+#include "engine/navigation/nav_agent.h"
+#include "engine/navigation/navigation.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace PVE {
+
+namespace {
+
+constexpr float kStray = 2;  // a target may go so far before its follower turns after it
+
+double Now() { return World::now->clock.game; }
+
+}  // namespace
+
+void BaseZombieState::Enter(NPC& npc, const Sync& /*sync*/) {
+    _subject = dynamic_cast<NormalZombieSyncObject*>(&npc);
+    enteredAt_ = Now();
+}
+
+NavAgent& BaseZombieState::Agent() const { return *_subject->_navMeshAgent; }
+double BaseZombieState::SinceEntered() const { return Now() - enteredAt_; }
+
+Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) {
+    if (index < 0 || index >= static_cast<int>(playerList.size())) return nullptr;
+    const auto& figure = playerList[index]->_g3p;
+    return figure && !figure->IsDead ? figure.Get() : nullptr;
+}
+
+bool BaseZombieState::IsNear(const Game3rdPlayer& player, int range) const {
+    return glm::distance(player.GetPos(), Agent().NextPosition()) < static_cast<float>(range);
+}
+// Players squeeze into corners that are too narrow for monsters: they come as near as they can.
+glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
+    constexpr float kAside = 4, kNearly = 1;
+    const glm::vec3 place = player.GetPos();
+    const auto ground = NearestGround(place, kAside);
+    return ground && glm::distance(*ground, place) > kNearly ? *ground : place;
+}
+bool BaseZombieState::CanReach(const Game3rdPlayer& player) const {
+    return Agent().PathTo(PlaceBy(player)).reach == NavPath::Complete;
+}
+
+// Whoever stands in the very same place counts less than all others.
+int BaseZombieState::Nearest(const PlayerList& playerList) const {
+    int nearest = -1;
+    float least = 0;
+    for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
+        const auto* player = Living(playerList, i);
+        const float distance = player ? glm::distance(player->GetPos(), Agent().NextPosition()) : 0;
+        if (!player || distance > static_cast<float>(Row().Serch_Range) || !CanReach(*player)) continue;
+        if (nearest >= 0 && least > 0 && distance >= least) continue;
+        nearest = i;
+        least = distance;
+    }
+    return nearest;
+}
+
+// ---- standing about ----
+
+void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
+    BaseZombieState::Enter(npc, sync);
+    _subject->SetIdle();
+    Agent().ResetPath();
+    Agent().velocity = {0, 0, 0};
+}
+
+void IdleZombieState::Update(const PlayerList& /*playerList*/) {
+    if (SinceEntered() >= rest_) ChangeTo(eAiState::search);
+}
+
+// ---- deciding ----
+
+bool DecidingState::IsHost() {
+    const auto* mode = PVEMode::Now();
+    return mode && mode->IsHost();
+}
+
+void DecidingState::Enter(NPC& npc, const Sync& sync) {
+    BaseZombieState::Enter(npc, sync);
+    isSyncSend = false;
+}
+
+void DecidingState::Update(const PlayerList& playerList) {
+    if (!Waits() && IsHost()) Decide(playerList);
+}
+
+bool DecidingState::Waits() const {
+    constexpr double kPatience = 3;  // in seconds
+    return isSyncSend && Now() - sentAt_ < kPatience;
+}
+
+void DecidingState::SendState(std::int16_t state) {
+    isSyncSend = true;
+    sentAt_ = Now();
+    PVEMode::Now()->SendMonsterState(_subject->_uid, state);
+}
+void DecidingState::SendMove(const glm::vec3& to) {
+    isSyncSend = true;
+    sentAt_ = Now();
+    PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
+}
+
+void DecidingState::GoFor(const PlayerList& playerList, int index) {
+    _subject->targetIndex = index;
+    const auto* player = Living(playerList, index);
+    if (!player) return ChangeTo(eAiState::idle);
+    if (IsNear(*player, Row().Attack_Range)) return SendState(NormalZombieSyncObject::kStrike);
+    SendMove(PlaceBy(*player));
+}
+
+int DecidingState::FirstInSight(const PlayerList& playerList) const {
+    for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
+        const auto* player = Living(playerList, i);
+        if (player && (IsNear(*player, Row().Attack_Range) ||
+                       (IsNear(*player, Row().Serch_Range) && CanReach(*player))))
+            return i;
+    }
+    return -1;
+}
+
+void SearchZomebieState::Decide(const PlayerList& playerList) { GoFor(playerList, FirstInSight(playerList)); }
+
+void RamdomMoveState::Decide(const PlayerList& playerList) {
+    constexpr int kTries = 30;
+    if (const int nearest = Nearest(playerList); nearest >= 0) return GoFor(playerList, nearest);
+    const float reach = static_cast<float>(Row().Serch_Range) / 1.5f;
+    for (int i = 0; i < kTries; ++i)
+        if (const auto place = NearestGround(Agent().NextPosition() + Random::Now().InSphere() * reach, 1))
+            return SendMove(*place);
+    ChangeTo(eAiState::idle);
+}
+
+void SearchAssaultZomebieState::Decide(const PlayerList& playerList) {
+    auto& monster = static_cast<AssaultZombieSyncObject&>(*_subject);
+    int target = monster.targetIndex;
+    if (Living(playerList, target) && monster.UpdateStep()) target = monster.GetTopDamagePlayer();
+    GoFor(playerList, Living(playerList, target) ? target : Nearest(playerList));
+}
+
+// ---- walking ----
+
+void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
+    DecidingState::Enter(npc, sync);
+    const auto* move = dynamic_cast<const SyncMove*>(sync.get());
+    if (!move) return;
+    delta = Now();
+    _subject->MoveStart();
+    CatchUp(*move);
+    Agent().SetDestination(move->_goal);
+}
+
+void MoveZomebieState::CatchUp(const SyncMove& move) {
+    constexpr float kLimit = 4;
+    if (glm::distance(Agent().NextPosition(), move._start) > kLimit) Agent().Warp(move._start);
+}
+
+void MoveZomebieState::TakeShorterWay(const SyncMove& move, float limit) {
+    if (glm::distance(Agent().NextPosition(), move._start) > limit &&
+        Agent().PathTo(move._goal).Length() > FindPath(move._start, move._goal).Length())
+        Agent().Warp(move._start);
+}
+
+// It arrives on all clients, or it would walk on the spot where nobody decides.
+void MoveZomebieState::Update(const PlayerList& playerList) {
+    if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
+    if (Waits()) return;
+    if (IsHost() && Now() - delta >= updateInterval) {
+        delta = Now();
+        Decide(playerList);
+    } else if (HasArrived()) {
+        ChangeTo(eAiState::idle);
+    }
+}
+
+bool MoveZomebieState::HasArrived() const {
+    constexpr float kNearly = 0.1f;  // the agent stops right at its distance
+    const NavAgent& agent = Agent();
+    return agent.stopped || !agent.HasPath() || agent.RemainingDistance() < agent.stoppingDistance + kNearly;
+}
+
+void MoveZomebieState::Follow(const PlayerList& playerList) {
+    const auto* player = Living(playerList, _subject->targetIndex);
+    if (!player) {
+        _subject->targetIndex = -1;
+        ChangeTo(eAiState::idle);
+    } else if (IsNear(*player, Row().Attack_Range)) {
+        SendState(NormalZombieSyncObject::kStrike);
+    } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray) {
+        SendMove(PlaceBy(*player));
+    }
+}
+
+void MoveZomebieState::Decide(const PlayerList& playerList) {
+    for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
+        const auto* player = Living(playerList, i);
+        if (!player || !IsNear(*player, Row().Attack_Range)) continue;
+        _subject->targetIndex = i;
+        return SendState(NormalZombieSyncObject::kStrikeInPassing);
+    }
+    Follow(playerList);
+}
+
+void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
+    if (_subject->targetIndex >= 0) return Follow(playerList);
+    if (const int seen = FirstInSight(playerList); seen >= 0) GoFor(playerList, seen);
+}
+void MoveScoutZomebieState::CatchUp(const SyncMove& move) {
+    TakeShorterWay(move, static_cast<float>(Row().MoveSpeed) * 1.1f);
+}
+
+void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
+    if (_subject->targetIndex >= 0) Follow(playerList);
+}
+
+// ---- striking, dying ----
+
+void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
+    BaseZombieState::Enter(npc, sync);
+    _subject->Attack();
+    Agent().stopped = true;
+    Agent().velocity = {0, 0, 0};
+    const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
+    _targetIndex = attack ? attack->_targetIdx : -1;
+    // Only the host's client knows whom it is after; on all others it turns to who stands there.
+    if (_targetIndex < 0) _targetIndex = Nearest(Manager::Instance().Players());
+}
+
+void AttackZomebieState::Update(const PlayerList& playerList) {
+    constexpr float kTurns = 10;  // a second, of what is left of the way
+    if (const auto* player = Living(playerList, _targetIndex)) {
+        SceneObject& object = Agent().Owner();
+        glm::vec3 ahead = player->GetPos() - Agent().NextPosition();
+        ahead.y = 0;
+        const float part = static_cast<float>(World::now->clock.delta) * kTurns;
+        if (glm::length(ahead) > 0.01f)
+            object.SetRotation(Slerp(object.Global().rotation, Looking(ahead), Clamp01(part)));
+    } else {
+        _targetIndex = -1;
+    }
+    if (SinceEntered() >= Row().Attack_rate) ChangeTo(eAiState::idle);
+}
+
+void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
+    BaseZombieState::Enter(npc, sync);
+    Agent().stopped = true;
+    _subject->SetEnalbeNaveMeshAgent(false);
+    _subject->Dead();
+}
+
+void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
+    constexpr double kLies = 4;  // in seconds
+    if (SinceEntered() > kLies) _subject->Destroy();
+}
+
+// ---- the boss ----
+
+void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
+    DecidingState::Enter(npc, sync);
+    _subject->targetIndex = -1;
+}
+
+void TitanSearchState::Decide(const PlayerList& playerList) {
+    const int nearest = Nearest(playerList);
+    const auto* player = Living(playerList, nearest);
+    if (!player || !static_cast<TitanBossAi&>(*_subject).IsMovingAttack()) return GoFor(playerList, nearest);
+    _subject->targetIndex = nearest;
+    SendState(NormalZombieSyncObject::kWhirl);
+    SendMove(PlaceBy(*player));
+}
+
+void TitanMoveState::CatchUp(const SyncMove& move) {
+    const bool whirls = Titan()._bossState == TitanBossAi::eBossState::moveingAttack;
+    const float speed = static_cast<float>(Row().MoveSpeed);
+    Agent().speed = speed * (whirls ? 1.5f : 1.0f);
+    Agent().stoppingDistance = _subject->RoomForPlayers();
+    if (whirls) {
+        Agent().stopped = true;  // until it spins
+        if (startTime == 0) startTime = hitTime = Now();
+    } else if (followTargetTime == 0) {
+        followTargetTime = Now();
+    }
+    TakeShorterWay(move, speed * (whirls ? 2.0f : 1.1f));
+}
+
+void TitanMoveState::Update(const PlayerList& playerList) {
+    constexpr double kPatience = 5;  // in seconds: then it thinks again
+    if (Titan()._bossState == TitanBossAi::eBossState::moveingAttack) return Whirl(playerList);
+    startTime = hitTime = 0;
+    if (Titan()._bossState != TitanBossAi::eBossState::normal) return;
+    MoveAssaultZomebieState::Update(playerList);
+    if (Waits() || Now() - followTargetTime <= kPatience) return;
+    followTargetTime = 0;
+    ChangeTo(eAiState::idle);
+}
+
+void TitanMoveState::Whirl(const PlayerList& playerList) {
+    if (_subject->IsPlaying(TitanBossAi::movingAttack)) Agent().stopped = false;
+    if (!IsHost()) return;
+    const auto* target = Living(playerList, _subject->targetIndex);
+    if (!target || Now() - startTime > attackTime) return EndWhirl();
+    if (Now() - hitTime > hitInterval)
+        for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
+            const auto* player = Living(playerList, i);
+            if (!player || !IsNear(*player, Row().Attack_Range)) continue;
+            hitTime = Now();
+            PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
+        }
+    if (const glm::vec3 place = PlaceBy(*target);
+        !Waits() && glm::distance(Agent().Destination(), place) > kStray)
+        SendMove(place);
+}
+
+void TitanMoveState::EndWhirl() {
+    SendState(NormalZombieSyncObject::kEndWhirl);
+    ChangeTo(eAiState::idle);
+    _subject->Play(TitanBossAi::movingEnd);
+    startTime = hitTime = 0;
+}
+
+}  // namespace PVE

@@ -1,0 +1,178 @@
+// What a monster does, a class for each state.
+//
+// All clients carry out what records tell of: moves, blows, deaths. What to do next only the host's client
+// decides; its decision comes back to it as a record, and until then the state waits.
+#pragma once
+
+#include <glm/vec3.hpp>
+
+#include "client/ai/monsters/npc.h"
+
+namespace PVE {
+
+class BaseAiState {
+public:
+    virtual ~BaseAiState() = default;
+    virtual void Enter(NPC& npc, const Sync& sync) = 0;
+    virtual void Update(const PlayerList& playerList) = 0;
+    virtual void Exit() = 0;
+};
+
+class BaseZombieState : public BaseAiState {
+public:
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& /*playerList*/) override {}
+    void Exit() override {}
+
+protected:
+    engine::NavAgent& Agent() const;
+    const QivData::ZombieInfoTable::Info& Row() const { return *_subject->_monsterData; }
+    double SinceEntered() const;  // in seconds
+    void ChangeTo(eAiState state) { _subject->ChangeState(state, nullptr); }
+
+    // ---- players: none for who is dead or gone, -1 for nobody ----
+
+    static Game3rdPlayer* Living(const PlayerList& playerList, int index);
+    bool IsNear(const Game3rdPlayer& player, int range) const;
+    static glm::vec3 PlaceBy(const Game3rdPlayer& player);
+    bool CanReach(const Game3rdPlayer& player) const;
+    int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
+
+    NormalZombieSyncObject* _subject = nullptr;  // which owns this
+
+private:
+    double enteredAt_ = 0;
+};
+
+// ---- standing about ----
+
+class IdleZombieState : public BaseZombieState {
+public:
+    explicit IdleZombieState(float rest = 0.25f) : rest_(rest) {}
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& playerList) override;
+
+private:
+    const float rest_;  // in seconds
+};
+
+class IdleScoutZombieState : public IdleZombieState {  // looks around again at once
+public:
+    IdleScoutZombieState() : IdleZombieState(0) {}
+};
+
+// ---- deciding ----
+
+class DecidingState : public BaseZombieState {
+public:
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& playerList) override;
+
+protected:
+    static bool IsHost();
+    virtual void Decide(const PlayerList& playerList) = 0;
+    void SendState(std::int16_t state);
+    void SendMove(const glm::vec3& to);
+    void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
+    int FirstInSight(const PlayerList& playerList) const;
+    bool Waits() const;  // for what it has decided; not for ever, as a broken connection loses things
+
+private:
+    bool isSyncSend = false;
+    double sentAt_ = 0;
+};
+
+class SearchZomebieState : public DecidingState {  // takes the first player it sees
+    void Decide(const PlayerList& playerList) override;
+};
+class RamdomMoveState : public DecidingState {  // takes the nearest, or strolls about
+    void Decide(const PlayerList& playerList) override;
+};
+class SearchAssaultZomebieState : public DecidingState {  // stays with one, but for who hurts it most
+    void Decide(const PlayerList& playerList) override;
+};
+
+// ---- walking ----
+
+class MoveZomebieState : public DecidingState {  // strikes everybody it passes
+public:
+    explicit MoveZomebieState(double updateInterval = 0.5) : updateInterval(updateInterval) {}
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& playerList) override;
+
+protected:
+    void Decide(const PlayerList& playerList) override;
+    virtual void CatchUp(const SyncMove& move);  // with where the host's client has it
+    void TakeShorterWay(const SyncMove& move, float limit);
+    void Follow(const PlayerList& playerList);  // its target
+
+private:
+    bool HasArrived() const;
+
+    const double updateInterval;  // between two looks around, in seconds
+    double delta = 0;             // the last one
+};
+
+class MoveScoutZomebieState : public MoveZomebieState {  // sees whom it passes while it strolls
+public:
+    MoveScoutZomebieState() : MoveZomebieState(0.25) {}
+
+private:
+    void Decide(const PlayerList& playerList) override;
+    void CatchUp(const SyncMove& move) override;
+};
+
+class MoveAssaultZomebieState : public MoveZomebieState {  // has eyes for its target only
+    void Decide(const PlayerList& playerList) override;
+};
+
+// ---- striking, dying ----
+
+class AttackZomebieState : public BaseZombieState {
+public:
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& playerList) override;
+    void Exit() override { _subject->targetIndex = -1; }
+
+private:
+    int _targetIndex = -1;
+};
+class AttackAssaultZomebieState : public AttackZomebieState {  // and is not done with him
+    void Exit() override {}
+};
+
+class DeadZomebieState : public BaseZombieState {
+public:
+    void Enter(NPC& npc, const Sync& sync) override;
+    void Update(const PlayerList& playerList) override;
+};
+
+// ---- the boss ----
+
+class TitanSearchState : public DecidingState {
+public:
+    void Enter(NPC& npc, const Sync& sync) override;
+
+private:
+    void Decide(const PlayerList& playerList) override;
+};
+
+class TitanMoveState : public MoveAssaultZomebieState {
+public:
+    void Update(const PlayerList& playerList) override;
+
+private:
+    void CatchUp(const SyncMove& move) override;
+    void Whirl(const PlayerList& playerList);
+    void EndWhirl();
+    TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(*_subject); }
+
+    static constexpr double attackTime = 5, hitInterval = 1.5;  // in seconds
+
+    // Game time; 0 while there is none.
+    double startTime = 0;         // since when it whirls
+    double hitTime = 0;           // when it last hit all around it
+    double followTargetTime = 0;  // since when it follows somebody
+};
+
+}  // namespace PVE

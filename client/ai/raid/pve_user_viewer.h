@@ -1,0 +1,74 @@
+// The waiting room of a raid: who goes, where to, and what it brings.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/items/events/level_up_popup.h"
+#include "client/lobby/rooms/game_room_users.h"
+#include "engine/ui/scroll_bar.h"
+
+namespace QivData::AiZombieRewordInfoTable {
+struct Info;
+}
+namespace QivData::RewardInfoTable {
+struct Info;
+}
+
+// What one place in the result brings.
+class PVERewardPopupSlot : public engine::Component {
+public:
+    engine::Ref<engine::Label> _titleText;
+    engine::Ref<engine::Grid> _itemSlotRoot;
+    HAS_FIELDS(PVERewardPopupSlot)
+
+    using Rewards = std::vector<const QivData::RewardInfoTable::Info*>;
+    void Show(const std::string& title, const engine::Ref<RewardUIItem>& originalSlot,
+              const Rewards& rewards);
+    void Hide() { Owner().SetActive(false); }
+
+private:
+    std::vector<engine::Ref<RewardUIItem>> _slots;
+};
+
+class PVERewardPopup : public engine::Component {
+public:
+    engine::Ref<engine::Button> _exitBtn;
+    engine::Ref<engine::Grid> _popupSlotRoot;
+    engine::Ref<RewardUIItem> _originalItemSlot;
+    engine::Ref<PVERewardPopupSlot> _originalPopupSlot;
+    engine::Ref<engine::ScrollBar> _scrollBar;
+    HAS_FIELDS(PVERewardPopup)
+
+    void Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards);
+    void Hide() { Owner().SetActive(false); }
+
+private:
+    void OnStart() override;
+
+    std::vector<engine::Ref<PVERewardPopupSlot>> _slots;
+};
+
+class PVEUserViewer : public GameRoomUserViewerBase {
+public:
+    engine::Ref<engine::Grid> _userSlotRoot;
+    engine::Ref<UILabelEx> _reviveCoinCountText, _storyText;
+    engine::Ref<engine::Button> _rewardPopupBtn;
+    engine::Ref<engine::ScrollBar> _storyScrollBar;
+    engine::Ref<PVERewardPopup> _rewardPopup;
+    HAS_FIELDS(PVEUserViewer)
+
+    bool ShowsRaid() const override { return true; }
+    void SetupUiElements() override;
+    void OnUpdateRoomInfo(const GameRoom::RoomInfo& room) override;
+    void OnUpdatePlayerList(const Users& users) override { SetupUserSlot(_userSlots, users); }
+    void OnClickRewardPopupBtn();
+
+private:
+    void OnSwitchedOn() override;
+    void SetupStoryText(int mapIndex);
+
+    Slots _userSlots;
+    int _currentMapIndex = -1, _currentDifficult = 1;
+};

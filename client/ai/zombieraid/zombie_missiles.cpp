@@ -1,0 +1,110 @@
+#include "client/ai/zombieraid/zombie_missiles.h"
+
+#include "client/ai/bots/bezier.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/match/game_interwork.h"
+#include "client/match/game_mode.h"
+#include "client/player/hit_box.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/world/effects/effect_manager.h"
+#include "engine/core/maths.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+FIELDS(ABRZombieProjectile, TriggerVolume)
+FIELDS(EliteMissileScript, void)
+REGISTER_COMPONENT(ABRZombieProjectile)
+REGISTER_COMPONENT(EliteMissileScript)
+
+namespace {
+
+// What it hits: walls and players.
+LayerMask Targets() { return World::now->layers.Mask({"WorldModel", "HitBox_GR"}); }
+
+}  // namespace
+
+// ---- straight on ----
+
+void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed,
+                               Handler<> EndCall, int Zombieindex, int zombieUID) {
+    const Layers& layers = World::now->layers;
+    const auto* const rows = QivData::GameData::getZombieInfoTable();
+    Shooter = rows ? rows->GetItem(Zombieindex) : nullptr;
+    UID = zombieUID;
+    _Speed = Speed;
+    _StartPos = StartPos;
+    _Dir = Dir;
+    EndEvent = std::move(EndCall);
+    _hasHit = false;
+    before = glm::vec3(0);
+
+    SceneObject& object = Owner();
+    object.SetRotation(Looking(Dir));
+    object.SetPosition(StartPos);
+    object.layer = layers.Number("CheckCharacter");
+    if (const auto body = object.Child(std::size_t{0})) body->layer = layers.Number("Default");
+    if (const auto collider = _collider ? _collider : object.Get<Collider>()) collider->trigger = true;
+    if (object.Active()) _Move = StartRoutine(Fly());
+}
+
+Routine ABRZombieProjectile::Fly() {
+    constexpr glm::vec3 kHalf{0.5f, 0.5f, 0.5f};
+    const glm::vec3 ahead = Normalised(_Dir);
+    for (;; co_await NextFrame()) {
+        before = Owner().Global().position;
+        const float step = _Speed * static_cast<float>(World::now->clock.delta);
+        Owner().SetPosition(before + ahead * step);
+        if (const Hit hit = CastBox(before, kHalf, Owner().Global().rotation, ahead, step, Targets()))
+            Damage(hit.Object());
+    }
+}
+
+void ABRZombieProjectile::OnTriggerEnter(Collider& other) {
+    TriggerVolume::OnTriggerEnter(other);
+    if (Targets() >> other.Owner().layer & 1) Damage(other.Owner());
+}
+
+// Only the first that it meets.
+void ABRZombieProjectile::Damage(SceneObject& obj) {
+    if (std::exchange(_hasHit, true)) return;
+    _Move.Stop();
+    const auto box = obj.layer == World::now->layers.Number("WorldModel") ? nullptr : obj.Get<HitBox>();
+    const auto client = Define::QivClient();
+    const auto* const mode = client ? client->GetGameMode() : nullptr;
+    const auto player = box && mode ? mode->Get3rdPlayer(box->ParentCharacterIndex) : nullptr;
+    if (player && Shooter && !player->IsDead && player->replicationData._hp >= 0 && !player->IsSuperMode())
+        Game_Interwork::update_UPDATE_RAID_DAMAGE(UID, Shooter->Damage, player->playerIndex);
+    EndEvent();
+}
+
+// ---- in a curve ----
+
+void EliteMissileScript::SetCurvInfo(const glm::vec3& stp, const glm::vec3& tp, const glm::vec3& fwp,
+                                     const glm::vec3& enp, float time) {
+    Owner().SetLocalScale(glm::vec3(2));
+    StartRoutine(Fly({enp, tp, fwp, stp}, time));
+}
+
+Routine EliteMissileScript::Fly(std::vector<glm::vec3> points, float time) {
+    const double end = World::now->clock.real + time;
+    for (bool isThere = false; !isThere; co_await NextFrame()) {
+        const double rest = end - World::now->clock.real;
+        isThere = rest <= 0;
+        const float part = Clamp01(static_cast<float>(rest / time));
+        const glm::vec3 place = Bezier::GetPosition(points, part);
+        Owner().SetPosition(place);
+        Owner().SetRotation(Looking(Lerp(points[0], points[1], part) - place));
+    }
+    Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().Global().position, {1, 0, 0, 0}, 1);
+    End();
+}
+
+void EliteMissileScript::End() {
+    StopRoutines();
+    DestroyCallback();
+}

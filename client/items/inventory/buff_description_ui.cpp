@@ -1,0 +1,64 @@
+#include "client/items/inventory/buff_description_ui.h"
+
+#include "client/core/qiv_log.h"
+#include "client/core/ui_element_pool.h"
+#include "client/data/tables/game_data.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/grid.h"
+
+using namespace engine;
+using QivData::GameData;
+
+FIELDS(BuffDetailToopTip, void, _detailDescription)
+FIELDS(BuffDescriptionUI, void, _buffExplain, _backGround)
+REGISTER_COMPONENT(BuffDetailToopTip)
+REGISTER_COMPONENT(BuffDescriptionUI)
+
+void BuffDetailToopTip::OnCreated() {
+    if (!_isAsked) Hide();
+}
+
+void BuffDetailToopTip::Show(const std::string& descriptionString, const Ref<SceneObject>& parent,
+                             const glm::vec3& showPosition) {
+    _isAsked = true;
+    _detailDescription->SetText(descriptionString);
+    Owner().SetParent(parent, false);
+    Owner().SetLocalPosition(showPosition);
+    Owner().SetActive(true);
+}
+
+// Some of these texts have a place for the buff's number.
+void BuffDescriptionUI::Init(int buffID) {
+    Owner().SetActive(true);
+    const auto* buffs = GameData::getBuffSkillTable();
+    const auto* buff = buffs ? buffs->GetItem(buffID) : nullptr;
+    if (!buff) return QivLog::LogError("BuffInfo is null");
+    _buffExplain->SetText(Format(UILabelEx::GetString(buff->NameStringID), buff->Value1));
+    _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
+}
+
+int BuffDescriptionUI::ShowAll(int itemID, const Ref<SceneObject>& lines,
+                               const Ref<BuffDetailToopTip>& toolTip) {
+    if (toolTip) toolTip->Hide();
+    UiElementPool<BuffDescriptionUI> pool;
+    pool.InitPool(lines);
+    pool.DisableObjects();
+    const auto* items = GameData::getItemInfoTable();
+    const auto buffs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
+    for (const int buff : buffs) {
+        const auto line = pool.GetPoolElement();
+        line->Init(buff);
+        line->SetToolTipObj(toolTip);
+    }
+    if (const auto grid = lines->Get<Grid>()) grid->LayOutLater();
+    return static_cast<int>(buffs.size());
+}
+
+void BuffDescriptionUI::Over() {
+    if (toolTip) toolTip->Show(_toolTipString, &Owner(), {0, _backGround ? _backGround->size.y : 0, 0});
+}
+
+void BuffDescriptionUI::OnOverOut() {
+    if (toolTip) toolTip->Hide();
+}

@@ -1,0 +1,38 @@
+#include "client/items/shop/gacha.h"
+
+#include "client/items/model/item_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/hub.h"
+#include "engine/core/process_state.h"
+
+using namespace QivServerCommon::LobbyProtocol;
+
+namespace {
+
+struct LastBox {
+    std::vector<SelectedItem> items;
+
+    static LastBox& Now() { return engine::ProcessState::Of<LastBox>(); }
+};
+
+}  // namespace
+
+void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
+    const auto opened = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
+    LastBox::Now().items = opened.SIL;
+    MyInfo& my = MyInfo::Instance();
+    my.SetRandomBoxStack(opened.BID, opened.SPC);
+    for (std::size_t i = 0; i < opened.GD.size(); ++i)
+        my.AddFixedItemByIndex(static_cast<int>(i), opened.GD[i]);
+    for (const InventoryItem& item : opened.IL) {
+        ItemManager::CreateItem(item);
+        ItemManager::Add_Inven_NewItem(item.UID);
+    }
+    const auto lobby = LobbyScene::instance();
+    if (!lobby) return;
+    if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();
+    if (!opened.SIL.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
+}
+
+const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return LastBox::Now().items; }

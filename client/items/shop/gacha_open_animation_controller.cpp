@@ -1,0 +1,44 @@
+#include "client/items/shop/gacha_open_animation_controller.h"
+
+#include "client/core/define.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/random.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator, _normalBoxOpenEffect,
+       _rareBoxOpenEffect)
+REGISTER_COMPONENT(GachaOpenAnimationController)
+
+// Sometimes it looks better than it is.
+void GachaOpenAnimationController::DoOpenAnimation(bool isRareIncluded, Handler<> onAnimationDone) {
+    constexpr float kTease = 0.05f;
+    _onAnimationDone = std::move(onAnimationDone);
+    const auto looksRare = [&] { return isRareIncluded || Random::Now().Real(0, 1) <= kTease; };
+    const auto& box = looksRare() ? _rareBoxAnimator : _normalBoxAnimator;
+    const auto& effect = looksRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
+    _opening.Stop();
+    _opening = StartRoutine(OpenBox(box, effect));
+}
+
+Routine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneObject> selectedOpenEffect) {
+    co_await Seconds(0.5);
+    selectedBox->Owner().SetActive(true);
+    selectedOpenEffect->SetActive(true);
+    Define::SoundMgr().PlaySound("ui_open", {}, false);
+    co_await Seconds(0);
+    co_await Seconds(selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0);
+    _onAnimationDone();
+}
+
+void GachaOpenAnimationController::Close() {
+    _opening.Stop();
+    _onAnimationDone = {};
+    for (const auto& box : {_normalBoxAnimator, _rareBoxAnimator}) {
+        box->Rebind();
+        box->Owner().SetActive(false);
+    }
+    for (const auto& effect : {_normalBoxOpenEffect, _rareBoxOpenEffect}) effect->SetActive(false);
+    Owner().SetActive(false);
+}

@@ -1,0 +1,122 @@
+#include "client/items/shop/grow_up_item_list.h"
+
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
+#include "client/items/shop/shop.h"
+#include "client/login/my_info.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using QivData::GameData;
+using Utils::Etc;
+
+FIELDS(GrowUpItem, void, itemName, itemDuration, itemThumbnail, completeUIRoot)
+FIELDS(GrowUpItemList, void, levelRewardText, levelRewardBtn, _leftBtn, _rightBtn, itemInfoUIList, level_Max,
+       level_Inc)
+METHODS(GrowUpItemList, OnClickUIBtn_LeftBtn, OnClickUIBtn_RightBtn, OnClickUIBtn_LevelRewardBtn)
+REGISTER_COMPONENT(GrowUpItem)
+REGISTER_COMPONENT(GrowUpItemList)
+
+// ---- one reward ----
+
+std::vector<PackageReward> PackageReward::Of(int packageID) {
+    std::vector<PackageReward> rewards;
+    const auto* table = GameData::getPackageInfoTable();
+    if (!table) return rewards;
+    const auto ids = table->GetItemCodes(packageID), hours = table->GetItemHours(packageID),
+               counts = table->GetItemCounts(packageID);
+    for (std::size_t i = 0; i < ids.size() && ids[i] != 0; ++i)
+        rewards.push_back({ids[i], hours[i], counts[i]});
+    return rewards;
+}
+
+std::string PackageReward::Amount() const {
+    if (ItemManager::GetFixedItemIndexByItemID(id) >= 0) return Format("{0:N0}", count);
+    return Etc::GetRemainTime(Etc::HourToSecond(std::max(hour, -1)));
+}
+
+std::string PackageReward::InWords() const {
+    const auto* item = GameData::getItemInfoTable()->GetItem(id);
+    const auto* offer = GameData::getShopInfoTabel()->GetItemByGetItemCode(id);
+    if (!item || !offer) return "";
+    const ItemBase::Kind kind = QivData::Table::GetCode(id);
+    const bool isGold = offer->Category1 == static_cast<int>(QivData::ShopItemInfo::ShopCategory::GP);
+    const char* const pattern = kind == ItemBase::Kind::character   ? "{0}"
+                                : isGold                            ? "{1} {0}"
+                                : kind == ItemBase::Kind::fixedItem ? "{0} x{1}"
+                                                                    : "{0} [{1}]";
+    return Format(pattern, UILabelEx::GetString(item->NameStringID), Amount());
+}
+
+void GrowUpItem::SetItemInfo(const PackageReward& reward) {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(reward.id) : nullptr;
+    Owner().SetActive(item != nullptr);
+    if (!item) return;
+    itemName->SetStringID(item->NameStringID);
+    itemThumbnail->SetTextureInBundle(item->LobbyIcon);
+    itemDuration->text = reward.Amount();
+}
+
+void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vector<PackageReward>& rewards,
+                      bool areReceived) {
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+        cells[i]->SetItemInfo(i < rewards.size() ? rewards[i] : PackageReward());
+        cells[i]->completeUIRoot->SetActive(areReceived);
+    }
+}
+
+// ---- those of each level ----
+
+const GrowUpItemList::PackageInfo* GrowUpItemList::Bought(int packageGroup) {
+    const auto& open = MyInfo::Instance().incompletePackageList;
+    const auto found = std::ranges::find(open, packageGroup, &PackageInfo::GID);
+    return found == open.end() ? nullptr : &*found;
+}
+
+void GrowUpItemList::InitPackageItems(int packageGroup) {
+    currentPackageGroup = packageGroup;
+    rewardItemIDs.clear();
+    for (const auto* row : GameData::getPackageInfoTable()->GetPackagesByPackageGroup(packageGroup))
+        if (row->GetLevel >= 0 && row->GetLevel <= level_Max)
+            rewardItemIDs.try_emplace(row->GetLevel, PackageReward::Of(row->ID));
+    std::erase_if(rewardItemIDs, [](const auto& level) { return level.second.empty(); });
+    if (currentLevel == 0 && !rewardItemIDs.empty()) currentLevel = rewardItemIDs.begin()->first;
+    SetLevelItemInfo(currentLevel);
+}
+
+void GrowUpItemList::SetLevelItemInfo(int level) {
+    const auto found = rewardItemIDs.find(level);
+    if (found == rewardItemIDs.end()) return;
+    currentLevel = level;
+    levelRewardText->text = Format(UILabelEx::GetString(100933), level);
+    _leftBtn->SetEnabled(rewardItemIDs.contains(level - level_Inc));
+    _rightBtn->SetEnabled(rewardItemIDs.contains(level + level_Inc));
+
+    const auto* bought = Bought(currentPackageGroup);
+    const auto* levels = GameData::getExpInfoTable();
+    const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    const bool isReceived = bought && std::ranges::count(bought->LSL, level) > 0;
+    levelRewardBtn->SetEnabled(bought && !isReceived && reached && reached->Level >= level);
+    GrowUpItem::Show(itemInfoUIList, found->second, isReceived);
+}
+
+void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
+    Shop::req_package_reward(currentPackageGroup, currentLevel, {this, &GrowUpItemList::LevelRewardCallback});
+}
+
+void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100931, 100925,
+                                  {this, &GrowUpItemList::GetLevelReward}, {});
+}
+
+void GrowUpItemList::GetLevelReward() {
+    SetLevelItemInfo(currentLevel);
+    const auto* bought = Bought(currentPackageGroup);
+    if (bought && bought->IC) growUpRewardCompleteCallback();
+}

@@ -1,0 +1,224 @@
+#include "client/items/shop/shop.h"
+
+#include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/login/platform/platform_dependency.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/core/text.h"
+
+using namespace QivServerCommon::LobbyProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+struct Asked : engine::Object {
+    Shop::OnBuyResult bought;
+    Shop::OnPeriodExtentionResult extended;
+    Shop::OnGetPackageReward rewarded;
+    engine::Handler<> timeKnown, stacksKnown;
+    engine::Date serverTime;
+
+    static Asked& Now() { return engine::ProcessState::Of<Asked>(); }
+};
+
+void TellAnalytics(const std::string& event, const InventoryItem& item, const char* what, int number) {
+    if (auto* analytics = PlatformDependency::Elements::analytics())
+        analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
+                                            {"ID", std::to_string(item.ID)},
+                                            {what, std::to_string(number)}});
+}
+
+}  // namespace
+
+void Shop::Page::Clear() {
+    onRequestShowBuyPopup = {};
+    _SetSelect = {};
+    _SelectedCheck = {};
+    _OnItemOver = {};
+    _ServerTiemCheck = {};
+    _ChangeHold = {};
+    _notifiOwned = {};
+    onLinkToBilling = {};
+    onRefreshViewer = {};
+}
+
+Shop::Page& Shop::Open() { return engine::ProcessState::Of<Page>(); }
+engine::Date& Shop::currentServerTime() { return Asked::Now().serverTime; }
+
+bool Shop::IsMeSelected(const Row& row) {
+    bool answer = false;
+    Open()._SelectedCheck(row, answer);
+    return answer;
+}
+
+bool Shop::ServerTimeCheck(const Row& row) {
+    bool answer = false;
+    Open()._ServerTiemCheck(row, answer);
+    return answer;
+}
+
+// ---- offers ----
+
+const Shop::Row* Shop::RowOf(int shopItemID) {
+    const auto* table = QivData::GameData::getShopInfoTabel();
+    return table ? table->GetItem(shopItemID) : nullptr;
+}
+
+std::string Shop::PriceOf(const Row& row) {
+    const std::string price = engine::Format("{0:N0}", row.Price);
+    constexpr std::pair<eFixedItem, int> kMoney[] = {{eFixedItem::Price_KR, 100552},
+                                                     {eFixedItem::Price_US, 110852}};
+    for (const auto& [money, pattern] : kMoney)
+        if (row.PriceType == ItemManager::GetFixedItemID(money))
+            return engine::Format(UILabelEx::GetString(pattern), price);
+    return price;
+}
+
+const char* Shop::CoinOf(int priceType) {
+    switch (static_cast<eFixedItem>(ItemManager::GetFixedItemIndexByItemID(priceType))) {
+        case eFixedItem::Point1:
+            return "coin";
+        case eFixedItem::Point2:
+            return "cash";
+        case eFixedItem::RandomboxTicket:
+            return "ticket";
+        case eFixedItem::Price_KR:
+        case eFixedItem::Price_US:
+            return "";
+        default:
+            return "icon_gift";
+    }
+}
+
+bool Shop::IsOwned(int itemID) {
+    return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&
+           ItemManager::Instance().GetItemByID(itemID);
+}
+
+void Shop::AskToBuy(const Row& row) {
+    const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
+    if (!IsOwned(row.GetItemCode)) return buy();
+    const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
+    const bool isForGood = std::ranges::all_of(
+        owned, [](const auto& item) { return item->remainTime == -1 && item->expiredHour == -1; });
+    const int type = owned.front()->Type();
+    const bool isOneOfAKind = owned.front()->kind == ItemBase::Kind::character || type == 0 || type == 2;
+    if (isForGood && isOneOfAKind)  // no time can be added
+        Open()._notifiOwned(false, {});
+    else
+        Open()._notifiOwned(true, {&Open(), buy});
+}
+
+int Shop::ReasonOf(int result) {
+    switch (result) {
+        case eRtn_DB_ShopItem_Not_Enough_Gold:
+        case eRtn_ShopItem_Not_Enough_Cash:
+        case eRtn_ShopItem_Not_Enough_Goods:
+            return 656;
+        case eRtn_ShopItem_Not_Selling_Time:
+        case eRtn_ShopItem_Not_Using:
+            return 110840;
+        case eRtn_Restricted_Package_By_IncompleteReward:
+            return 110841;
+        case eRtn_Restricted_Package_By_Purchase_Count:
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:
+            return 110842;
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:
+            return 100994;
+        default:
+            return 100723;
+    }
+}
+
+void Shop::ShowPaymentFailed(int code) {
+    constexpr int kCancelled = -100;
+    if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
+    if (code == kCancelled)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, 100844, {}, {});
+    else if (code != 0)
+        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620,
+                                      engine::Format("{0}({1})", UILabelEx::GetString(100843), code), {}, {});
+}
+
+// ---- requests ----
+
+void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
+    Asked::Now().bought = std::move(callback);
+    REQ_BUY_ITEM request;
+    request.ID = shopItemID;
+    const auto answered = [](const ANS_BUY_ITEM& answer) {
+        if (answer.RS == 0) {
+            if (answer.ii.UID != 0) {
+                ItemManager::CreateItem(answer.ii);
+                ItemManager::Add_Inven_NewItem(answer.ii.UID);
+                if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+            }
+            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+            if (answer.PGI != -1) MyInfo::Instance().SetFixedItemByIdx(answer.PGI, answer.PC);
+            TellAnalytics("ItemBuySuccess", answer.ii, "Count", answer.ii.C);
+        }
+        std::exchange(Asked::Now().bought, {})(answer.RS);
+    };
+    Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
+                                OnPeriodExtentionResult callback) {
+    Asked::Now().extended = std::move(callback);
+    REQ_ITEM_PERIOD_EXTENTION request;
+    request.IUID = itemUID;
+    request.SIID = shopItemID;
+    const auto answered = [beforePeriod](const ANS_ITEM_PERIOD_EXTENTION& answer) {
+        int after = 0;
+        if (answer.RS == 0) {
+            const auto item = ItemManager::CreateItem(answer.ii);
+            MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+            if (item)
+                after = item->isActive ? answer.ii.RemainTime : Utils::Etc::HourToSecond(item->expiredHour);
+            TellAnalytics("ItemPeriodSuccess", answer.ii, "RemainTime", answer.ii.RemainTime);
+        }
+        std::exchange(Asked::Now().extended, {})(beforePeriod, after, answer.RS);
+    };
+    Manager::Request<ANS_ITEM_PERIOD_EXTENTION>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_server_time(Handler<> callback) {
+    Asked::Now().timeKnown = std::move(callback);
+    const auto answered = [](const ANS_SERVER_TIME& answer) {
+        const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+        if (answer.RS != 0 || !time) return;
+        currentServerTime() = *time;
+        std::exchange(Asked::Now().timeKnown, {})();
+    };
+    Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_package_reward(int group, int level, OnGetPackageReward callback) {
+    Asked::Now().rewarded = std::move(callback);
+    REQ_PACKAGE_REWARD request;
+    request.GID = group;
+    request.LV = level;
+    const auto answered = [](const ANS_PACKAGE_REWARD& answer) {
+        MyInfo::Instance().UpdatePackage(answer.PI);  // a refusal, too, says how things stand
+        if (answer.RS == 0) std::exchange(Asked::Now().rewarded, {})(answer.PI);
+    };
+    Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
+}
+
+void Shop::req_user_shop_info(Handler<> callback) {
+    Asked::Now().stacksKnown = std::move(callback);
+    const auto answered = [](const ANS_USER_SHOP_INFO& answer) {
+        if (answer.RS == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.RBS);
+        Asked::Now().stacksKnown();
+    };
+    Manager::Request<ANS_USER_SHOP_INFO>(eHubType::lobby, REQ_USER_SHOP_INFO(), {&Asked::Now(), answered},
+                                         true);
+}

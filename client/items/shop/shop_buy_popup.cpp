@@ -1,0 +1,196 @@
+#include "client/items/shop/shop_buy_popup.h"
+
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/data/tables/game_data.h"
+#include "client/items/shop/grow_up_item_list.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using QivData::GameData;
+using Utils::Etc;
+
+FIELDS(ShopPriceInfomation, void, MyButton, PriceType, Price, DayText, SaleValue)
+FIELDS(ShopBuyPopup, void, ItemName, ExplainText, _ownedText, ItemImage, stats, PriceInfoRoot, PriceInfoGrid,
+       MyMoneyText, BalanceText, _buyBtnRoot, _reBuyBtnRoot, _extentionOnlyBtnRoot, linkBillingRoot,
+       ResultRoot, LoadingUI, linkBillingTitle, linkBillingDesc, resultTitle, ResultText)
+METHODS(ShopPriceInfomation, OnClick)
+METHODS(ShopBuyPopup, HidePopUp, OnClickBuyButton, OnClickPeriodExtentionBtn, OnClickLinkBilling,
+        OnClickOkBtn)
+REGISTER_COMPONENT(ShopPriceInfomation)
+REGISTER_COMPONENT(ShopBuyPopup)
+
+namespace {
+
+// What is left of an item's time, in seconds; -1 for good.
+int SecondsLeft(const ItemBase& item) {
+    if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
+    return item.remainTime == -1 ? -1
+                                 : std::max(item.remainTime - static_cast<int>(World::now->clock.real), 0);
+}
+
+}  // namespace
+
+// ---- an option ----
+
+void ShopPriceInfomation::SetInfomation(const Shop::Row& row, bool isHeld) {
+    holdinfo = row.ID;
+    PriceType->name = Shop::CoinOf(row.PriceType);
+    Price->text = Format("{0:N0}", row.Price);
+    DayText->text = row.CountType == 1
+                        ? Format(UILabelEx::GetString(100462), row.GetItemCount + row.BonusGetItemCount)
+                        : Etc::GetRemainTime(Etc::HourToSecond(row.Hour));
+    SaleValue->Owner().SetActive(row.Sale > 0);
+    SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", row.Sale, row.SalePrice);
+    MyButton->SetSelect(isHeld);
+}
+
+void ShopPriceInfomation::OnClick() {
+    if (const auto* row = Shop::RowOf(holdinfo)) Shop::Open()._ChangeHold(*row);
+}
+
+// ---- the popup ----
+
+const Shop::Row* ShopBuyPopup::Held() const { return Shop::RowOf(_currentHoldItem); }
+
+void ShopBuyPopup::ShowItemPopup(int shopItemID, OnPopupClose onClose) {
+    _currentHoldItem = shopItemID;
+    if (!Held()) return;
+    onPopupClose = std::move(onClose);
+    Owner().SetActive(true);
+    SetPopUp();
+}
+
+void ShopBuyPopup::SetPopUp() {
+    const Shop::Row& row = *Held();
+    for (const auto& part : {ResultRoot, linkBillingRoot, LoadingUI}) part->SetActive(false);
+    PriceInfoRoot->SetActive(true);
+    ItemName->SetStringID(row.ItemNameID);
+    std::string words = UILabelEx::GetString(row.Explain);
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
+        for (const PackageReward& reward : PackageReward::Of(package->ID)) words += "\n" + reward.InWords();
+    ExplainText->SetText(words);
+    ItemImage->SetTextureInBundle(row.ThumbNail);
+    stats.Show(row.GetItemCode);
+    CheckItemOwned(row.GetItemCode);
+    ChangeHold(row.ID);
+}
+
+// Some items can be had once and then only be made to last longer.
+void ShopBuyPopup::CheckItemOwned(int itemID) {
+    enum { ExtendOnly, BuyOnly, BuyOrExtend, AlwaysBuy };
+    const ItemManager& mine = ItemManager::Instance();
+    const auto owned = mine.GetAllItemByID(itemID);
+    const bool isMoney = ItemManager::GetFixedItemIndexByItemID(itemID) >= 0;
+    const bool lasts = std::ranges::all_of(owned, [](const auto& item) { return SecondsLeft(*item) < 0; });
+    const int type = owned.empty() || isMoney ? BuyOnly : owned[0]->Type();
+    _ownedText->Owner().SetActive(!owned.empty() && !isMoney);
+    _buyBtnRoot->SetActive(type == BuyOnly || type == AlwaysBuy);
+    _reBuyBtnRoot->SetActive(type == BuyOrExtend && !lasts);
+    _extentionOnlyBtnRoot->SetActive(type == ExtendOnly && !lasts);
+}
+
+void ShopBuyPopup::ChangeHold(int shopItemID) {
+    _currentHoldItem = shopItemID;
+    if (!Held()) return;
+    SetPriceInfomation();
+    CheckBalance();
+}
+
+void ShopBuyPopup::SetPriceInfomation() {
+    auto rows = GameData::getShopInfoTabel()->GetSameGroupItems(Held()->ItemGroup);
+    std::ranges::sort(rows, {}, [](const Shop::Row* row) { return std::pair(row->Hour, row->ID); });
+    while (PriceInfoGrid->ChildCount() < rows.size()) Copy(PriceInfoGrid->Child(0), PriceInfoGrid);
+    for (std::size_t i = 0; i < PriceInfoGrid->ChildCount(); ++i) {
+        const auto option = PriceInfoGrid->Child(i);
+        option->SetActive(i < rows.size());
+        if (i < rows.size())
+            option->Get<ShopPriceInfomation>()->SetInfomation(*rows[i], rows[i]->ID == _currentHoldItem);
+    }
+}
+
+int ShopBuyPopup::CheckBalance() {
+    const Shop::Row& row = *Held();
+    const int money =
+        ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
+    const int left = money - row.Price;
+    MyMoneyText->text = Format("{0:N0}", money);
+    BalanceText->text = Format("{0:N0}", left);
+    BalanceText->colour = left < 0 ? Colour{0.91f, 0.31f, 0.31f, 1} : Colour{};
+    return left;
+}
+
+bool ShopBuyPopup::CanBuyItem() {
+    if (!Held()) return false;
+    if (CheckBalance() >= 0) return true;
+    linkBillingRoot->SetActive(true);
+    PriceInfoRoot->SetActive(false);
+    const int priceType = Held()->PriceType;
+    const int purse = ItemManager::GetFixedItemIndexByItemID(priceType);
+    const bool isTicket = purse == static_cast<int>(eFixedItem::RandomboxTicket);
+    const auto* items = GameData::getItemInfoTable();
+    const auto* money = items ? items->GetItem(priceType) : nullptr;
+    const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
+    linkBillingTitle->text = Format(UILabelEx::GetString(isTicket ? 100984 : 100550), name);
+    linkBillingDesc->text = Format(UILabelEx::GetString(isTicket ? 100985 : 100551), name, name);
+    return false;
+}
+
+// ---- buying ----
+
+void ShopBuyPopup::StartWaiting() {
+    LoadingUI->SetActive(true);
+    PriceInfoRoot->SetActive(false);
+}
+
+void ShopBuyPopup::OnClickBuyButton() {
+    if (!CanBuyItem()) return;
+    StartWaiting();
+    Shop::req_buy_item(_currentHoldItem, {this, &ShopBuyPopup::OnBuyDone});
+}
+
+// The one that ends first gets the time.
+void ShopBuyPopup::OnClickPeriodExtentionBtn() {
+    if (!CanBuyItem()) return;
+    const auto owned = ItemManager::Instance().GetAllItemByID(Held()->GetItemCode);
+    if (owned.empty()) return;
+    const auto first = std::ranges::min_element(owned, {}, [](const auto& item) {
+        return static_cast<unsigned>(SecondsLeft(*item));  // what lasts comes last
+    });
+    StartWaiting();
+    Shop::req_period_extention((*first)->UID, _currentHoldItem, SecondsLeft(**first),
+                               {this, &ShopBuyPopup::OnExtentionDone});
+}
+
+void ShopBuyPopup::ShowResult(const std::string& title, const std::string& text) {
+    ResultRoot->SetActive(true);
+    LoadingUI->SetActive(false);
+    resultTitle->text = title;
+    ResultText->text = text;
+}
+
+void ShopBuyPopup::OnBuyDone(int result) {
+    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620),
+               UILabelEx::GetString(result == 0 ? 651 : Shop::ReasonOf(result)));
+}
+
+void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
+    if (result != 0)
+        return ShowResult(UILabelEx::GetString(620), UILabelEx::GetString(Shop::ReasonOf(result)));
+    ShowResult(UILabelEx::GetString(100555), Format("{0}\n{1} > {2}", UILabelEx::GetString(651),
+                                                    Etc::GetRemainTime(before), Etc::GetRemainTime(after)));
+}
+
+void ShopBuyPopup::OnClickLinkBilling() {
+    const int priceType = Held() ? Held()->PriceType : -1;
+    HidePopUp();
+    onPopupClose(priceType);
+}
+
+void ShopBuyPopup::OnClickOkBtn() {
+    HidePopUp();
+    onPopupClose(-1);
+}

@@ -1,0 +1,93 @@
+#include "client/items/shop/shop_viewers.h"
+
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/core/ui/page_buttons.h"
+#include "client/items/shop/shop_item.h"
+#include "client/lobby/lobby_scene.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using Utils::Etc;
+
+FIELDS(ShopViewer, void, _pages)
+FIELDS(PremiumShopViewer, ShopViewer, _itemNameLabel, _LimitTimeLabel, _buyPriceLabel, _buyPriceIcon,
+       _itemTextureLoader, _buffDescParent, _toolTipUi, _prevBtn, _nextBtn, _buyBtn)
+REGISTER_COMPONENT(NormalShopViewer)
+REGISTER_COMPONENT(PremiumWeaponShopViewer)
+REGISTER_COMPONENT(PremiumCharacterShopViewer)
+
+// ---- pages ----
+
+int ShopViewer::PageCount() const {
+    return PageButtons::PagesFor(static_cast<int>(_items.size()), PerPage());
+}
+
+void ShopViewer::Show() {
+    Owner().SetActive(true);
+    _pages->onPage = {this, &ShopViewer::OnPageChange};
+    OnPageChange(0);
+}
+
+bool ShopViewer::CanMove(bool isNext) const { return isNext ? _page + 1 < PageCount() : _page > 0; }
+
+void ShopViewer::MovePage(bool isNext) {
+    if (CanMove(isNext)) OnPageChange(_page + (isNext ? 1 : -1));
+}
+
+void ShopViewer::OnPageChange(int page) {
+    _page = page;
+    _pages->Show(_page, PageCount());
+    Rows rows;
+    const auto first = static_cast<std::size_t>(_page * PerPage());
+    const auto last = std::min(first + static_cast<std::size_t>(PerPage()), _items.size());
+    for (std::size_t i = first; i < last; ++i)
+        if (const Row* row = Shop::RowOf(_items[i])) rows.push_back(row);
+    ShowItems(rows);
+}
+
+// ---- a grid ----
+
+int NormalShopViewer::PerPage() const { return static_cast<int>(Owner().GetAllBelow<ShopItem>().size()); }
+
+void NormalShopViewer::ShowItems(const Rows& showList) {
+    const auto cells = Owner().GetAllBelow<ShopItem>();
+    for (std::size_t i = 0; i < cells.size(); ++i)
+        cells[i]->Show(i < showList.size() ? showList[i] : nullptr);
+}
+
+// ---- premium ----
+
+void PremiumShopViewer::OnCreated() {
+    _prevBtn->onClick.Add({this, [this] { MovePage(false); }});
+    _nextBtn->onClick.Add({this, [this] { MovePage(true); }});
+    _buyBtn->onClick.Add({this, &PremiumShopViewer::OnClickBuyItem});
+}
+
+void PremiumShopViewer::ShowItems(const Rows& showList) {
+    if (showList.empty()) return;
+    const Row& row = *showList[0];
+    _currentShow = row.ID;
+    _itemNameLabel->SetStringID(row.ItemNameID);
+    _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(row.Hour)));
+    _buyPriceLabel->text = Shop::PriceOf(row);
+    _buyPriceIcon->name = Shop::CoinOf(row.PriceType);
+    _itemTextureLoader->SetTextureInBundle(row.ThumbNail);
+    BuffDescriptionUI::ShowAll(row.GetItemCode, _buffDescParent, _toolTipUi);
+    _prevBtn->SetEnabled(CanMove(false));
+    _nextBtn->SetEnabled(CanMove(true));
+    Preview(row.GetItemCode);
+}
+
+void PremiumShopViewer::OnClickBuyItem() {
+    if (const Row* row = Shop::RowOf(_currentShow)) Shop::AskToBuy(*row);
+}
+
+void PremiumWeaponShopViewer::Preview(int itemID) {
+    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterUpdateItem(0, itemID);
+}
+void PremiumCharacterShopViewer::Preview(int itemID) {
+    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterUpdateItem(itemID, 0);
+}

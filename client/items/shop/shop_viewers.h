@@ -1,0 +1,79 @@
+// How the shop shows its list. Each kind of offer has a viewer of its own; all of them go page by page.
+#pragma once
+
+#include <vector>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/core/ui/ui_texture_loader.h"
+#include "client/items/inventory/buff_description_ui.h"
+#include "client/items/shop/shop.h"
+#include "engine/ui/button.h"
+
+class PageButtons;
+
+class ShopViewer : public engine::Component {
+public:
+    enum ShopViewerType : int { NormalShop, PremiumWeapon, PremiumCharacter, Gacha, Billing };
+    using Row = Shop::Row;
+    using Rows = std::vector<const Row*>;
+
+    engine::Ref<PageButtons> _pages;  // viewers can share them: they belong to the one that shows
+    HAS_FIELDS(ShopViewer)
+
+    void SetItems(std::vector<int> rows) { _items = std::move(rows); }
+    void Show();  // from the first page on
+    void Hide() { Owner().SetActive(false); }
+    bool IsShowing() const { return Owner().Active(); }
+    void RefreshViewer() { OnPageChange(_page); }
+    bool CanMove(bool isNext) const;
+    void MovePage(bool isNext);  // stays at either end
+
+protected:
+    virtual int PerPage() const = 0;
+    virtual void ShowItems(const Rows& showList) = 0;
+
+private:
+    int PageCount() const;
+    void OnPageChange(int page);
+
+    std::vector<int> _items;
+    int _page = 0;
+};
+
+// A grid of cells.
+class NormalShopViewer : public ShopViewer {
+private:
+    int PerPage() const override;
+    void ShowItems(const Rows& showList) override;
+};
+
+// One item at a time, large, with all it does for its owner. The lobby's figure has it on.
+class PremiumShopViewer : public ShopViewer {
+public:
+    engine::Ref<UILabelEx> _itemNameLabel, _LimitTimeLabel;
+    engine::Ref<engine::Label> _buyPriceLabel;
+    engine::Ref<engine::Sprite> _buyPriceIcon;
+    engine::Ref<UITextureLoader> _itemTextureLoader;
+    engine::Ref<engine::SceneObject> _buffDescParent;
+    engine::Ref<BuffDetailToopTip> _toolTipUi;
+    engine::Ref<engine::Button> _prevBtn, _nextBtn, _buyBtn;
+    HAS_FIELDS(PremiumShopViewer)
+
+protected:
+    virtual void Preview(int itemID) = 0;
+
+private:
+    void OnCreated() override;
+    int PerPage() const override { return 1; }
+    void ShowItems(const Rows& showList) override;
+    void OnClickBuyItem();
+
+    int _currentShow = -1;
+};
+
+class PremiumWeaponShopViewer : public PremiumShopViewer {
+    void Preview(int itemID) override;
+};
+class PremiumCharacterShopViewer : public PremiumShopViewer {
+    void Preview(int itemID) override;
+};

@@ -1,0 +1,82 @@
+// The waiting room: who plays, what is played, and the count until it begins.
+#pragma once
+
+#include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_contents.h"
+#include "client/lobby/rooms/game_room_setting.h"
+#include "client/lobby/rooms/game_room_users.h"
+
+class BGMPlayer;
+
+class GameRoomUi : public UiContents {
+public:
+    template <class T>
+    using Ref = engine::Ref<T>;
+    using Thing = Ref<engine::SceneObject>;
+
+    Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
+    Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;  // show only: the buttons take the touches
+    Ref<engine::Label> password, TitleName;
+    Thing passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
+    Ref<engine::Tween> StartButtonFill;  // runs over the start button when it comes up …
+    Thing StartButtonFillBox;            // … and takes its touches until it is full
+    Ref<UILabelEx> _startText;           // "Join", while a match runs
+    Ref<GameRoomSetting> setting;
+    Ref<GameRoomProgressInfo> _gameProgressInfo;
+    HAS_FIELDS(GameRoomUi)
+
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
+    void Exit() override;
+
+    void UiBtn_ClickStartBtn();
+    void UiBtn_ClickCancleBtn();
+    void OnClickUiBtn_Bag();
+
+private:
+    void OnCreated() override;
+    void OnFrame() override;
+    void OnDestroyed() override;
+    void OnReceiveSyncPacket_JoinRoom();
+    void ClearCallBack();
+
+    // ---- what it shows ----
+
+    void UpdateRoomInfo();
+    void UpdateTitle();
+    void SetupUserView();
+    void UpdateUserList();
+    void UpdateIntrusionAllow();
+    void UpdateGamePvInfo();
+    void UpdateUiLockState();
+    void SetStartButtonInteractable();
+    void SetStartButtonState(bool shown);
+    void SetupUiInteractable();
+    void OnChangeMode();
+    void OnChangeAllowObserver(bool allowed);
+    void OnChagneAllowIntrusion(bool allowed);
+
+    // ---- the lock, and who may come later ----
+
+    void OnClickLockChange();
+    void ExecuteUnlockRoomState();
+    void OnClickIntrusionAllow();
+
+    // ---- the count ----
+    void RefuseStart(int why);
+
+    void OnGameStartCount() { CountDown(true); }
+    void OnGameStartCancel() { CountDown(false); }
+    void CountDown(bool start);
+    void SetUiInteract(bool on);
+    engine::Routine CountDowner();
+    engine::Routine FadeInBgm();
+    void OnMatchMissing();
+
+    std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
+    Ref<GameRoomUserViewerBase> _currentUserViewer;
+    bool _isGameCountDownStarted = false;  // or asked for
+    double _refusedAt = -10;               // the start button last said why it can't
+    PopupManager::Token _gameStartIssueToken;
+    engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp;
+    Ref<BGMPlayer> _bgmPlayer;
+};

@@ -1,0 +1,265 @@
+#include "client/login/options/game_option_ui.h"
+
+#include <algorithm>
+#include <cctype>
+#include <map>
+
+#include "client/core/define.h"
+#include "client/core/ui/message_manager.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/login/service_manager.h"
+#include "client/net/manager.h"
+#include "client/player/input/match_keys.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(GameOptionUi, UiContents, tab_option, ToolTipBox, ToolTipString, QualityButtons, BulletHitLabel,
+       GunFlashLabel, BulletTraceLabel, BgmVolumLabel, EffectVolumLabel, NormalSensitivityLabel,
+       ZoomSensitivityLabel, BgmVolumSlider, EffectVolumSlider, NormalSensitivitySlider,
+       ZoomSensitivitySlider, _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn, nickName,
+       nickNameChange, _uidText, _platformIcon, _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn,
+       _nightPushDeniedBtn, _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton, _localizingDropdown,
+       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot, _keyList, _keyRow)
+METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQuality, SetMidQuality,
+        SetLowQuality, IncreaseGradeGunPointFlash, DecreaseGradeGunPointFlash, IncreaseGradeBulletHits,
+        DecreaseGradeBulletHits, IncreaseGradeBulletTrace, DecreaseGradeBulletTrace, AddBgmSound, SubBgmSound,
+        SetBgmSound, AddEffectSound, SubEffectSound, SetEffectSound, AddNormalMouseSens, SubNormalMouseSens,
+        SetMouseSens, AddZoomMouseSens, SubZoomMouseSens, SetZoomMouseSens, SaveBtn, DefaultBtn, CloseBtn)
+REGISTER_COMPONENT(GameOptionUi)
+
+// What is set in percent, and the part of 1 that it stands for in the options.
+struct GameOptionUi::Dial {
+    const Ref<Label>& label;
+    const Ref<Slider>& slider;
+    float option;
+};
+
+GameOptionUi::Dial GameOptionUi::DialOf(Percentage which) const {
+    const auto& options = GameOption::Now();
+    switch (which) {
+        case Bgm:
+            return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
+        case Effect:
+            return {EffectVolumLabel, EffectVolumSlider, options.EffectSound};
+        case NormalSens:
+            return {NormalSensitivityLabel, NormalSensitivitySlider, QivInputManager::MouseSensitivity()};
+        default:
+            return {ZoomSensitivityLabel, ZoomSensitivitySlider, QivInputManager::ZoomMouseSensitivity()};
+    }
+}
+
+int GameOptionUi::InPercent(Percentage which) const {
+    return static_cast<int>(RoundHalfToEven(DialOf(which).option * 100));
+}
+
+// ---- coming and going ----
+
+void GameOptionUi::OnStart() {
+    InitAccountTab();
+    InitCouponTab();
+    InitControlTab();
+    InitializeLanguageUi();
+    InitializeRegionUi();
+}
+
+void GameOptionUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+    LoadSetting();
+    HideTipBox();
+    tab_option->Set(true);
+    if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios)
+        if (const auto coupons = tab_option->Owner().Parent()->Child("tab_Coupon")) coupons->SetActive(false);
+    nickName->text = MyInfo::Instance().NickName;
+}
+
+void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> tabTarget,
+                                          Ref<UIButtonContainer> callerBtn) {
+    tabTarget->SetActive(caller->on);
+    if (callerBtn) callerBtn->SetSelect(caller->on);
+    HideTipBox();
+}
+
+void GameOptionUi::CloseBtn() {
+    const auto close = [this] { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); };
+    if (!IsOptionChanged()) return close();
+    const auto saveFirst = [this, close] {
+        SaveSetting();
+        close();
+    };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100471, {this, saveFirst}, {this, close});
+}
+
+// ---- the working copy ----
+
+void GameOptionUi::LoadSetting() {
+    const auto& options = GameOption::Now();
+    BulletHits = options.BulletHits;
+    BulletTrace = options.BulletTraceEffect;
+    GunPointFlash = options.GunPointFlash;
+    GraphicGrade = options.GraphicQuality;
+    for (int i = 0; i < kPercentages; ++i) values[i] = InPercent(Percentage(i));
+    UpdateUi();
+}
+
+void GameOptionUi::UpdateUi() {
+    Grade(GunPointFlash, 0, GunFlashLabel);
+    Grade(BulletHits, 0, BulletHitLabel);
+    Grade(BulletTrace, 0, BulletTraceLabel);
+    for (int i = 0; i < kPercentages; ++i) Turn(Percentage(i), 0);
+    for (std::size_t i = 0; i < QualityButtons.size(); ++i)
+        QualityButtons[i]->SetSelect(static_cast<int>(i) == static_cast<int>(GraphicGrade));
+    UpdateSocialTabUi();
+    _couponInput->text = "";
+    OnToggleAimFix(GameOption::IsFireButtonFix());
+    OnToggleAutoFire(false);
+}
+
+bool GameOptionUi::IsOptionChanged() const {
+    const auto& options = GameOption::Now();
+    for (int i = 0; i < kPercentages; ++i)
+        if (InPercent(Percentage(i)) != values[i]) return true;
+    return BulletHits != options.BulletHits || BulletTrace != options.BulletTraceEffect ||
+           GunPointFlash != options.GunPointFlash || GraphicGrade != options.GraphicQuality;
+}
+
+void GameOptionUi::SaveSetting() {
+    const auto part = [this](Percentage which) { return static_cast<float>(values[which]) / 100; };
+    auto& options = GameOption::Now();
+    options.BulletHits = BulletHits;
+    options.BulletTraceEffect = BulletTrace;
+    options.GunPointFlash = GunPointFlash;
+    options.BgmSound = part(Bgm);
+    options.EffectSound = part(Effect);
+    QivInputManager::SetMouseSensitivity(part(NormalSens));
+    QivInputManager::ZoomMouseSensitivity() = part(ZoomSens);
+
+    GameOption::SetGraphicQuality(GraphicGrade);
+    GameOption::Save();
+    Define::SoundMgr().UpdateSoundObj();
+}
+
+void GameOptionUi::SetDefaultSetting() {
+    GameOption::InitDefaultOption();
+    LoadSetting();
+    SaveSetting();
+}
+
+void GameOptionUi::SaveBtn() {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100474, {this, &GameOptionUi::SaveSetting}, {});
+}
+void GameOptionUi::DefaultBtn() {
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100476, {this, &GameOptionUi::SetDefaultSetting},
+                                  {});
+}
+
+// ---- pictures and sounds ----
+
+void GameOptionUi::SetQuality(eGraphicQuality quality) {
+    GraphicGrade = quality;
+    for (std::size_t i = 0; i < QualityButtons.size(); ++i)
+        QualityButtons[i]->SetSelect(static_cast<int>(i) == static_cast<int>(quality));
+    MessageManager::ReleaseMessage(_messageID_100911);
+    _messageID_100911 = MessageManager::AddMessage(100911, 1);
+}
+
+void GameOptionUi::Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label) {
+    level = eEffectLevel(std::clamp(static_cast<int>(level) + steps, 0, static_cast<int>(eEffectLevel::Off)));
+    label->SetStringID(100468 + static_cast<int>(level));
+}
+
+void GameOptionUi::Turn(Percentage which, int by) {
+    values[which] = std::clamp(values[which] + by, 0, 100);
+    const Dial dial = DialOf(which);
+    dial.slider->value = static_cast<float>(values[which]) / 100;
+    dial.label->text = std::to_string(values[which]);
+}
+
+void GameOptionUi::FollowSlider(Percentage which) {
+    const Dial dial = DialOf(which);
+    values[which] = static_cast<int>(RoundHalfToEven(dial.slider->value * 100));
+    dial.label->text = std::to_string(values[which]);
+}
+
+// ---- controls ----
+
+void GameOptionUi::InitControlTab() {
+    _aimFixOnBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(true); }});
+    _aimFixOffBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(false); }});
+    for (const auto& button : {_aimAutoFireOnBtn, _aimAutoFireOffBtn})
+        if (button) button->Owner().SetActive(false);
+    ListKeys();
+}
+
+namespace {
+
+// Letters and signs are their own names.
+std::string NameOf(int key) {
+    static const std::map<int, int> kTexts = {
+        {keys::Space, 111251},  {keys::LeftShift, 111252}, {keys::Tab, 111253},    {keys::Return, 111254},
+        {keys::Escape, 111255}, {keys::Mouse0, 111256},    {keys::Mouse1, 111257}, {kWheelKey, 111258}};
+    if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
+    if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
+    return {static_cast<char>(std::toupper(key))};
+}
+
+}  // namespace
+
+// Keys in a row that do the same share a line.
+void GameOptionUi::ListKeys() {
+    if (!_keyList || !_keyRow) return;
+    _keyList->SetActive(!Controls::Now().byFinger);  // else there may be none
+    std::vector<std::pair<int, std::string>> lines;
+    for (const MatchKey& row : MatchKeys()) {
+        if (row.text == 0) continue;
+        if (lines.empty() || lines.back().first != row.text)
+            lines.emplace_back(row.text, NameOf(row.key));
+        else
+            lines.back().second += " " + NameOf(row.key);
+    }
+    for (const auto& [text, names] : lines) {
+        const auto line = Copy(_keyRow.Get(), _keyList);
+        line->SetActive(true);
+        line->Find("keys")->Get<Label>()->text = names;
+        line->Find("does")->Get<UILabelEx>()->SetStringID(text);
+    }
+}
+
+void GameOptionUi::OnToggleAimFix(bool isFix) {
+    _aimFixOnBtn->SetSelect(isFix);
+    _aimFixOffBtn->SetSelect(!isFix);
+    GameOption::SetIsFireButtonFix(isFix);
+}
+
+void GameOptionUi::OnToggleAutoFire(bool isAutoFire) {
+    if (_aimAutoFireOnBtn) _aimAutoFireOnBtn->SetSelect(isAutoFire);
+    if (_aimAutoFireOffBtn) _aimAutoFireOffBtn->SetSelect(!isAutoFire);
+    GameOption::SetAimAutoFire(isAutoFire);
+}
+
+// ---- tips ----
+
+void GameOptionUi::ShowTipBox(Ref<SceneObject> button) {
+    static constexpr const char* names[] = {"Graphic",           "BulletHit",      "BulletFlash",
+                                            "BulletTrace",       "BgmSound",       "EffectSound",
+                                            "NormalSensitivity", "ZoomSensitivity"};
+    const auto known = std::ranges::find(names, button->name);
+    ToolTipString->Owner().SetActive(known != std::end(names));
+    if (known != std::end(names))
+        ToolTipString->SetStringID(100477 + static_cast<int>(known - std::begin(names)));
+
+    SceneObject& box = ToolTipBox->Owner();
+    box.SetActive(true);
+    glm::vec3 place = box.Global().position;
+    place.y = button->Global().position.y;
+    box.SetPosition(place);
+}
+
+void GameOptionUi::HideTipBox() { ToolTipBox->Owner().SetActive(false); }

@@ -1,0 +1,157 @@
+// The lobby's options: pictures and sounds, controls, the account, language and region, coupons.
+//
+// What the first tab shows is a working copy: it counts once the player saves. The rest holds at once.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/core/ui/localizing_system_manager.h"
+#include "client/core/ui/ui_button_container.h"
+#include "client/core/ui/ui_contents.h"
+#include "client/core/ui/ui_drop_down.h"
+#include "client/login/options/game_option.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "engine/ui/button.h"
+#include "engine/ui/input.h"
+#include "engine/ui/slider.h"
+#include "engine/ui/toggle.h"
+
+class GameOptionUi : public UiContents {
+public:
+    template <class T>
+    using Ref = engine::Ref<T>;
+
+    Ref<engine::Toggle> tab_option;  // beside it stands "tab_Coupon"
+    Ref<engine::Widget> ToolTipBox;
+    Ref<UILabelEx> ToolTipString;
+
+    std::vector<Ref<UIButtonContainer>> QualityButtons;  // by eGraphicQuality
+    Ref<UILabelEx> BulletHitLabel, GunFlashLabel, BulletTraceLabel;
+    Ref<engine::Label> BgmVolumLabel, EffectVolumLabel, NormalSensitivityLabel, ZoomSensitivityLabel;
+    Ref<engine::Slider> BgmVolumSlider, EffectVolumSlider, NormalSensitivitySlider, ZoomSensitivitySlider;
+    Ref<UIButtonContainer> _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn;
+
+    Ref<engine::SceneObject> _keyList, _keyRow;  // what the keys do, and a line of it
+
+    Ref<engine::Label> nickName, _uidText;
+    Ref<engine::Button> nickNameChange;
+    Ref<engine::Sprite> _platformIcon;
+    Ref<UIButtonContainer> _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn, _nightPushDeniedBtn;
+    Ref<engine::Button> _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton;
+
+    Ref<UIDropDown> _localizingDropdown, _regionDropdown;
+
+    Ref<engine::Input> _couponInput;
+    Ref<engine::Button> _pasteBtn, _requestBtn;
+    Ref<engine::SceneObject> _loadingRoot;
+    HAS_FIELDS(GameOptionUi)
+
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
+
+    void OnTabToggleValueChange(Ref<engine::Toggle> caller, Ref<engine::SceneObject> tabTarget,
+                                Ref<UIButtonContainer> callerBtn);
+    void ShowTipBox(Ref<engine::SceneObject> button);
+    void HideTipBox();
+
+    // ---- pictures and sounds ----
+
+    void SetHighQuality() { SetQuality(eGraphicQuality::High); }
+    void SetMidQuality() { SetQuality(eGraphicQuality::Medium); }
+    void SetLowQuality() { SetQuality(eGraphicQuality::Low); }
+
+    void IncreaseGradeGunPointFlash() { Grade(GunPointFlash, -1, GunFlashLabel); }
+    void DecreaseGradeGunPointFlash() { Grade(GunPointFlash, 1, GunFlashLabel); }
+    void IncreaseGradeBulletHits() { Grade(BulletHits, -1, BulletHitLabel); }
+    void DecreaseGradeBulletHits() { Grade(BulletHits, 1, BulletHitLabel); }
+    void IncreaseGradeBulletTrace() { Grade(BulletTrace, -2, BulletTraceLabel); }  // on or off
+    void DecreaseGradeBulletTrace() { Grade(BulletTrace, 2, BulletTraceLabel); }
+
+    void AddBgmSound() { Turn(Bgm, 1); }
+    void SubBgmSound() { Turn(Bgm, -1); }
+    void SetBgmSound() { FollowSlider(Bgm); }
+    void AddEffectSound() { Turn(Effect, 1); }
+    void SubEffectSound() { Turn(Effect, -1); }
+    void SetEffectSound() { FollowSlider(Effect); }
+    void AddNormalMouseSens() { Turn(NormalSens, 1); }
+    void SubNormalMouseSens() { Turn(NormalSens, -1); }
+    void SetMouseSens() { FollowSlider(NormalSens); }
+    void AddZoomMouseSens() { Turn(ZoomSens, 1); }
+    void SubZoomMouseSens() { Turn(ZoomSens, -1); }
+    void SetZoomMouseSens() { FollowSlider(ZoomSens); }
+
+    void SaveBtn();
+    void DefaultBtn();
+    void CloseBtn();
+    bool IsOptionChanged() const;
+
+    // ---- controls ----
+
+    void OnToggleAimFix(bool isFix);
+    void OnToggleAutoFire(bool isAutoFire);
+
+    // ---- the account ----
+
+    void OnTogglePushAccept(bool isOn);
+    void OnToggleNightPushAccept(bool isOn);
+    void OpenPrivacyPolicy();  // these two in the web view, if there is one
+    void OpenTermsOfService();
+    void OnClickLogout();
+    void OnClickLogin();
+
+private:
+    enum Percentage : int { Bgm, Effect, NormalSens, ZoomSens, kPercentages };
+    struct Dial;
+
+    void OnStart() override;
+    void OnFrame() override;
+    void OnDestroyed() override;
+
+    Dial DialOf(Percentage which) const;
+    int InPercent(Percentage which) const;  // as it counts now
+    void LoadSetting();
+    void SaveSetting();
+    void SetDefaultSetting();
+    void UpdateUi();
+    void SetQuality(eGraphicQuality quality);
+    void Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
+    void Turn(Percentage which, int by);
+    void FollowSlider(Percentage which);
+    void InitControlTab();
+    void ListKeys();
+
+    void InitAccountTab();
+    void OnClickNickNameChange();
+    void RequestNickName(const std::string& name);
+    void UpdateSocialTabUi();
+    void CheckPushAccepted();
+    void ShowPushToastMessage();
+    void SetUserLoginInfomation();
+    void LogoutProcess();
+    void MoveToLoginScene();
+    void OnLogoutFail();
+    engine::Routine WaitForLogoutResult(engine::Handler<> onSuccess, engine::Handler<> onFail);
+
+    void InitCouponTab();
+    void OnClickPasteBtn();
+    void OnClickRequestBtn();
+    void requestCouponReward(const std::string& couponNumber);
+    void responseCouponReward(const QivServerCommon::LobbyProtocol::ANS_COUPON_REWARD& answer);
+
+    void InitializeLanguageUi();
+    void ShowCurrentLanguage();
+    void OnLocalizingDropdownValueChange(int index);
+    engine::Routine ApplyChangeLanguage(eLocalizing languageType);
+
+    void InitializeRegionUi();
+    void ShowCurrentRegion();
+    void OnRegionDropdownValueChange(int index);
+    void LogoutForChangeRegion(const std::string& toRegion);
+    void ChangeRegion(const std::string& toRegion);
+
+    eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
+    eGraphicQuality GraphicGrade{};
+    int values[kPercentages] = {50, 50, 50, 50};
+    int _messageID_100911 = -1;
+    engine::RoutineHandle _changeLanguage, _regionChange, _corotuine;
+};

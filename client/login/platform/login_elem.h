@@ -1,0 +1,47 @@
+// Signing in through an outside provider: an adapter for each does the talking.
+//
+// Without one nobody is signed in, and signing in fails at once.
+#pragma once
+
+#include "client/login/platform/platform_dependency.h"
+
+namespace PlatformDependency {
+
+class abSocialSignInAdapter {
+public:
+    virtual ~abSocialSignInAdapter() = default;
+    std::string DisplayName, ID, Mail;
+    virtual std::string Token() const = 0;  // empty while nobody is signed in
+    virtual bool IsInitialized() const = 0;
+    virtual bool IsLoggedIn() const = 0;
+    virtual void Init() = 0;
+    virtual void CallLogout() = 0;
+    virtual void CallLogin(engine::Handler<bool> result) = 0;
+    virtual void CallMe(engine::Handler<bool> result) = 0;  // fills in name, id and mail
+};
+
+struct SignInAdapterFactory {
+    static std::unique_ptr<abSocialSignInAdapter> Create(eSignInAdapterEnum type);  // none if there is none
+};
+
+class LoginElem : public ILogin, public engine::Object {
+public:
+    engine::Routine Init(eSignInAdapterEnum adapterType) override;
+    eSignInAdapterEnum GetAdapterType() const override { return _adapterType; }
+    bool IsSignIn() const override { return _adapter && _adapter->IsLoggedIn(); }
+    void SignIn(engine::Handler<bool> callback) override;
+    void CallME(engine::Handler<bool> callback) override;
+    engine::Routine SignOut(engine::Handler<const std::string&> onResult) override;
+    std::string GetAccountUUID() const override { return _adapter ? _adapter->ID : ""; }
+    std::string GetUserName() const override { return _adapter ? _adapter->DisplayName : ""; }
+    std::string GetEmail() const override { return _adapter ? _adapter->Mail : ""; }
+    void SetEmail(const std::string& email) override;
+    std::string GetAccessToken() const override { return _adapter ? _adapter->Token() : ""; }
+    std::string GetBirthDay() const override { return "19700101"; }
+
+private:
+    eSignInAdapterEnum _adapterType = eSignInAdapterEnum::none;
+    std::unique_ptr<abSocialSignInAdapter> _adapter;
+};
+
+}  // namespace PlatformDependency

@@ -1,0 +1,51 @@
+#include "client/login/platform/platform_dependency.h"
+
+#include "client/login/platform/login_elem.h"
+#include "engine/application/application.h"
+#include "engine/core/process_state.h"
+
+namespace PlatformDependency {
+
+struct Elements::Slots {
+    std::shared_ptr<INativeProxy> nativeProxy;
+    std::shared_ptr<ILogin> login;
+    std::shared_ptr<AbstractAnalytics> analytics;
+    std::shared_ptr<IIAP> iap;
+    std::shared_ptr<IPushMessage> pushMessage;
+    std::shared_ptr<IWebView> webView;
+    std::shared_ptr<NaverCafe> naverCafe;
+
+    static Slots& Now() { return engine::ProcessState::Of<Slots>(); }
+};
+
+INativeProxy* Elements::nativeProxy() { return Slots::Now().nativeProxy.get(); }
+ILogin* Elements::login() { return Slots::Now().login.get(); }
+AbstractAnalytics* Elements::analytics() { return Slots::Now().analytics.get(); }
+IIAP* Elements::iap() { return Slots::Now().iap.get(); }
+IPushMessage* Elements::pushMessage() { return Slots::Now().pushMessage.get(); }
+IWebView* Elements::webView() { return Slots::Now().webView.get(); }
+NaverCafe* Elements::naverCafe() { return Slots::Now().naverCafe.get(); }
+
+void Elements::Set(std::shared_ptr<INativeProxy> service) { Slots::Now().nativeProxy = std::move(service); }
+void Elements::Set(std::shared_ptr<ILogin> service) { Slots::Now().login = std::move(service); }
+void Elements::Set(std::shared_ptr<AbstractAnalytics> service) {
+    Slots::Now().analytics = std::move(service);
+}
+void Elements::Set(std::shared_ptr<IIAP> service) { Slots::Now().iap = std::move(service); }
+void Elements::Set(std::shared_ptr<IPushMessage> service) { Slots::Now().pushMessage = std::move(service); }
+void Elements::Set(std::shared_ptr<IWebView> service) { Slots::Now().webView = std::move(service); }
+void Elements::Set(std::shared_ptr<NaverCafe> service) { Slots::Now().naverCafe = std::move(service); }
+
+engine::Routine Elements::Init() {
+    engine::Application::Now().neverSleeps = true;
+    co_await engine::EndOfFrame();
+}
+
+engine::Routine Elements::InitLogin(eSignInAdapterEnum adapterType, bool isReNew) {
+    if (!isReNew && login()) co_return;
+    const auto element = std::make_shared<LoginElem>();
+    Set(std::shared_ptr<ILogin>(element));
+    co_await element->Init(adapterType);
+}
+
+}  // namespace PlatformDependency

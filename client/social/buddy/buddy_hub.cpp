@@ -1,0 +1,191 @@
+#include "client/social/buddy/buddy_hub.h"
+
+#include <algorithm>
+
+#include "client/core/ui/message_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/buddy_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "client/social/buddy/buddy_interwork.h"
+#include "client/social/buddy/buddy_menu_ui.h"
+#include "client/social/profile/profile.h"
+
+using namespace QivServerCommon::BuddyProtocol;
+using QivSignalR::eConnectAddressType;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+using QivSignalR::ReadPush;
+using eState = BuddyMenuUi::eState;
+
+namespace {
+
+constexpr int kOnItsWay = 110353;
+
+// Tells the player why not.
+void Explain(int code) {
+    static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, 110350},
+                                                     {eRtn_DB_Already_Exists_Friend, 110351},
+                                                     {eRtn_DB_Too_Many_Request, 944},
+                                                     {eRtn_DB_Max_Request_Buddy, 945},
+                                                     {eRtn_Buddy_Unknown_User_NickName, 100369},
+                                                     {eRtn_My_Buddy_Max, 944},
+                                                     {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
+    if (code == eRtn_Success) return;
+    const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
+    MessageManager::AddMessage(text == std::end(kTexts) ? 100459 : text->second, 1);
+}
+
+// Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were
+// asked, and a search that finds nobody has come to its end, too.
+template <class Answer>
+bool IsDone(const Answer& answer) {
+    if (std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>)
+        if (answer.RS == eRtn_DB_Too_Many_Request || answer.RS == eRtn_DB_Max_Request_Buddy) return true;
+    if (std::is_same_v<Answer, ANS_FIND_BUDDY> && answer.RS == eRtn_Buddy_Unknown_User_NickName) return true;
+    return answer.RS == eRtn_Success;
+}
+
+}  // namespace
+
+// ---- the connection ----
+
+bool BuddyHub::isAlive() { return Manager::IsAlive(eConnectAddressType::buddy); }
+
+bool BuddyHub::Connect() {
+    if (isAlive()) return false;
+    const auto* server = Manager::GetConnectAddressInfo(eConnectAddressType::buddy);
+    BuddyMenuUi::SetState(server && !server->address.empty() ? eState::init : eState::errorHub);
+    QivSignalR::BuddyHub::Connecting({this, &BuddyHub::OnConnected}, {this, &BuddyHub::OnClosed});
+    return true;
+}
+
+void BuddyHub::OnClosed(bool, QivSignalR::SignalR::Reason) { BuddyMenuUi::SetState(eState::errorHub); }
+
+void BuddyHub::OnConnected() {
+    BuddyMenuUi::SetState(eState::connected);
+    REQ_LOGIN request;
+    request.NN = MyInfo::Instance().NickName;
+    Manager::Request<ANS_LOGIN>(eHubType::buddy, request, {this, &BuddyHub::ans_login});
+}
+
+void BuddyHub::ans_login(const ANS_LOGIN& answer) {
+    if (answer.RS != 0) return Refused();
+    BuddyMenuUi::SetState(eState::init);
+    Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
+}
+
+// The lists may still hold what another account knew.
+void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
+    if (answer.RS != 0) return Refused();
+    for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
+                            eBuddyState::Request, eBuddyState::BlockList})
+        Buddy_Interwork::BuddyRemoveAll(type);
+    for (const QivBuddyInfo& info : answer.bi) Buddy_Interwork::AddBuddyInfo(info);
+    BuddyMenuUi::SetState(eState::setupUi);
+    TellOfRequests();
+}
+
+void BuddyHub::Refused() {
+    Manager::Close(eConnectAddressType::buddy);  // the next try begins anew
+    BuddyMenuUi::SetState(eState::errorRS);
+}
+
+void BuddyHub::TellOfRequests() {
+    if (!Buddy_Interwork::GetList(eBuddyState::Request).list().empty())
+        LobbyScene::AddNewEventIndicator("friend");
+}
+
+// ---- requests ----
+
+template <class Answer, class Message>
+void BuddyHub::Ask(Message request, std::function<void(const Answer&)> done) {
+    if (!isAlive()) return;
+    BuddyMenuUi::SetState(eState::request);
+    const auto answered = [done = std::move(done)](const Answer& answer) {
+        BuddyMenuUi::SetState(eState::requestDone);
+        Explain(answer.RS);
+        if (IsDone(answer)) done(answer);
+    };
+    Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, answered}, true);
+}
+
+template <class Answer, class Message>
+void BuddyHub::AskAbout(const std::string& nickName, Message request, OnRequestResult callback) {
+    request.NN = nickName;
+    Ask<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
+}
+
+void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
+    REQ_REQUEST_BUDDY request;
+    request.NN = nickName;
+    Ask<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
+        if (answer.RS == eRtn_Success) MessageManager::AddMessage(kOnItsWay, 1);
+        callback(nickName);
+    });
+}
+
+void BuddyHub::req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback) {
+    REQ_PROCESS_BUDDY_REQUEST request;
+    request.R = accept;
+    AskAbout<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
+}
+
+void BuddyHub::req_delete_buddy(const std::string& nickName, OnRequestResult callback) {
+    AskAbout<ANS_DELETE_BUDDY>(nickName, REQ_DELETE_BUDDY(), std::move(callback));
+}
+
+void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResult callback) {
+    AskAbout<ANS_REGISTER_BLOCKLIST>(nickName, REQ_REGISTER_BLOCKLIST(), std::move(callback));
+}
+
+void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
+    REQ_FIND_BUDDY request;
+    request.NN = nickName;
+    Ask<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
+        callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);
+    });
+}
+
+void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
+    Ask<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(),
+                                        [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
+                                            if (answer.RS == eRtn_Success && !answer.isn.empty())
+                                                MessageManager::AddMessage(kOnItsWay, 1);
+                                            for (const auto& nickName : answer.isn) callback(nickName);
+                                        });
+}
+
+void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
+    REQ_BUDDY_PROFILE_INFO request;
+    request.NN = nickName;
+    Ask<ANS_BUDDY_PROFILE_INFO>(request, [callback](const ANS_BUDDY_PROFILE_INFO& answer) {
+        Profile::sData().Set(answer.userlog.UKey, answer.userlog);
+        callback(answer.userlog.UKey);
+    });
+}
+
+void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
+    Ask<ANS_REFRESH_RECOMMEND_FRIEND>(
+        REQ_REFRESH_RECOMMEND_FRIEND(),
+        [callback](const ANS_REFRESH_RECOMMEND_FRIEND& answer) { callback(answer.bi); });
+}
+
+// ---- pushes ----
+
+void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
+    const auto news = ReadPush<SYNC_CHANGE_USER_STATE>(push);
+    Buddy_Interwork::UpdateState(news.NN, news.US);
+}
+
+// Somebody asks, has said yes, or is no longer known: the record says which.
+void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
+    const auto info = ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi;
+    Buddy_Interwork::AddBuddyInfo(info);
+    if (info.BS == eBuddyState::Request) TellOfRequests();
+}
+
+void BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY(engine::HubProxy&, const engine::HubMessage&) {
+    Buddy_Interwork::BuddyRemoveAll(eBuddyState::Temp);
+}

@@ -1,0 +1,125 @@
+#include "client/social/buddy/buddy_menu_ui.h"
+
+#include "client/lobby/lobby_scene.h"
+#include "client/social/buddy/buddy_hub.h"
+#include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(BuddyMenuUi, UiContents, _subMenus, _buddyTabBtns, _newRequest_TapUi, _enable, _disable, _waiting)
+METHODS(BuddyMenuUi, ShowSubMenu, OnClickReconnect, OnClickUiBtn_Hide)
+REGISTER_COMPONENT(BuddyMenuUi)
+FIELDS(InviteListSub, void)
+METHODS(InviteListSub, OnClick_InviteAllRecommend, OnClick_RefreshList)
+REGISTER_COMPONENT(InviteListSub)
+FIELDS(SearchBuddySub, void, _inputUi, _searchResult)
+METHODS(SearchBuddySub, OnClick_Search, OnClick_SearchBuddyToMyBuddy)
+REGISTER_COMPONENT(SearchBuddySub)
+
+struct BuddyMenuUi::Static {
+    Ref<BuddyMenuUi> instance;
+    eState sState = eState::none;
+
+    static Static& Now() { return ProcessState::Of<Static>(); }
+};
+
+// ---- the page ----
+
+void BuddyMenuUi::OnCreated() {
+    Static::Now().instance = this;
+    Buddy_Interwork::GetList(eBuddyState::Request).changed.Add({this, &BuddyMenuUi::ShowNewRequest});
+    ShowNewRequest();
+}
+
+bool BuddyMenuUi::Show() {
+    const bool begins = UiContents::Show();
+    if (!begins) return false;
+    Buddy_Interwork::ConnectBuddy();  // it may have been lost
+    ShowSubMenu(eBuddySubMenu::BuddyList);
+    UpdateState();
+    return true;
+}
+
+void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
+    const auto shown = static_cast<std::size_t>(index);
+    for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == shown);
+    for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == shown);
+}
+
+void BuddyMenuUi::ShowNewRequest() {
+    _newRequest_TapUi->SetActive(!Buddy_Interwork::GetList(eBuddyState::Request).list().empty());
+}
+
+void BuddyMenuUi::OnClickReconnect() { Buddy_Interwork::ConnectBuddy(); }
+void BuddyMenuUi::OnClickUiBtn_Hide() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
+
+// ---- how far the server is ----
+
+void BuddyMenuUi::SetState(eState state) {
+    Static::Now().sState = state;
+    if (const auto page = Static::Now().instance) page->UpdateState();
+}
+
+void BuddyMenuUi::UpdateState() {
+    _waittingDone.Stop();
+    const eState state = Static::Now().sState;
+    if (state == eState::setupUi || state == eState::requestDone) {
+        _waittingDone = CallLater(1, {this, &BuddyMenuUi::WaittingDone});
+        return;
+    }
+    const bool failed = state == eState::errorHub || state == eState::errorRS;
+    _enable->SetActive(!failed);
+    _disable->SetActive(failed);
+    _waiting->SetActive(!failed);
+}
+
+void BuddyMenuUi::WaittingDone() {
+    _enable->SetActive(true);
+    _disable->SetActive(false);
+    _waiting->SetActive(false);
+}
+
+// ---- recommended players ----
+
+void InviteListSub::OnSwitchedOn() {
+    if (Buddy_Interwork::GetList(eBuddyState::Recommend).list().empty()) OnClick_RefreshList();
+}
+
+void InviteListSub::OnClick_InviteAllRecommend() {
+    Buddy_Interwork::buddyHub().req_invite_all_recommend_buddy(&Buddy_Interwork::RemoveBuddyInfo);
+}
+
+void InviteListSub::OnClick_RefreshList() {
+    Buddy_Interwork::buddyHub().req_refresh_recommend_friend({this, &InviteListSub::OnRequestRefreshList});
+}
+
+void InviteListSub::OnRequestRefreshList(const std::vector<QivBuddyInfo>& list) {
+    Buddy_Interwork::BuddyRemoveAll(eBuddyState::Recommend);
+    for (const QivBuddyInfo& info : list) Buddy_Interwork::AddBuddyInfo(info);
+}
+
+// ---- somebody by his name ----
+
+void SearchBuddySub::OnCreated() { _inputUi->onSubmit.Add({this, &SearchBuddySub::OnClick_Search}); }
+
+void SearchBuddySub::OnSwitchedOn() {
+    _searchResult->UpdateUi(nullptr);
+    _inputUi->hint = UILabelEx::GetString(100419);
+    _inputUi->text.clear();
+    _inputUi->Focus();
+}
+
+void SearchBuddySub::OnClick_Search() {
+    _inputUi->Focus(false);
+    _searchResult->UpdateUi(nullptr);
+    if (IsBlank(_inputUi->text)) return _inputUi->Focus();
+    Buddy_Interwork::buddyHub().req_find_buddy(_inputUi->text,
+                                               {_searchResult.Get(), &BuddyListUiElement::UpdateUi});
+}
+
+void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
+    const auto asked = [this](const std::string&) { _searchResult->UpdateUi(nullptr); };
+    Buddy_Interwork::buddyHub().req_request_buddy(_searchResult->NickName(), {this, asked});
+}

@@ -1,0 +1,187 @@
+#include "client/social/chat/chatting_manager.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/data/text_filter.h"
+#include "client/hud/nhud_chatting.h"
+#include "client/hud/nhud_manager.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/login/my_info.h"
+#include "client/social/chat/lobby_chat_hub.h"
+#include "client/social/clan/my_clan_info.h"
+#include "engine/core/text.h"
+#include "engine/scene/world.h"
+#include "engine/ui/markup.h"
+
+namespace {
+
+constexpr std::string_view kWhisper = "/w ";
+
+bool IsInRoom() {
+    const int room = GameRoom::currentRoomInfo().RN;
+    return room != 0 && room != -1;
+}
+
+engine::Ref<NHUDChatting> MatchChat() {
+    const auto hud = NHUDManager::instance();
+    return hud ? hud->Owner().GetBelow<NHUDChatting>() : nullptr;
+}
+
+}  // namespace
+
+// ---- what the player says ----
+
+void ChattingManager::ChangeChattingType_Command(ChattingType type) {
+    _currentChattingType = type;
+    _TypeChangeCall(type);
+}
+
+void ChattingManager::ChangeChattingType_Scroll(bool up) {
+    static constexpr std::array types{ChattingType::NormalMessage, ChattingType::GroupMessage,
+                                      ChattingType::ClanMessage, ChattingType::WhisperMessage};
+    const auto current = std::ranges::find(types, _currentChattingType);
+    const std::size_t at = current == types.end() ? 0 : current - types.begin();
+    ChangeChattingType_Command(types[(at + (up ? 1 : types.size() - 1)) % types.size()]);
+}
+
+ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& message) {
+    if (!message.starts_with(kWhisper))
+        return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,
+                _currentChattingType};
+    const std::string rest = message.substr(kWhisper.size());
+    const std::size_t end = std::min(rest.find(' '), rest.size());
+    whisperTargetUser = rest.substr(0, end);
+    return {whisperTargetUser, rest.substr(std::min(end + 1, rest.size())), ChattingType::WhisperMessage};
+}
+
+bool ChattingManager::CheckChattingRule(double now) {
+    if (now - SendChattingTime < CHATTING_DELAY) return false;
+    if (SameMessagecCount >= MAX_REPEATS) {
+        SameMessagecCount = 0;
+    } else if (ChattingCount >= MAX_LINES && now - FirstChatTime < MAX_LINES_SECONDS) {
+        FirstChatTime = 0;
+        ChattingCount = 0;
+    } else {
+        return true;
+    }
+    GotpaneltyTime = now + CHATTING_PANELITY;
+    return false;
+}
+
+void ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
+    const double now = engine::World::now->clock.real;
+    if (GotpaneltyTime > now) {
+        const auto left = engine::Format("{0:N0}", GotpaneltyTime - now);
+        return ShowSystemLine(engine::Format(UILabelEx::GetString(200172), left));
+    }
+    if (!CheckChattingRule(now)) return;
+    const Chatting_Struct line = ReadLine(message);
+    if (line.Message.empty()) return;
+
+    SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
+    priveChatting = line.Message;
+    if (line.type == ChattingType::GroupMessage && !IsInRoom())
+        return ShowSystemLine(UILabelEx::GetString(110371));
+    if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
+        return OnGetChattingExeption(ChattingException::NoGuild);
+    if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
+        return OnGetChattingExeption(ChattingException::CantFindID);
+
+    const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
+    const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
+    const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
+                      LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
+    if (!sent) return ShowSystemLine(UILabelEx::GetString(100914));
+    ++ChattingCount;
+    if (FirstChatTime == 0) FirstChatTime = now;
+    SendChattingTime = now;
+
+    if (target == Match)
+        OnGetChatting_Game(userName, line.type, line.Message);
+    else
+        OnGetChatting_Lobby(userName, line.type, line.Message);
+}
+
+// ---- lines to show ----
+
+const char* ChattingManager::ColourOf(ChattingType type) {
+    static constexpr std::array colours{"FFFFFF", "FFFFFF", "6CBEFE", "A0D79B",
+                                        "AE8CDA", "F4B82D", "FF0000", "F4B82D"};
+    const auto index = static_cast<std::size_t>(type);
+    return index < colours.size() ? colours[index] : colours[0];
+}
+
+std::string ChattingManager::MakeString(const std::string& userName, const std::string& message,
+                                        ChattingType type) const {
+    const std::string sender = type == ChattingType::SystemMessage ? UILabelEx::GetString(100410) : userName;
+    const std::string filtered = TextFilter::SlangFilter::Instance().ChatFiltering(message);
+    return std::string("[") + ColourOf(type) + "]" + engine::PlainText(sender) +
+           (sender.empty() ? "" : " : ") + engine::PlainText(filtered);
+}
+
+void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
+                                          const std::string& message) {
+    const std::string line = MakeString(userName, message, type);
+    if (const auto chat = MatchChat()) chat->AddMessage(line, type);
+    _newestLine = line;
+    _OnTextcallBackList(line, type);
+    if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
+    messageHistory.push_back({line, type});
+    if (messageHistory.size() > MAX_HISTORY) messageHistory.pop_front();
+}
+
+void ChattingManager::OnGetChattingExeption(ChattingException type) {
+    static constexpr int kTexts[] = {1759, 1759, 1760, 1761};
+    const auto index = static_cast<std::size_t>(type);
+    ShowSystemLine(index < std::size(kTexts) ? UILabelEx::GetString(kTexts[index]) : "");
+}
+
+void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingType type,
+                                         const std::string& message) {
+    if (const auto chat = MatchChat()) chat->AddMessage(MakeString(userName, message, type), type);
+}
+
+void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {
+    _LobbyChattingCallBack = std::move(onLine);
+    if (!_LobbyChattingCallBack.Alive()) return;
+    for (const auto& line : std::exchange(messageHistory, {}))
+        _LobbyChattingCallBack(line._message, line._type);
+}
+
+// ---- the connection ----
+
+void ChattingManager::ConnectChat_Lobby() {
+    const std::string& userKey = MyInfo::Instance().UKey;
+    if (std::exchange(_userKey, userKey) != userKey) {
+        messageHistory.clear();
+        _newestLine.clear();
+        whisperTargetUser.clear();
+        _room = 0;
+    }
+    LobbyChatHub::Connect();
+}
+
+void ChattingManager::OnLogin() {
+    _state = eState::eEnable;
+    ShowSystemLine(UILabelEx::GetString(100411));
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+}
+
+// What was meant for a team or a room would reach nobody in the next place.
+void ChattingManager::FollowRoom(int roomNumber) {
+    const int room = std::max(roomNumber, 0);
+    if (_state != eState::eEnable || std::exchange(_room, room) == room) return;
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+    room > 0 ? LobbyChatHub::JoinWaitGameRoom(room, 0) : LobbyChatHub::ExitWaitGameRoom();
+}
+
+void ChattingManager::OnChangeRoom(bool isInRoom) {
+    _state = eState::eEnable;
+    ChangeChattingType_Command(ChattingType::NormalMessage);
+    if (isInRoom) return ShowSystemLine(UILabelEx::GetString(100413));
+    ShowSystemLine(UILabelEx::GetString(100415));
+    ShowSystemLine(UILabelEx::GetString(100416));
+}

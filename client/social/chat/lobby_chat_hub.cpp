@@ -1,0 +1,99 @@
+#include "client/social/chat/lobby_chat_hub.h"
+
+#include <algorithm>
+
+#include "client/core/ui/ui_label_ex.h"
+#include "client/hud/nhud_match.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/login/my_info.h"
+#include "client/net/chat_hubs.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/chat_protocol.h"
+#include "client/social/chat/chatting_manager.h"
+
+using namespace QivServerCommon::ChatProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+constexpr int kNoRoom = -2;
+
+bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::string& target) {
+    UPDATE_USER_CHAT chat;
+    chat.CT = static_cast<std::uint8_t>(type);
+    chat._msg = msg;
+    chat.UN = target;
+    return Manager::Notify(hub, chat);
+}
+
+void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
+    if (answer.RS == 0) ChattingManager::Instance().OnLogin();
+}
+
+void OnConnected() {
+    REQ_LOBBY_CHAT_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLogin, true);
+}
+
+// The chat window's button connects it again.
+void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
+    auto& chat = ChattingManager::Instance();
+    chat.LobbyChatting_ChangeState(ChattingManager::eState::eDisable);
+    chat.ShowSystemLine(UILabelEx::GetString(100914));
+}
+
+}  // namespace
+
+void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
+
+void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
+    REQ_JOIN_WATING_ROOM request;
+    request.RN = roomNumber;
+    request.team = static_cast<std::uint8_t>(team);
+    auto& chat = ChattingManager::Instance();
+    const auto answered = [&chat, isInRoom = roomNumber != kNoRoom](const ANS_JOIN_WATING_ROOM& answer) {
+        if (answer.RS == 0) chat.OnChangeRoom(isInRoom);
+    };
+    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered}, true);
+}
+
+void LobbyChatHub::ExitWaitGameRoom() { JoinWaitGameRoom(kNoRoom, 0); }
+
+bool LobbyChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
+    return Say(eHubType::chatLobby, type, msg, target);
+}
+
+// Servers may tell each other such things over their players; there is nothing to show.
+void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::HubMessage&) {}
+
+// ---- of a match ----
+
+namespace {
+
+void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
+    if (answer.RS != 0) return;
+    ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
+                                                   UILabelEx::GetString(100414));
+}
+
+void OnGameConnected() {
+    REQ_GAME_CHAT_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    login.team = static_cast<std::uint8_t>(std::max(hud::MyTeam(), 0));
+    login.RN = GameRoom::currentRoomInfo().RN;
+    Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin, true);
+}
+
+}  // namespace
+
+bool GameChatHub::Connect() {
+    if (!Manager::GetConnectAddressInfo(QivSignalR::eConnectAddressType::chatGame)) return false;
+    QivSignalR::ChatGameHub::Connecting(&OnGameConnected);
+    return true;
+}
+
+bool GameChatHub::SendChat(ChattingType type, const std::string& msg, const std::string& target) {
+    return Say(eHubType::chatGame, type, msg, target);
+}

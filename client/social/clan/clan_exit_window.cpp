@@ -1,0 +1,57 @@
+#include "client/social/clan/clan_exit_window.h"
+
+#include "client/login/my_info.h"
+#include "client/social/clan/clan.h"
+#include "client/social/clan/clan_interwork.h"
+#include "client/social/clan/my_clan_info.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(ClanExitWindow, ClanManageSubWindow, _markUI, _name, _creatDate, _master, _memberCount, _record, _rank,
+       _breakBtn)
+METHODS(ClanExitWindow, OnBreakUpClan, OnWithDrawClan)
+REGISTER_COMPONENT(ClanExitWindow)
+
+void ClanExitWindow::ShowMenu() {
+    ClanManageSubWindow::ShowMenu();
+    const MyClanInfo& mine = MyClanInfo::Instance();
+    _name->text = mine.ClanName;
+    _creatDate->text = mine.ClanCreateDay;
+    _master->text = mine.MasterName;
+    _memberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
+    _record->text = mine.GetRecordString();
+    _rank->text = std::to_string(mine.ClanRank);
+    _markUI->SetClanMark(mine.MarkInfo);
+    _breakBtn->SetActive(mine.Grade != eClanMemberGrade::NormalMember);
+}
+
+void ClanExitWindow::OnBreakUpClan() {
+    if (MyClanInfo::Instance().ClanMemberCount > 1) return ClanUI::Tell(UILabelEx::GetString(100086));
+    AskToBreak();
+}
+
+// A clan needs a leader: the last one can only break it up.
+void ClanExitWindow::OnWithDrawClan() {
+    const MyClanInfo& mine = MyClanInfo::Instance();
+    if (mine.Grade == eClanMemberGrade::Leader) {
+        if (mine.ClanMemberCount > 1) return ClanUI::Tell(UILabelEx::GetString(100085));
+        return AskToBreak();
+    }
+    const auto leave = [] {
+        const auto left = [] { Clan::Instance().OnReceiveLeaveClan(); };
+        auto& hub = Clan_Interwork::Now()._clanHub;
+        hub.req_clan_leave(MyInfo::Instance().UKey, {&hub, left});
+    };
+    ClanUI::Ask(100071, mine.ClanName, {this, leave});
+}
+
+void ClanExitWindow::AskToBreak() {
+    const auto breakUp = [] {
+        const auto broken = [] { Clan::Instance().OnReceiveBreakUpClan(); };
+        auto& hub = Clan_Interwork::Now()._clanHub;
+        hub.req_break_up_clan({&hub, broken});
+    };
+    ClanUI::Ask(100084, MyClanInfo::Instance().ClanName, {this, breakUp});
+}

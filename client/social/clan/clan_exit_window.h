@@ -1,0 +1,19 @@
+// Leaving a clan, or breaking it up.
+#pragma once
+
+#include "client/social/clan/clan_manage_ui.h"
+
+class ClanExitWindow : public ClanManageSubWindow {
+public:
+    engine::Ref<ClanMarkUI> _markUI;
+    engine::Ref<engine::Label> _name, _creatDate, _master, _memberCount, _record, _rank;
+    engine::Ref<engine::SceneObject> _breakBtn;
+    HAS_FIELDS(ClanExitWindow)
+
+    void ShowMenu() override;
+    void OnBreakUpClan();
+    void OnWithDrawClan();
+
+private:
+    void AskToBreak();
+};

@@ -1,0 +1,241 @@
+#include "client/social/clan/clan_hub.h"
+
+#include "client/login/my_info.h"
+#include "client/net/clan_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
+#include "client/social/clan/clan.h"
+#include "client/social/clan/clan_interwork.h"
+#include "client/social/clan/my_clan_info.h"
+
+using namespace QivServerCommon::ClanProtocol;
+using QivSignalR::eConnectAddressType;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+Clan_Interwork& Store() { return Clan_Interwork::Now(); }
+MyClanInfo& Mine() { return MyClanInfo::Instance(); }
+
+// Asks, and hands on what comes of it. Nothing can be pressed meanwhile. One refusal may be an answer, too.
+template <class Answer, class Message, class Take>
+void Ask(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
+         int alsoAnswers = eRtn_Success) {
+    const auto answered = [take, callback, alsoAnswers](const Answer& answer) {
+        if (answer.RS != eRtn_Success && answer.RS != alsoAnswers)
+            return Clan::Instance().OnErrorMessage(answer.RS);
+        take(answer);
+        callback();
+    };
+    Manager::Request<Answer>(eHubType::clan, request, {&hub, answered}, true);
+}
+
+// The same, for what takes long enough to say so on the clan page.
+template <class Answer, class Message, class Take>
+void AskAndWait(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
+                int alsoAnswers = eRtn_Success) {
+    Clan::Instance().SetWaitPage(true);
+    Ask<Answer>(hub, request, take, callback, alsoAnswers);
+}
+
+constexpr auto kNothing = [](const auto&) {};
+
+enum MemberList : int { kWaiting, kMembers };
+
+}  // namespace
+
+// ---- the connection ----
+
+bool ClanHub::Connect() {
+    if (Manager::IsAlive(eConnectAddressType::clan)) return false;
+    isLoggedIn_ = false;
+    QivSignalR::ClanHub::Connecting({this, &ClanHub::req_login}, {this, &ClanHub::OnClosed});
+    return true;
+}
+
+bool ClanHub::IsLoggingIn() const { return !isLoggedIn_ && Manager::IsAlive(eConnectAddressType::clan); }
+
+// Later requests end by themselves; before the login nobody has asked anything yet.
+void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
+    if (!isLoggedIn_) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
+}
+
+void ClanHub::req_login() {
+    REQ_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    const auto known = [this] {
+        _LobbyClanUiUpdate();
+        Clan::Instance().OnReceiveClanState();
+    };
+    const auto answered = [this, known](const ANS_LOGIN&) {
+        isLoggedIn_ = true;
+        req_clan_info({this, known});
+    };
+    Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, answered}, true);
+}
+
+// ---- clans ----
+
+void ClanHub::req_clan_info(OnRequestResult callback) {
+    if (!Mine().Ukey.empty()) _cu = Mine().Ukey;
+    REQ_CLAN_INFO request;
+    request.CU = _cu;
+    AskAndWait<ANS_CLAN_INFO>(
+        *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
+}
+
+void ClanHub::LookForNews() {
+    if (!isLoggedIn_ || !Manager::IsAlive(eConnectAddressType::clan)) return;
+    const auto answered = [this](const ANS_CLAN_INFO& answer) {
+        if (answer.RS != eRtn_Success || answer.S == static_cast<int>(Mine().State)) return;
+        ans_clan_state(answer);
+        _LobbyClanUiUpdate();
+        Clan::Instance().OnReceiveClanState();
+    };
+    REQ_CLAN_INFO request;
+    request.CU = _cu;
+    Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, answered});
+}
+
+// Without a clan what was known of the last one stays, but for its key: that would keep it in the lobby.
+void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
+    MyClanInfo& mine = Mine();
+    mine.State = static_cast<eClanJoinStatus>(answer.S);
+    const bool belongs = mine.State == eClanJoinStatus::eJoinClan;
+    mine.SetClanUkey(belongs ? answer.ci.CU : "");
+    if (!belongs) Store().ForgetMembers();
+    if (mine.State == eClanJoinStatus::eNoneState) return;
+    mine.SetInfo(answer.ci);
+    mine.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
+    _cu = answer.ci.CU;
+    if (mine.State == eClanJoinStatus::eJoinWating) Store().sSignClanInfo = answer.ci;
+}
+
+void ClanHub::req_clan_list(OnRequestResult callback) {
+    AskAndWait<ANS_RECOMMEND_CLAN_LIST>(
+        *this, REQ_RECOMMEND_CLAN_LIST(),
+        [](const ANS_RECOMMEND_CLAN_LIST& answer) { Store().sRecommandClanData = answer.cl; }, callback);
+}
+
+void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
+    REQ_CLAN_SEARCH request;
+    request.ST = static_cast<std::uint8_t>(type);
+    request.SS = name;
+    const auto searched = [](const ANS_CLAN_SEARCH& answer) {
+        auto& found = Store().sSearchClanInfo;
+        found = answer.RS == eRtn_Success ? std::optional(answer.ci) : std::nullopt;
+    };
+    AskAndWait<ANS_CLAN_SEARCH>(*this, request, searched, callback, eRtn_DB_Clan_Dont_Exist);
+}
+
+// ---- coming and going ----
+
+void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
+    REQ_CLAN_CREATE request;
+    request.CN = info.CN;
+    request.DSC = info.DSC;
+    request.JT = info.JT;
+    request.MI = info.MI;
+    const auto founded = [this](const ANS_CLAN_CREATE& answer) {
+        _cu = answer.CU;
+        Mine().SetClanUkey(_cu);
+    };
+    AskAndWait<ANS_CLAN_CREATE>(*this, request, founded, callback);
+}
+
+void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
+    REQ_CLAN_JOIN request;
+    request.CU = CU;
+    const auto joined = [this, CU, callback](const ANS_CLAN_JOIN& answer) {
+        _cu = CU;
+        if (answer.JT != static_cast<int>(eClanJoinType::eAuto)) return callback();
+        Mine().State = eClanJoinStatus::eJoinClan;
+        req_clan_info(Clan::Instance().OnReceiveClanState);
+    };
+    AskAndWait<ANS_CLAN_JOIN>(*this, request, joined, {});
+}
+
+void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
+    const auto cancelled = [](const ANS_CLAN_JOIN_CANCEL&) { Mine().State = eClanJoinStatus::eNoneState; };
+    Ask<ANS_CLAN_JOIN_CANCEL>(*this, REQ_CLAN_JOIN_CANCEL(), cancelled, callback);
+}
+
+void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
+    REQ_CLAN_LEAVE request;
+    request.CU = _cu;
+    request.MU = targetUKey;
+    const auto left = [](const ANS_CLAN_LEAVE&) {
+        Mine().State = eClanJoinStatus::eLeave;
+        Mine().SetClanUkey("");
+    };
+    AskAndWait<ANS_CLAN_LEAVE>(*this, request, left, callback);
+}
+
+void ClanHub::req_break_up_clan(OnRequestResult callback) {
+    REQ_BREAK_CLAN request;
+    request.CU = _cu;
+    const auto broken = [](const ANS_BREAK_CLAN&) { Mine().SetClanUkey(""); };
+    AskAndWait<ANS_BREAK_CLAN>(*this, request, broken, callback);
+}
+
+// ---- members ----
+
+void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
+    REQ_CLAN_MEMBER_LIST request;
+    request.T = kMembers;
+    request.CU = _cu;
+    request.LI = index;
+    const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
+        for (const ClanMember& member : answer.ml) Store().AddClanMember(member);
+    };
+    Ask<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
+}
+
+void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
+    Store().sMemberInfo.reset();
+    REQ_CLAN_FIND_MEMBER request;
+    request.CU = _cu;
+    request.NN = name;
+    const auto found = [](const ANS_CLAN_FIND_MEMBER& answer) {
+        if (!answer.mu.UKey.empty()) Store().sMemberInfo = answer.mu;
+    };
+    AskAndWait<ANS_CLAN_FIND_MEMBER>(*this, request, found, callback);
+}
+
+// Who is sent away leaves, as far as the server is concerned.
+void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
+    if (cmd == eClanCommandType::ToExile) {
+        REQ_CLAN_LEAVE request;
+        request.CU = _cu;
+        request.MU = uKey;
+        return AskAndWait<ANS_CLAN_LEAVE>(*this, request, kNothing, callback);
+    }
+    const auto grade = cmd == eClanCommandType::ToClanMaster      ? eClanMemberGrade::Leader
+                       : cmd == eClanCommandType::ToClanSubMaster ? eClanMemberGrade::SubLeader
+                                                                  : eClanMemberGrade::NormalMember;
+    REQ_CLAN_CHANGE_MEMBER_GRADE request;
+    request.MU = uKey;
+    request.MG = static_cast<std::uint8_t>(grade);
+    request.CU = _cu;
+    AskAndWait<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kNothing, callback);
+}
+
+void ClanHub::req_wait_sign_user(OnRequestResult callback) {
+    Store().sWaitingUserData.clear();
+    REQ_CLAN_MEMBER_LIST request;
+    request.T = kWaiting;
+    request.CU = _cu;
+    const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
+        for (const ClanMember& user : answer.ml) Store().AddSignUser(user);
+    };
+    AskAndWait<ANS_CLAN_MEMBER_LIST>(*this, request, listed, callback);
+}
+
+void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback) {
+    REQ_CLAN_JOIN_ACCEPT request;
+    request.CU = _cu;
+    request.MU = ukey;
+    request.T = isAllow;
+    Ask<ANS_CLAN_JOIN_ACCEPT>(*this, request, kNothing, callback);
+}

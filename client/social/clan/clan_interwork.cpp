@@ -1,0 +1,37 @@
+#include "client/social/clan/clan_interwork.h"
+
+#include <algorithm>
+
+#include "engine/core/process_state.h"
+
+Clan_Interwork& Clan_Interwork::Now() { return engine::ProcessState::Of<Clan_Interwork>(); }
+
+void Clan_Interwork::ConnectClanHub(int) { Now()._clanHub.Connect(); }
+
+// ---- members ----
+
+// Who is known keeps his place in the list.
+void Clan_Interwork::AddClanMember(const ClanMember& member) {
+    const auto known = std::ranges::find(sMemberData, member.UKey, &ClanMember::UKey);
+    if (known == sMemberData.end())
+        sMemberData.push_back(member);
+    else
+        *known = member;
+    sLastIndex = std::max(sLastIndex, member.Idx);
+}
+
+void Clan_Interwork::ForgetMembers() {
+    sMemberData.clear();
+    sLastIndex = -1;
+}
+
+// ---- who asks to join ----
+
+void Clan_Interwork::AddSignUser(const ClanMember& user) {
+    if (std::ranges::count(sWaitingUserData, user.UKey, &ClanMember::UKey) == 0)
+        sWaitingUserData.push_back(user);
+}
+
+void Clan_Interwork::removeSingUser(const std::string& Ukey) {
+    std::erase_if(sWaitingUserData, [&](const ClanMember& user) { return user.UKey == Ukey; });
+}

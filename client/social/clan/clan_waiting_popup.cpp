@@ -1,0 +1,47 @@
+#include "client/social/clan/clan_waiting_popup.h"
+
+#include "client/social/clan/clan_interwork.h"
+#include "client/social/clan/my_clan_info.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(ClanWaitingPopup, ClanManageSubWindow, _list, _none)
+FIELDS(ClanWaitingUserElement, void, _rank, _name, _signUpDay)
+METHODS(ClanWaitingUserElement, AllowClan, ReJectClan)
+REGISTER_COMPONENT(ClanWaitingPopup)
+REGISTER_COMPONENT(ClanWaitingUserElement)
+
+void ClanWaitingPopup::ShowMenu() {
+    ClanManageSubWindow::ShowMenu();
+    _list._pageUiRoot->onPage = {this, &ClanWaitingPopup::UpdatePageView};
+    UpdatePageView(0);
+}
+
+void ClanWaitingPopup::UpdatePageView(int page) {
+    const auto& users = Clan_Interwork::Now().sWaitingUserData;
+    _none->SetActive(users.empty());
+    _list.UpdatePageView<ClanWaitingUserElement>(page, users);
+}
+
+void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
+    Owner().SetActive(info != nullptr);
+    if (!info) return;
+    user_ = *info;
+    _rank->text = ClanMemeberSimpleElement::RankOf(info->P);
+    _name->text = info->NN;
+    _signUpDay->text = info->JD;
+}
+
+void ClanWaitingUserElement::Answer(bool isAllow) {
+    const auto answered = [this, isAllow, user = user_] {
+        auto& store = Clan_Interwork::Now();
+        store.removeSingUser(user.UKey);
+        if (isAllow) {
+            store.AddClanMember(user);
+            ++MyClanInfo::Instance().ClanMemberCount;
+        }
+        Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
+    };
+    Clan_Interwork::Now()._clanHub.req_allow_sign_user(user_.UKey, isAllow, {this, answered});
+}

@@ -1,0 +1,156 @@
+#include "client/social/mail/mail_box_rows.h"
+
+#include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/data/text_filter.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using Utils::Etc;
+
+FIELDS(MailBoxUiItem, InventoryUiItem, _disable)
+FIELDS(MailBoxUIElement, void, _enable, _disable, _sendDate, _title, _remainTime, _msg, _uiItem)
+FIELDS(MailBoxUILetterElement, MailBoxUIElement, _limitContentLengthCount)
+FIELDS(MailBoxUIMailDetail, void, _root, _title, _sender, _msg, _recieveDay, _uiItem, _takeBtn)
+FIELDS(MailBoxLetterUI::LetterDetail, void, _root, _sender, _msg, _recieveDay)
+FIELDS(MailBoxLetterUI::Letter, void, _root, _sender, _msg)
+FIELDS(MailBoxLetterUI, void, _letterDetail, _sendLetter, _letterTaps)
+METHODS(MailBoxUIElement, OnClick)
+METHODS(MailBoxUILetterElement, OnClickTrash)
+METHODS(MailBoxUIMailDetail, Hide, OnClickTake, OnClickRemove)
+METHODS(MailBoxLetterUI, OnClickTap, OnClickReplyBtnAtLetterDetail, OnClickRemove, OnClickSendLetter)
+REGISTER_COMPONENT(MailBoxUiItem)
+REGISTER_COMPONENT(MailBoxUIElement)
+REGISTER_COMPONENT(MailBoxUILetterElement)
+REGISTER_COMPONENT(MailBoxUIMailDetail)
+REGISTER_COMPONENT(MailBoxLetterUI)
+
+namespace {
+
+// Texts of mails come from others: the labels show them as they are, without mark-up.
+void ShowText(const Ref<Label>& label, const std::string& text) {
+    if (!label) return;
+    label->markup = false;
+    label->text = text;
+}
+
+void Ask(int question, const Handler<>& yes) {
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, question, yes, {});
+}
+
+}  // namespace
+
+// ---- the item ----
+
+void MailBoxUiItem::Show(const MailBox& mail, const MailActions& actions) {
+    Owner().SetActive(mail.ID != 0);
+    if (mail.ID == 0) return;
+    const int seconds = Etc::HourToSecond(mail.IEH);
+    const auto item = ItemManager::MakeItem(mail.ID, seconds, false, mail.IEH, mail.C);
+    auto* itemUi = new ItemUI::MailItem;
+    const auto askToRemove = [remove = actions.removeItem] { Ask(100827, remove); };
+    itemUi->_getItem = mail.IT == 1 ? Handler<>(this, askToRemove) : actions.getItem;
+    SetItemUi(itemUi);
+    if (item) itemUi->UpdateUi(*this, *item);
+    if (item && item->kind == ItemBase::Kind::fixedItem && seconds == -1 && _remainText)
+        _remainText->SetText(Format("{0:N0}", mail.C));
+    if (_disable) _disable->SetActive(mail.IT == 1);
+}
+
+// ---- rows ----
+
+void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
+    actions_ = std::move(actions);
+    if (_enable) _enable->SetActive(mail != nullptr);
+    if (_disable) _disable->SetActive(mail == nullptr);
+    if (mail) Fill(*mail);
+}
+
+void MailBoxUIElement::Fill(const MailBox& mail) {
+    ShowText(_sendDate, mail.RD);
+    ShowText(_title, mail.TT);
+    ShowText(_msg, mail.DES);
+    ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
+    if (_uiItem) _uiItem->Show(mail, actions_);
+}
+
+void MailBoxUILetterElement::Fill(const MailBox& note) {
+    const auto most = static_cast<std::size_t>(_limitContentLengthCount);
+    const bool whole = Utf16Length(note.DES) < most;
+    ShowText(_sendDate, note.RD);
+    ShowText(_title, note.SN);
+    ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
+}
+
+void MailBoxUILetterElement::OnClickTrash() { Ask(100363, actions_.removeItem); }
+
+// ---- an open mail ----
+
+void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
+    actions_ = std::move(actions);
+    taken_ = mail.IT == 1;
+    _root->SetActive(true);
+    ShowText(_title, mail.TT);
+    ShowText(_sender, mail.SN);
+    ShowText(_msg, mail.DES);
+    ShowText(_recieveDay, mail.RD);
+    _takeBtn->SetEnabled(!taken_);
+    _uiItem->Show(mail,
+                  {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}});
+}
+
+void MailBoxUIMailDetail::OnClickTake() {
+    Hide();
+    actions_.getItem();
+}
+
+void MailBoxUIMailDetail::OnClickRemove() {
+    Ask(taken_ ? 100827 : 100826, {this, &MailBoxUIMailDetail::Remove});
+}
+
+void MailBoxUIMailDetail::Remove() {
+    Hide();
+    actions_.removeItem();
+}
+
+// ---- notes ----
+
+void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter) {
+    _sendMail = std::move(sendMail);
+    _removeLetter = std::move(removeLetter);
+    _currentMailData.reset();
+}
+
+void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
+    _currentMailData = mail ? std::optional(*mail) : std::nullopt;
+    for (std::size_t i = 0; i < _letterTaps.size(); ++i) _letterTaps[i]->SetSelect(i == std::size_t(type));
+    _letterDetail._root->SetActive(type == ReceiveLetter && mail);
+    _sendLetter._root->SetActive(type == SendLetter);
+    if (type == SendLetter) {
+        _sendLetter._sender->text = mail ? mail->SN : "";
+        _sendLetter._msg->text.clear();
+    } else if (mail) {
+        ShowText(_letterDetail._sender, mail->SN);
+        ShowText(_letterDetail._msg, mail->DES);
+        ShowText(_letterDetail._recieveDay, mail->RD);
+    }
+}
+
+void MailBoxLetterUI::OnClickTap(Type type) {
+    const auto open = _currentMailData;
+    Show(type, type == SendLetter && open ? &*open : nullptr);
+}
+
+void MailBoxLetterUI::OnClickReplyBtnAtLetterDetail() { OnClickTap(SendLetter); }
+
+void MailBoxLetterUI::OnClickRemove() {
+    if (_currentMailData) _removeLetter(_currentMailData->UID);
+}
+
+void MailBoxLetterUI::OnClickSendLetter() {
+    for (const auto& input : {_sendLetter._sender, _sendLetter._msg})
+        if (input->text.empty()) return input->Focus();
+    const std::string &to = _sendLetter._sender->text, &text = _sendLetter._msg->text;
+    _sendMail(to, TextFilter::SlangFilter::Instance().ChatFiltering(text));
+}

@@ -1,0 +1,130 @@
+#include "client/social/mail/mail_box_ui.h"
+
+#include <algorithm>
+
+#include "client/core/ui/page_buttons.h"
+#include "client/core/ui/popup_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/net/protocol/return_type.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+
+FIELDS(MailBoxUI, UiContents, _taps, _pageRoot, _pages, _waitingPage, _emptyPage, _bottomBtns, _removeAllBtn,
+       _getAllBtn, _mailDetail, _letterSystem)
+METHODS(MailBoxUI, OnClickMailBoxType, OnClick_Exit, OnClick_RecevieAll, OnClick_RemoveAll)
+REGISTER_COMPONENT(MailBoxUI)
+
+void MailBoxUI::OnCreated() {
+    _pages->onPage = {this, &MailBoxUI::UpdatePageView};
+    _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox});
+}
+
+void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    const std::string& argument = contentsInfo->argm;  // "to,Kim" opens a note to her
+    _writeTo = argument.substr(std::min(argument.find(',') + 1, argument.size()));
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
+bool MailBoxUI::Show() {
+    const bool begins = UiContents::Show();
+    _currentType = eMailBoxType::eMax;
+    OnClickMailBoxType(_writeTo.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
+    if (!_writeTo.empty()) {
+        MailBox answered;
+        answered.SN = _writeTo;
+        _letterSystem->Show(MailBoxLetterUI::SendLetter, &answered);
+    }
+    return begins;
+}
+
+void MailBoxUI::Exit() {
+    toTake_.clear();
+    _waitForUiContentsShow.Release();
+    UiContents::Exit();
+}
+
+void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
+
+void MailBoxUI::OnClick_RecevieAll() {
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100829, {this, &MailBoxUI::StartRecevieAll},
+                                  {});
+}
+
+void MailBoxUI::OnClick_RemoveAll() {
+    const auto removeAll = [this] { req_delete_mailbox(0); };
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100825, {this, removeAll}, {});
+}
+
+// ---- boxes and pages ----
+
+void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
+    if (tap == _currentType) return;
+    _currentType = tap;
+    for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == static_cast<std::size_t>(tap));
+    _mailDetail->Hide();
+    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    _letterSystem->Owner().SetActive(tap == eMailBoxType::eNoteBox);
+    _bottomBtns->SetActive(tap != eMailBoxType::eNoteBox);
+    req_mailbox_list();
+}
+
+void MailBoxUI::UpdatePageView(int page) {
+    _pageSave[static_cast<std::size_t>(_currentType)] = page;
+    UpdateView();
+}
+
+void MailBoxUI::UpdateView() {
+    const auto box = static_cast<std::size_t>(_currentType);
+    for (std::size_t i = 0; i < _pageRoot.size(); ++i) _pageRoot[i]->SetActive(i == box);
+    const auto rows = _pageRoot[box]->GetAllBelow<MailBoxUIElement>();
+
+    const int perPage = static_cast<int>(rows.size());
+    const int pages = PageButtons::PagesFor(static_cast<int>(sData.size()), perPage);
+    const int page = std::clamp(_pageSave[box], 0, std::max(pages - 1, 0));  // the last one may have gone
+    if (!sData.empty()) _pageSave[box] = page;                               // else the list may still come
+    _pages->Show(page, pages);
+
+    auto next = static_cast<std::size_t>(page * perPage);
+    for (const auto& row : rows) {
+        UpdateMailElement(*row, next < sData.size() ? &sData[next] : nullptr);
+        ++next;
+    }
+    _emptyPage->SetActive(sData.empty());
+    _removeAllBtn->SetEnabled(!sData.empty());
+    _getAllBtn->SetEnabled(std::ranges::count(sData, 0, &MailBox::IT) > 0);
+}
+
+void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {
+    if (!mail) return element.UpdateInfo(nullptr, {});
+    const MailActions actions{{},
+                              {this, [this, uid = mail->UID] { req_delete_mailbox(uid); }},
+                              {this, [this, uid = mail->UID] { req_take_mailbox(uid); }}};
+    const auto open = [this, mail = *mail, actions] {
+        if (_currentType == eMailBoxType::eNoteBox)
+            _letterSystem->Show(MailBoxLetterUI::ReceiveLetter, &mail);
+        else
+            _mailDetail->UpdateInfo(mail, actions);
+    };
+    element.UpdateInfo(mail, {{this, open}, actions.removeItem, actions.getItem});
+}
+
+// ---- what the player hears ----
+
+void MailBoxUI::StartWaiting() { _waitingPage->SetActive(true); }
+
+void MailBoxUI::EndWaiting(int result) {
+    static constexpr std::pair<int, int> texts[] = {
+        {eRtn_DB_MailBox_Dont_Exist, 110315}, {eRtn_DB_NoteBox_Dont_Exist, 110315},
+        {eRtn_MailBox_Not_Found_UID, 110315}, {eRtn_MailBox_Already_Take, 110316},
+        {eRtn_MailBox_DB_Error, 1759},        {eRtn_NoteBox_Dont_Send_Me, 110313},
+        {eRtn_NoteBox_Msg_OverFlow, 110314}};
+    _waitingPage->SetActive(false);
+    if (result == 0) return;
+    const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
+    Tell(UILabelEx::GetString(known == std::end(texts) ? 100459 : known->second));
+}
+
+void MailBoxUI::Tell(const std::string& text) {
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, text, {}, {});
+}

@@ -1,0 +1,158 @@
+// What the mail screen asks the server. Until the answer is there nothing can be pressed.
+#include <algorithm>
+
+#include "client/core/etc.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/social/clan/clan_interwork.h"
+#include "client/social/mail/mail_box_ui.h"
+#include "engine/core/text.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+using QivSignalR::eHubType;
+using QivSignalR::Manager;
+
+namespace {
+
+int Deadline(int seconds) { return seconds == -1 ? -1 : seconds + static_cast<int>(World::now->clock.real); }
+
+std::string NameOfItem(int id) {
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(id) : nullptr;
+    return item ? UILabelEx::GetString(item->NameStringID) : "";
+}
+
+}  // namespace
+
+// Clans write when they take somebody, or send him away.
+void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
+    LobbyScene::AddNewEventIndicator("mail");
+    Clan_Interwork::Now()._clanHub.LookForNews();
+}
+
+// ---- lists ----
+
+void MailBoxUI::req_mailbox_list() {
+    StartWaiting();
+    sData.clear();
+    UpdateView();
+    _emptyPage->SetActive(false);  // nobody knows yet
+    if (_currentType == eMailBoxType::eNoteBox) {
+        Manager::Request<ANS_NOTEBOX_LIST>(eHubType::lobby, REQ_NOTEBOX_LIST(),
+                                           {this, &MailBoxUI::ans_notebox_list}, true);
+    } else {
+        REQ_MAILBOX_LIST request;
+        request.MT = MailType();
+        Manager::Request<ANS_MAILBOX_LIST>(eHubType::lobby, request, {this, &MailBoxUI::ans_mailbox_list},
+                                           true);
+    }
+}
+
+void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
+    EndWaiting(answer.RS);
+    sData = answer.ML;
+    for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
+    UpdateView();
+}
+
+void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
+    EndWaiting(answer.RS);
+    for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
+    UpdateView();
+}
+
+// ---- taking ----
+
+void MailBoxUI::req_take_mailbox(int uid) {
+    StartWaiting();
+    REQ_TAKE_MAILBOX request;
+    request.UID = uid;
+    request.MT = MailType();
+    Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
+}
+
+void MailBoxUI::StartRecevieAll() {
+    toTake_.clear();
+    for (const MailBox& mail : sData)
+        if (mail.IT == 0) toTake_.push_back(mail.UID);
+    std::ranges::reverse(toTake_);
+    if (toTake_.empty()) return;
+    _waitForUiContentsShow = IgnoreUiEventManager::HoldFor("OnClick_RecevieAll");
+    TakeNext();
+}
+
+void MailBoxUI::TakeNext() {
+    const int uid = toTake_.back();
+    toTake_.pop_back();
+    req_take_mailbox(uid);
+}
+
+// One by one, or as part of all: the player hears once, at the end.
+void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
+    if (answer.RS == 0) Receive(answer);
+    if (answer.RS == QivSignalR::kNoAnswer) toTake_.clear();  // the others wouldn't get one either
+    if (!toTake_.empty()) return TakeNext();
+
+    _waitForUiContentsShow.Release();
+    const int taken = std::exchange(currentReceiveItemCount, 0);
+    EndWaiting(taken ? 0 : answer.RS);
+    if (taken) Tell(Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), lastItem_, taken - 1));
+    UpdateView();
+}
+
+void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
+    const auto mail = std::ranges::find(sData, answer.UID, &MailBox::UID);
+    if (mail == sData.end()) return;
+    mail->IT = 1;
+    mail->ERT = Deadline(answer.ERT);
+    lastItem_ = NameOfItem(mail->ID);
+    ++currentReceiveItemCount;
+
+    if (answer.II.UID == 0) {
+        if (mail->C > 1) lastItem_ = Format("{0:N0} {1}", mail->C, lastItem_);
+        return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
+    }
+    ItemManager::CreateItem(answer.II);
+    ItemManager::Add_Inven_NewItem(answer.II.UID);
+    if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
+}
+
+// ---- deleting ----
+
+void MailBoxUI::req_delete_mailbox(int uid) {
+    StartWaiting();
+    REQ_DELETE_MAILBOX request;
+    request.UID = uid;
+    request.MT = MailType();
+    request.RT = uid <= 0;
+    Manager::Request<ANS_DELETE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_delete_mailbox},
+                                         true);
+}
+
+void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
+    EndWaiting(answer.RS);
+    std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
+    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    UpdateView();
+}
+
+// ---- notes ----
+
+void MailBoxUI::req_send_mail(const std::string& userName, const std::string& message) {
+    StartWaiting();
+    REQ_SEND_NOTE request;
+    request.SN = userName;
+    request.DES = message;
+    Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail}, true);
+}
+
+void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
+    EndWaiting(answer.RS);
+    if (answer.RS != 0) return;  // what he wrote stays
+    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    Tell(UILabelEx::GetString(100367));
+}

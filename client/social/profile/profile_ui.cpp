@@ -1,0 +1,139 @@
+#include "client/social/profile/profile_ui.h"
+
+#include <algorithm>
+
+#include "client/core/ui/message_manager.h"
+#include "client/lobby/lobby_scene.h"
+#include "client/login/my_info.h"
+#include "client/net/manager.h"
+#include "client/social/profile/profile.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using namespace QivServerCommon::LobbyProtocol;
+
+FIELDS(ProfileRecordLabel, void, Subject, Record)
+FIELDS(ProfileRecordSub, void, SubTitle)
+FIELDS(ProfileRecordElement, void, TitleName, OpenSub, SubRoot)
+METHODS(ProfileRecordElement, OnClickOpenSub)
+FIELDS(ProfileUIRecord, void, NickName, ClanName, Level, Experience, ExperienceValueBar, Rank, element)
+FIELDS(ProfileUI, UiContents, ProfileRecord, TabBtn)
+METHODS(ProfileUI, OnClickClose)
+FIELDS(MyRankUI, RankUI)
+REGISTER_COMPONENT(ProfileRecordLabel)
+REGISTER_COMPONENT(ProfileRecordSub)
+REGISTER_COMPONENT(ProfileRecordElement)
+REGISTER_COMPONENT(ProfileUIRecord)
+REGISTER_COMPONENT(ProfileUI)
+REGISTER_COMPONENT(MyRankUI)
+
+// ---- the page ----
+
+void ProfileUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    const std::string& argument = contentsInfo->argm;  // the mark of a popup, then maybe the key
+    const std::size_t comma = argument.find(',');
+    _ukey = comma == std::string::npos ? "" : argument.substr(comma + 1);
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
+bool ProfileUI::Show() {
+    const bool begins = UiContents::Show();
+    TabBtn[0]->SetText(120);
+    if (!_ukey.empty()) {
+        ShowRecord(_ukey);
+        return begins;
+    }
+    ProfileRecord->Owner().SetActive(false);
+    QivSignalR::Manager::Request<ANS_USER_PROFILE>(QivSignalR::eHubType::lobby, REQ_USER_PROFILE(),
+                                                   {this, &ProfileUI::OnProfile}, true);
+    return begins;
+}
+
+void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
+    const auto& profile = answer.userlog;
+    if (profile.UKey.empty()) {
+        MessageManager::AddMessage(100459, 2);
+        return;
+    }
+    Profile::sData().Set(profile.UKey, profile);
+    ShowRecord(MyInfo::Instance().UKey);
+}
+
+void ProfileUI::ShowRecord(const std::string& ukey) {
+    SetTabBtn(0);
+    ProfileRecord->Init(ukey);
+}
+
+void ProfileUI::SetTabBtn(std::size_t num) {
+    for (std::size_t i = 0; i < TabBtn.size(); ++i) TabBtn[i]->SetSelect(i == num);
+}
+
+void ProfileUI::OnClickClose() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
+
+// ---- the record ----
+
+void ProfileUIRecord::Init(const std::string& ukey) {
+    Owner().SetActive(true);
+    const auto* profile = Profile::sData().Find(ukey);
+    if (!profile) return;
+
+    const int exp = profile->userbaselog.empty() ? 0 : profile->userbaselog[0];
+    int level, currentExp, nextExp;
+    float rate;
+    Profile::GetValues(exp, level, currentExp, nextExp, rate);
+    NickName->text = profile->NN;
+    ClanName->text = profile->CN;
+    Level->text = Format(UILabelEx::GetString(100455), level);
+    Experience->text = Format("{0} / {1} ({2}%)", currentExp, nextExp, rate);
+    ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
+    if (Rank) Rank->UpdateUI(exp);
+
+    element->TitleName->SetStringID(121);
+    element->SetOpen(true);
+    const auto groups = ProfileSubInfo::ListOf(*profile);
+    const auto views = Owner().GetAllBelow<ProfileRecordSub>();
+    for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Set(groups[i]);
+}
+
+void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::ListOf({})); }
+
+void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
+    const auto views = SubRoot->GetAllBelow<ProfileRecordSub>();
+    if (views.size() != 1) return;
+    for (std::size_t i = 1; i < groups.size(); ++i)
+        Copy(&views[0]->Owner(), SubRoot)->Get<ProfileRecordSub>()->Create(groups[i]);
+    views[0]->Create(groups[0]);
+}
+
+void ProfileRecordElement::SetOpen(bool isOpen) {
+    SubRoot->SetActive(isOpen);
+    OpenSub->SetLocalRotation(FromAngles({0, 0, isOpen ? 0 : 90}));
+}
+
+void ProfileRecordSub::Create(const ProfileSubInfo& group) {
+    constexpr float kStep = 20;
+    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
+    if (lines.size() != 1) return;
+    SceneObject& line = lines[0]->Owner();
+    for (std::size_t i = 1; i < group._recordList.size(); ++i)
+        Copy(&line, line.Parent())->Get<ProfileRecordLabel>()->Subject->left.offset +=
+            kStep * static_cast<float>(group._recordList[i]._interval);
+    lines[0]->Subject->left.offset += kStep * static_cast<float>(group._recordList[0]._interval);
+}
+
+void ProfileRecordSub::Set(const ProfileSubInfo& group) {
+    SubTitle->text = group._titleName;
+    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
+    for (std::size_t i = 0; i < std::min(group._recordList.size(), lines.size()); ++i)
+        lines[i]->SetLabel(group._recordList[i]._recordTitle, group._recordList[i]._recordValue);
+}
+
+void ProfileRecordLabel::SetLabel(const std::string& subject, const std::string& record) {
+    Subject->text = subject.substr(0, subject.find(','));
+    Record->text = record;
+}
+
+// ---- the player's badge ----
+
+void MyRankUI::OnCreated() { MyInfo::Instance().AddRankUI(this); }

@@ -1,0 +1,301 @@
+// Monsters of a raid: the host's client thinks for them, a server sends its orders to all, and all carry them
+// out.
+#include "client/ai/monsters/display_attribute.h"
+#include "client/ai/monsters/npc.h"
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/pve_mode.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/asset_bundle_manager.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
+#include "client/world/models/qiv_gv_model_factory.h"
+#include "engine/animation/animator.h"
+#include "engine/assets/bundle.h"
+#include "engine/core/files.h"
+#include "engine/core/random.h"
+#include "engine/navigation/nav_agent.h"
+#include "engine/navigation/navigation.h"
+#include "engine/physics/collider.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+
+using namespace engine;
+using namespace PVE;
+using QivData::GameData;
+using QivServerCommon::GameProtocol::StageInfo;
+
+namespace {
+
+constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4;  // rows
+constexpr int kMonster = 1000, kOther = 1001;                       // their numbers
+constexpr int kMe = 9;
+
+struct RaidMonsters : testing::Test {
+    HubStandIn servers;
+    Stage stage;
+    std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
+    GameMode* mode = nullptr;
+    std::vector<std::string> blows;  // as the server hears of them
+    std::size_t heard = 0;
+    bool passesOn = true;
+
+    RaidMonsters() {
+        const char* layers[] = {"GVModel", "HitBox_BL", "HitBox_GR", "WorldModel", "AssistCollider"};
+        for (std::size_t i = 0; i < std::size(layers); ++i) stage.world.layers[8 + i] = layers[i];
+        GameData::SetZombieTable(R"([
+            {"ID":1,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
+            {"ID":2,"ScriptName":"ScoutZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":8,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
+            {"ID":3,"ScriptName":"AssaultZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
+            {"ID":4,"ScriptName":"TitanBossAi","BundleName":"titan","HP":1000,"MoveSpeed":5,"Acceleration":20,"Attack_Range":9,"Serch_Range":60,"Attack_rate":2,"isBoss":1}])");
+        std::string map;
+        for (const auto& [model, controller] :
+             {std::pair("walker", "monster_controller"), std::pair("titan", "titan_controller")}) {
+            bundle->Add(controller,
+                        StateMachine::Read(
+                            ReadFile("content/animation/" + std::string(controller) + ".json").value()));
+            const std::string layout = R"({"DisplayAttribute": {"_Animator": "body"}, "children": [
+                {"name": "body", "scale": [2.25, 2.25, 2.25], "Animator": {"controller": ")" +
+                                       std::string(controller) + R"("}, "DummyAniEvent": {}, "children": [
+                    {"name": "chest", "HitBox": {"type": "Body"}, "BoxCollider": {}}]}]})";
+            bundle->Add(model, Template::Read(model, [&](const std::string&) { return layout; }));
+            map += (map.empty() ? "[" : ",") + (R"({"Name":")" + std::string(model)) +
+                   R"(","QivABData":"models"})";
+        }
+        GameData::SetDataInfoTable(map + "]");
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
+        Define::QivGVModelFactory().Init();
+
+        const auto ground = Create("ground")->Add<NavGround>();
+        ground->mesh = NavMesh::Build({{-50, 0, -50}, {-50, 0, 50}, {50, 0, 50}, {50, 0, -50}},
+                                      {0, 1, 2, 0, 2, 3}, {.radius = 1, .height = 4});
+        const auto floor = Create("floor");
+        floor->layer = 11;
+        floor->SetPosition({0, -0.5f, 0});
+        floor->Add<BoxCollider>()->size = {100, 1, 100};
+
+        QivSignalR::Manager::Init();
+        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
+                                               "http://game_server");
+        QivSignalR::GameHub::Connecting({}, {});
+        Create("GameMain")->Add<QivClient>();
+        stage.Frames(1);
+        GameRoom::currentRoomInfo().MI = 75;
+        mode = GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid);
+        mode->AddGamePlayerComponent(*Create("me"));  // who only thinks for monsters
+        mode->GetGamePlayer()->EnterMyInfo(kMe, 0, "me");
+        PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMe;
+    }
+
+    // One of them at the middle of stage 1, and the players at these places.
+    NormalZombieSyncObject& Begin(int kind, const std::vector<glm::vec3>& places, bool withOther = false) {
+        std::string points = R"({"_index":50,"_type":2},{"_index":51,"_type":2,"_pos":{"x":0,"y":0,"z":-3}})";
+        std::vector<Ref<Game3rdPlayer>> players;
+        for (const glm::vec3& place : places) {
+            const int index = static_cast<int>(players.size());
+            points += R"(,{"_type":1,"_vbspt":)" + std::to_string(index) + "}";
+            const auto player =
+                players.emplace_back(mode->Create3rdPlayer("key" + std::to_string(index), index));
+            player->ukey = "key" + std::to_string(index);
+            player->playerIndex = index;
+            Put(index, place);
+        }
+        MapTool::DataV2::MapDataManager::LoadDone(
+            R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1,"_spawnPointDataList":[)" + points +
+            R"(]},{"_id":2,"_stageNumber":1}]}]})");
+        StageInfo first, second;
+        first.ID = 1;
+        first.mil = {{kMonster, static_cast<std::uint8_t>(kind), 50, 100}, {kOther, kDrifter, 51, 100}};
+        first.sml = {kMonster};
+        if (withOther) first.sml.push_back(kOther);
+        second.ID = 2;
+        Manager::Instance().Init();
+        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, players), Manager::kDone);
+        Manager::Instance().SetPause(false);
+        Run(0.02);
+        return dynamic_cast<NormalZombieSyncObject&>(*Manager::Instance().GetLiveNpc(kMonster));
+    }
+    void Put(int player, const glm::vec3& place) {
+        mode->Get3rdPlayer(player)->OnRespawn(place, {1, 0, 0, 0});
+    }
+
+    // Time goes on, and the server passes on to this client what it says of monsters.
+    void Run(double seconds) {
+        for (double end = stage.world.clock.game + seconds - 0.001; stage.world.clock.game < end;) {
+            stage.Frames(1);
+            Manager::Instance().Update(0.02f);
+            for (; heard < servers.sent.size(); ++heard) {
+                const auto& [hub, method, text] = servers.sent[heard];
+                if (method == "FUNC_UPDATE_MONSTER_ATTACK_PLAYER") blows.push_back(text);
+                if (method != "FUNC_UPDATE_MONSTER_VELOCITY_ROTATION" || !passesOn) continue;
+                const auto move =
+                    FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_VELOCITY_ROTATION>(text);
+                Manager::Instance().AddSyncInfo(std::make_shared<SyncMove>(
+                    move.UID, Manager::Instance()._gameFrame + 0.3f, move.vFromPos, move.vToPos));
+            }
+        }
+    }
+    template <class Is>
+    bool Until(Is is, double seconds = 15) {
+        for (const double end = stage.world.clock.game + seconds; stage.world.clock.game < end; Run(0.02))
+            if (is()) return true;
+        return false;
+    }
+    static glm::vec3 PlaceOf(const NPC& monster) { return monster._modelObj->Owner().Global().position; }
+};
+
+}  // namespace
+
+TEST_F(RaidMonsters, OfAllKindsWalkToTheirPreyAndStrikeIt) {
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        auto& monster = Begin(kind, {{0, 0, 25}});
+        ASSERT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }));
+        blows.clear();
+        ASSERT_TRUE(Until([&] { return !blows.empty(); }));
+        EXPECT_TRUE(monster.IsPlaying(monster.kAttack));
+        EXPECT_NE(blows[0].find(R"("UID":1000,"VI":0)"), std::string::npos) << blows[0];
+        EXPECT_LT(glm::distance(PlaceOf(monster), {0, 0, 25}), 5.1f);
+        EXPECT_LT(glm::distance(PlaceOf(monster), monster.GetPos()), 0.5f) << "maps show it elsewhere";
+
+        // He walks round it: the next blow follows him there.
+        Put(0, PlaceOf(monster) + glm::vec3(0, 0, -4));
+        ASSERT_TRUE(Until([&] { return blows.size() > 1; }, 6)) << "it freezes after its first blow";
+        EXPECT_LT(monster._modelObj->Owner().Global().Forward().z, -0.9f);
+
+        mode->Get3rdPlayer(0)->IsDead = true;
+        Run(3);
+        blows.clear();
+        Run(3);
+        EXPECT_TRUE(blows.empty());
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
+TEST_F(RaidMonsters, AreHurtByARocketThatHitsThemFarAboveTheirFeet) {
+    const auto& monster = Begin(kTitan, {{0, 0, 25}});
+    monster._modelObj->GetHitBox(eHitBoxType::Body)
+        ->Owner()
+        .SetPosition(monster.GetPos() + glm::vec3(0, 6, 0));
+    WEAPONINFO rocket;
+    rocket.fRange = 14;
+    rocket.fAmmoDamage = 130;
+    const auto hurt = [&](const glm::vec3& away) {
+        return PVEMode::Now()->CheckAIBomb(kMe, rocket, monster.GetPos() + away);
+    };
+    EXPECT_EQ(hurt({0, 6, 2}), std::vector<std::int16_t>{kMonster});
+    EXPECT_TRUE(hurt({0, 12, 2}).empty());
+}
+
+TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
+    auto& monster = Begin(kDrifter, {{0, 0, 20}});
+    auto& manager = Manager::Instance();
+    const std::size_t sent = servers.sent.size();
+    EXPECT_LT(PlaceOf(monster).y, -1) << "it is to rise";
+    Run(1);
+    EXPECT_EQ(monster._modelObj->Owner().Local().position.y, 0);
+    EXPECT_EQ(PlaceOf(monster), glm::vec3(0, PlaceOf(monster).y, 0));
+    manager.AddSyncInfo(
+        std::make_shared<SyncMove>(kMonster, manager._gameFrame + 0.3f, glm::vec3(0), glm::vec3(0, 0, 10)));
+    Run(0.2);
+    EXPECT_FALSE(monster.IsPlaying(monster.kWalk)) << "it isn't time";
+    Run(0.2);
+    EXPECT_TRUE(monster.IsPlaying(monster.kWalk));
+    ASSERT_TRUE(Until([&] { return monster.IsPlaying(monster.kIdle); })) << "it walks on the spot";
+    EXPECT_NEAR(PlaceOf(monster).z, 8, 0.3f);
+    manager.AddSyncInfo(std::make_shared<SyncState>(kMonster, 1));
+    EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kAttack); }, 1.1));
+    Run(2);
+    EXPECT_EQ(servers.sent.size(), sent) << servers.sent.back().method;
+
+    // It falls, lies there for a while, and hears no more orders.
+    const auto model = monster._modelObj;
+    monster.UpdateDead();
+    manager.AddSyncInfo(std::make_shared<SyncMove>(kMonster, 0, glm::vec3(0), glm::vec3(0, 0, -10)));
+    Run(3.9);
+    EXPECT_TRUE(monster.IsPlaying(monster.kDeath));
+    EXPECT_FALSE(model->Owner().GetBelow<Collider>()->Enabled());
+    EXPECT_TRUE(manager.GetLiveNpc(kMonster));
+    Run(0.3);
+    EXPECT_FALSE(manager.GetLiveNpc(kMonster));
+    EXPECT_LT(model->Owner().Global().position.y, -900);
+}
+
+TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
+    auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}, {4, 0, 4}, {0, 0, 45}}));
+    using enum TitanBossAi::eBossState;
+    ASSERT_TRUE(Until([&] { return titan._bossState == moveingAttack; }, 200)) << "one time in five";
+    blows.clear();
+    ASSERT_TRUE(Until([&] { return !blows.empty(); }, 3));
+    EXPECT_EQ(blows.size(), 2u) << "all at once, but for who is far away";
+    EXPECT_TRUE(titan.IsPlaying(titan.movingAttack));
+    const double first = stage.world.clock.game;
+    ASSERT_TRUE(Until([&] { return blows.size() > 2; }, 3));
+    EXPECT_NEAR(stage.world.clock.game - first, 1.5, 0.1);
+    ASSERT_TRUE(Until([&] { return titan._bossState == normal; }, 5));
+    EXPECT_FALSE(titan.IsPlaying(titan.movingAttack));
+    blows.clear();
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20)) << "it stands still after its whirl";
+}
+
+TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
+    Begin(kTitan, {{0, 0, 52}});  // beside the ground
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
+}
+
+TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
+    passesOn = false;
+    const auto& monster = Begin(kDrifter, {{0, 0, 25}});
+    Run(1);
+    passesOn = true;
+    EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }, 5));
+}
+
+TEST_F(RaidMonsters, DoNotStandInEachOther) {
+    const auto& one = Begin(kDrifter, {{0, 0, 25}}, true);
+    const auto other = Manager::Instance().GetLiveNpc(kOther);
+    Run(12);
+    EXPECT_GT(glm::distance(PlaceOf(one), PlaceOf(*other)), 2);
+    EXPECT_LT(glm::distance(PlaceOf(*other), {0, 0, 25}), 7);
+}
+
+TEST_F(RaidMonsters, MakeRoomForWhoComesBack) {
+    const auto& monster = Begin(kDrifter, {{0, 0, 45}});
+    Manager::Instance().MakeRoom({0, 0, -40});
+    EXPECT_NEAR(PlaceOf(monster).z, 0, 0.1f);
+    monster._navMeshAgent->Warp({47, 0, 1});  // with the end of the world behind it
+    Manager::Instance().MakeRoom({45, 0, 1});
+    const glm::vec3 place = monster._navMeshAgent->NextPosition();
+    EXPECT_NEAR(glm::distance(place, {45, place.y, 1}), 15, 2.1f);
+    EXPECT_LT(place.x, 50);
+}
+
+TEST_F(RaidMonsters, StayInTheirStage) {
+    auto& monster = Begin(kDrifter, {{0, 0, 20}});
+    auto& manager = Manager::Instance();
+    EXPECT_EQ(manager.GetBossNpc(), nullptr);
+    manager.SetPause(true);
+    manager.AddSyncInfo(std::make_shared<SyncMove>(kMonster, 0, glm::vec3(0), glm::vec3(0, 0, -10)));
+    const float clock = manager._gameFrame;
+    Run(1);
+    EXPECT_EQ(manager._gameFrame, clock);
+    EXPECT_EQ(manager.StageChange(7), Manager::kNoSuchStage);
+    EXPECT_EQ(manager.StageChange(2), Manager::kDone);
+    manager.SetPause(false);
+    Run(1);
+    EXPECT_TRUE(manager.GetLiveNpcList().empty());
+    EXPECT_FALSE(monster._navMeshAgent);
+    EXPECT_EQ(manager.StageChange(1), Manager::kDone);
+    Run(0.1);
+    EXPECT_TRUE(manager.GetLiveNpc(kMonster));
+}

@@ -1,0 +1,56 @@
+// The waiting room of a raid.
+#include "client/ai/raid/pve_user_viewer.h"
+
+#include "client/data/tables/game_data.h"
+#include "tests/client/screen_kit.h"
+
+using QivData::GameData;
+
+namespace {
+
+struct RaidRoom : ScreenKit {
+    std::vector<std::string> Titles() const {
+        std::vector<std::string> titles;
+        for (const auto& group : root->GetAllBelow<PVERewardPopupSlot>())
+            if (group->Owner().Active() && group->Owner().Parent()->name == "groups")
+                titles.push_back(group->_titleText->text + ":" + std::to_string(Items(*group)));
+        return titles;
+    }
+    static int Items(PVERewardPopupSlot& group) {
+        int shown = 0;
+        for (const auto& item : group._itemSlotRoot->Owner().GetAllBelow<RewardUIItem>())
+            shown += item->Owner().Active();
+        return shown;
+    }
+};
+
+TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
+    GameData::SetStringInfoTable(
+        R"([{"Index":101019,"Value":"{0} coins"},{"Index":101023,"Value":"{0}."},{"Index":7,"Value":"Gold"}])");
+    GameData::SetItemInfoTable(R"([{"ID":1200000002,"LinkID":200000002,"NameStringID":7}])");
+    GameData::SetRewardInfoTable(
+        R"([{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":5}])");
+    GameData::SetZombieRewordInfoTable(R"([
+        {"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":1},{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":1},
+        {"MapID":75,"Mode_Level":0,"Mode_Rank":2,"RewardID":1},{"MapID":75,"Mode_Level":0,"Mode_Rank":3,"RewardID":1},
+        {"MapID":75,"Mode_Level":1,"Mode_Rank":2,"RewardID":1},{"MapID":75,"Mode_Level":1,"Mode_Rank":3,"RewardID":9}])");
+    const auto viewer = Add("parts/room_raid")->Get<PVEUserViewer>();
+    viewer->SetupUiElements();
+    viewer->SetActive(true);
+    GameRoom::RoomInfo room;
+    room.MI = 75;
+    viewer->OnUpdateRoomInfo(room);
+    EXPECT_EQ(viewer->_reviveCoinCountText->text, "0 coins");
+    stage.Frames(1);
+
+    Tap("prizes");
+    EXPECT_EQ(Titles(), (std::vector<std::string>{"1.:2", "2.:1", "3.:1"}));
+    Tap("plate/close");
+    room.RO.D = 1;
+    viewer->OnUpdateRoomInfo(room);
+    Tap("prizes");
+    EXPECT_EQ(Titles(), (std::vector<std::string>{"2.:1", "3.:0"})) << "fewer than before";
+    stage.TakeLog();  // pictures are missing here
+}
+
+}  // namespace

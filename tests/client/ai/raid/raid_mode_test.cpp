@@ -1,0 +1,185 @@
+// What a raid's players may do: take what lies about, pay for boxes, come back for a coin.
+#include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/pve_players.h"
+#include "client/core/qiv_client.h"
+#include "client/data/tables/game_data.h"
+#include "client/data/tables/map_data_manager.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_raid.h"
+#include "client/items/model/item_manager.h"
+#include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/pv_player_viewer.h"
+#include "engine/render/camera.h"
+#include "tests/client/screen_kit.h"
+
+using namespace engine;
+using namespace PVE;
+
+namespace {
+
+struct Raid : ScreenKit {
+    PVEMode* mode = nullptr;
+    GamePlayer* me = nullptr;
+    PVE3rdPlayer* record = nullptr;
+
+    Raid() {
+        QivData::GameData::SetItemInfoTable(
+            R"([{"ID":1210000001,"LinkID":210000001},{"ID":1200000006,"LinkID":200000006}])");
+        QivSignalR::Manager::Init();
+        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
+                                               "http://game_server");
+        QivSignalR::GameHub::Connecting({}, {});
+        Create("GameMain")->Add<QivClient>();
+        stage.Frames(1);
+        mode = dynamic_cast<PVEMode*>(GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid));
+        mode->RegisterPacketMessages();
+        mode->AddGamePlayerComponent(*Create("me"));
+        me = mode->GetGamePlayer().Get();
+        record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
+        mode->Create3rdPlayer("other", 1);
+        record->SetPvePoint(PVEMode::cStartPvePoint);
+        me->SetMy3rdPlayer(record);
+        me->SetDeadState(false);
+    }
+    void Push(const std::string& name, const std::string& json) {
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
+    }
+    long Asked(const std::string& method) const {
+        return std::ranges::count(servers.sent, method, &HubStandIn::Sent::method);
+    }
+};
+
+}  // namespace
+
+TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
+    constexpr int kMedicine = 1210000001, kCost = 1000;
+    EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1007, kCost));
+    EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1008, 0)) << "the first is still on its way";
+    EXPECT_FALSE(mode->SendGetGameConsumable(1009));
+    EXPECT_EQ(Asked("FUNC_UPDATE_STAGE_GET_ITEM"), 1);
+    EXPECT_EQ(record->_pvePoint, kCost);
+
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // somebody else's
+    EXPECT_EQ(mode->Get3rdPlayer(1)->replicationData._hp, 80);
+    EXPECT_FALSE(mode->SendGetGameConsumable(1009));
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":0,"FT":4,"TV":0})");
+    EXPECT_EQ(record->_pvePoint, 0);
+    EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1010, kCost));
+    EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1010, 0));
+
+    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
+    EXPECT_TRUE(mode->SendGetGameConsumable(1009));
+}
+
+TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
+    constexpr int kMedicine = 1210000001, kCost = 1000, kRifle = 5;
+    const auto asksFor = [&](int uid) { return me->SendGetInteractItem(kMedicine, uid, kCost); };
+    ASSERT_TRUE(asksFor(1007));
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":1007,"CI":1,"FT":4,"TV":0})");
+    ASSERT_TRUE(asksFor(1008));
+    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
+    EXPECT_EQ(record->_pvePoint, kCost);
+
+    // A weapon is gone before the server says whose it is.
+    for (const int refusal : {1, 0}) {
+        record->WaitPvePointByServerComfim(0);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1009})");
+        mode->OnRecevieSetGetDropItem(refusal, 1009, kRifle, 0, 90, 30, 30, false);
+        EXPECT_EQ(record->_pvePoint, refusal ? kCost : 0);
+        EXPECT_FALSE(record->IsWaitPvePointByServerComfim());
+    }
+}
+
+TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
+    struct Open : GameMode {
+        static void LendArms(GameMode& mode) {
+            mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+        }
+    };
+    Open::LendArms(*mode);
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 1);
+    auto& cameras = GameCameraManager::Instance();
+    cameras.Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
+    cameras.currentPlayer = 0;
+    Add("ui_ingame/ingamehud");
+    NHUDManager::instance()->InitIalize();
+    mode->Create3rdPlayer("third", 2)->ukey = "third";
+    for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->isParticipate = true;
+    const auto watches = [&](double later) {
+        stage.Advance(later);
+        return cameras.currentState == GameCameraManager::CameraState::ObservePV ? cameras.currentPlayer : -1;
+    };
+    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
+
+    Push("SYNC_DIE", R"({"charIndex":0,"RDW":10})");
+    EXPECT_EQ(watches(5), -1) << "he may still come back";
+    EXPECT_TRUE(menu->IsRevivePopupActive());
+    EXPECT_EQ(watches(6.5), 1) << "his time is over";
+    EXPECT_FALSE(menu->IsRevivePopupActive());
+    EXPECT_TRUE(At("watched/panel")->Active());
+    Push("SYNC_DIE", R"({"charIndex":1,"RDW":10})");
+    EXPECT_EQ(watches(2.5), 2);
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    EXPECT_EQ(watches(0), -1);
+    EXPECT_EQ(cameras.currentPlayer, 0) << "himself, as nobody is left";
+    Push("SYNC_RESPAWN", R"({"charIndex":1})");
+    EXPECT_EQ(watches(0), 1) << "the only one there is";
+    stage.TakeLog();  // nobody has arms or weapons here
+}
+
+// The list comes with the start; the match hears the pushes only once its loading screen is there.
+TEST_F(Raid, KnowsWhoLeadsAndWhoIsGoneWhateverItsClientDoes) {
+    QivSignalR::GameHub::SetSyncLobby();
+    Push("SYNC_STAGE_LIST_INFO",
+         R"({"hostIndex":2,"ul":[{"UKey":"mine","CI":0},{"UKey":"other","CI":1},{"UKey":"third","CI":2}]})");
+    const auto& known = PVEMode::_ansSYNC_STAGE_LIST_INFO();
+    EXPECT_FALSE(mode->IsHost());
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":2})");
+    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    EXPECT_EQ(known.ul.size(), 2u);
+    mode->RegisterPacketMessages();
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    Push("SYNC_CHANGE_HOST", R"({"CI":0})");
+    EXPECT_EQ(known.ul.size(), 1u);
+    EXPECT_TRUE(mode->IsHost());
+    stage.TakeLog();  // there is no HUD
+}
+
+TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
+    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    mode->SendMoveMonster(1000, {}, {});
+    Push("SYNC_CHANGE_HOST", R"({"CI":0})");
+    mode->SendMoveMonster(1000, {}, {});
+    mode->SendMonsterAttack(1000, "other");
+    mode->SendMonsterAttack(1000, "nobody");
+    Push("SYNC_CHANGE_HOST", R"({"CI":1})");
+    mode->SendMonsterState(1000, 1);
+    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
+    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_ATTACK_PLAYER"), 1);
+    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_CHANGE_STATE"), 0);
+}
+
+TEST_F(Raid, TheGoalThatDecidesIsAnnounced) {
+    using enum MapTool::eStageClearCondition;
+    const struct {
+        std::vector<MapTool::StageClearConditionInfo> goals;
+        int title;
+    } stages[] = {{{{limitTime, 240}, {monsterKillCount, 12}}, 101039},
+                  {{{tagetMonsterKill, 4}, {outTime, 60}}, 101041},
+                  {{{outTime, 75}}, 101037},
+                  {{{limitTime, 240}}, -1}};
+    for (const auto& each : stages) {
+        MapTool::DataV2::StageData data;
+        data._stageClearCondList = each.goals;
+        int title = 0, message = 0;
+        std::string icon;
+        EXPECT_EQ(PVEMode::GetStageInfoMessage(data, title, message, icon), each.title != -1);
+        EXPECT_EQ(title, each.title);
+        EXPECT_EQ(message, each.title == -1 ? -1 : each.title + 1);
+    }
+}

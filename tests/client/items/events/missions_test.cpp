@@ -1,0 +1,114 @@
+// Missions: what is known of them, what matches against bots add, and the page that pays rewards.
+#include "client/data/tables/game_data.h"
+#include "client/items/events/mission_rows.h"
+#include "client/items/events/mission_ui.h"
+#include "client/items/model/item_manager.h"
+#include "client/login/my_info.h"
+#include "client/net/lobby_hub.h"
+#include "client/net/manager.h"
+#include "tests/client/screen_kit.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+// Daily missions 1 to 6 want as many matches against bots; 11 to 14 are done once.
+struct MissionPage : Popups {
+    ContentsInfo info;
+
+    MissionPage() {
+        GameData::SetItemInfoTable(R"([{"ID":1200000002,"LinkID":200000002}])");
+        GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002}])");
+        std::string rows;
+        for (const int id : {6, 5, 4, 3, 2, 1, 11, 12, 13, 14})
+            rows += (rows.empty() ? "" : ",") + ("{\"ID\":" + std::to_string(id)) +
+                    (id < 10 ? ",\"Data1\":11" : ",\"Class\":2") + ",\"Value\":" + std::to_string(id) +
+                    ",\"RewardItem\":1200000002,\"RewardValue\":50}";
+        GameData::SetMissionInfoTable("[" + rows + "]");
+        MyInfo::Instance().UKey = "me";
+        QivSignalR::Manager::Init();
+        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "lobby_server",
+                                               "http://lobby");
+        QivSignalR::LobbyHub::Connecting({});
+        stage.Frames(2);
+        std::vector<MissionUI::MissionData> data;
+        for (const int id : {6, 5, 4, 99, 3, 2, 1, 13, 11}) data.push_back({.ID = id});  // 99 is unknown
+        MissionUI::Login(data, {14, 12});
+    }
+    static std::string Shown(MissionUI::MissionType type) {
+        std::string shown;
+        for (const auto& mission : MissionUI::DisplayInfo(type))
+            shown += std::to_string(mission->_id) + ":" + std::to_string(mission->_data.V) +
+                     " -+"[mission->_state] + " ";
+        return shown;
+    }
+};
+
+TEST_F(MissionPage, MatchesAgainstBotsCountAndAreReportedOnce) {
+    EXPECT_EQ(Shown(MissionUI::Special), "13:0  11:0  12:12+ 14:14+ ");
+    EXPECT_FALSE(MissionUI::IsRemainReward());
+    MissionUI::GameEndSync(ModeIndex_TeamDeath);
+    MissionUI::GameEndSync(ModeIndex_BotMode_TD);
+    stage.Frames(2);
+    EXPECT_EQ(Shown(MissionUI::Daily), "1:1- 2:1  3:1  4:1  5:1  6:1  ");
+    EXPECT_TRUE(MissionUI::IsRemainReward());
+    ASSERT_EQ(std::ranges::count(servers.sent, "FUNC_UPDATE_MISSION_DATA", &HubStandIn::Sent::method), 1);
+    EXPECT_NE(servers.sent.back().text.find(R"({"ID":6,"V":1,"IC":false})"), std::string::npos);
+
+    // The server's word holds; and what was completed is open again on the next day.
+    servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":1,"V":0,"IC":true},{"ID":2,"V":2}]})");
+    stage.Frames(2);
+    EXPECT_EQ(Shown(MissionUI::Daily), "1:1+ 2:2- 3:1  4:1  5:1  6:1  ");
+    servers.Push("LobbyHub", "SYNC_NEW_MISSION_DATA", R"({"MD":[{"ID":3,"V":0},{"ID":1,"V":0}]})");
+    stage.Frames(2);
+    EXPECT_EQ(Shown(MissionUI::Daily), "1:0  3:0  ");
+    MissionUI::PlayGameSync(11);
+    EXPECT_EQ(Shown(MissionUI::Daily), "1:1- 3:1  ");
+    stage.TakeLog();
+}
+
+TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
+    servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":5,"V":5}]})");
+    Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
+    stage.Advance(0.5);
+    EXPECT_TRUE(At("dailyRows/row1/later")->SwitchedOn());
+    Tap("pages/2 2");
+    EXPECT_TRUE(At("dailyRows/row2/later")->SwitchedOn());
+    EXPECT_FALSE(At("dailyRows/row3/mission")->Active());
+    servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":150,"MI":{"ID":5,"V":5,"IC":true}})";
+    Tap("dailyRows/row1/claim");
+    stage.Advance(0.2);
+    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(1), 150);
+    Tap("received/okay");
+    EXPECT_TRUE(At("dailyRows/row1/done")->SwitchedOn());
+    EXPECT_EQ(MissionUI::DisplayInfo(MissionUI::Daily).size(), 6u);
+
+    // One that leads on brings the next; a refused one shows how far it really is.
+    Tap("head/special");
+    servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":13,"V":13},{"ID":11,"V":11}]})");
+    stage.Advance(0.2);
+    servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":2800,"MI":{"ID":13,"V":2}})";
+    Tap("specialRows/row1/claim");
+    EXPECT_FALSE(At("received")->Active());
+    EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11- 12:12+ 14:14+ ");
+    servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":200,"MI":{"ID":6,"V":0}})";
+    Tap("specialRows/row2/claim");
+    EXPECT_EQ(Shown(MissionUI::Special), "13:2  11:11+ 12:12+ 14:14+ ");
+    stage.TakeLog();
+}
+
+TEST_F(MissionPage, OnlyTwoQuickTouchesOfTheSameGoodsCount) {
+    const auto one = Create("one", root)->Add<MissionUIGoods>(),
+               two = Create("two", root)->Add<MissionUIGoods>();
+    for (const auto& goods : {one, two}) goods->_doubleClickEvent.Add(Hears(goods->Owner().name));
+    for (const auto& [touched, after] :
+         {std::pair(one, 0.0), {two, 0.1}, {one, 0.1}, {one, 0.5}, {one, 0.1}, {one, 0.1}}) {
+        stage.Advance(after);
+        touched->OnClick();
+    }
+    EXPECT_EQ(Heard(), std::vector<std::string>{"one"});
+    stage.TakeLog();
+}
+
+}  // namespace

@@ -1,0 +1,66 @@
+#include "client/items/events/notification.h"
+
+#include "client/core/qiv_client.h"
+#include "client/items/events/notification_manager.h"
+#include "client/net/hub.h"
+#include "tests/stage.h"
+
+namespace {
+
+struct Notices : testing::Test, engine::Object {
+    engine::Stage stage;
+    engine::Ref<QivClient> client = engine::Create("GameMain")->Add<QivClient>();
+    QivSignalR::Hub hub{QivSignalR::eHubType::lobby};
+    engine::Ref<NotificationManager> shown =
+        stage
+            .Show(R"({ "NotificationManager": { "messageLineElement": "news", "countDownElement": "closing" },
+        "children": [ { "name": "news", "NoticeMessageLineElement": { "flowText": "text", "lineWidget": "bar", "flowText_Tween": "text" }, "children": [
+            { "name": "bar", "active": false, "Widget": { "size": [1000, 45] }, "children": [ { "name": "text", "Label": { "pivot": [0, 0.5] }, "PositionTween": { "enabled": false } } ] } ] },
+          { "name": "closing", "active": false, "NoticeCountDownElement": { "_timeLabel": "." }, "Label": {} } ] })")
+            ->Get<NotificationManager>();
+
+    Notices() { NotificationManager::ShowIn(shown); }
+    void Tell(int type, const std::string& text, int seconds, int passes) {
+        Notification::FUNC_SYNC_NOTICE(
+            hub, {"SYNC_NOTICE",
+                  {R"({"NT":)" + std::to_string(type) + R"(,"M":")" + text + R"(","I":5,"ClosingRemain":)" +
+                   std::to_string(seconds) + R"(,"PlayCnt":)" + std::to_string(passes) + "}"}});
+    }
+    bool Line() { return shown->Owner().Find("bar")->Active(); }
+    std::string Closing() {
+        const auto label = shown->Owner().Find("closing");
+        return label->Active() ? label->Get<engine::Label>()->text : "none";
+    }
+};
+
+TEST_F(Notices, NewsRunAcrossAsOftenAsAsked) {
+    Tell(0, "Hello", 0, 2);
+    for (const bool visible : {true, false, true, false, false}) {
+        stage.Advance(1);
+        EXPECT_EQ(Line(), visible);
+        stage.Advance(visible ? 11.5 : 4.5);
+    }
+    EXPECT_EQ(Notification::Now().notificationLineText, "Hello") << "the next scene shows it again";
+}
+
+TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
+    Tell(1, "Maintenance", 3700, 1);
+    stage.Advance(1.1);
+    EXPECT_EQ(Closing(), "01:39");
+    Tell(1, "Sooner", 3, 1);
+    stage.Advance(1.1);
+    EXPECT_EQ(Closing(), "00:02");
+    Tell(5, "Never mind", 0, 1);
+    EXPECT_EQ(Closing(), "none");
+    EXPECT_FALSE(Line());
+    stage.Advance(5);
+    EXPECT_EQ(client->UserSceneStays, QivClient::eNone);
+    EXPECT_FALSE(Notification::Now().isServerClose);
+
+    Tell(1, "Now", 2, 1);
+    stage.Advance(2.2);
+    EXPECT_FALSE(Notification::Now().isServerClose);
+    EXPECT_NE(stage.TakeLog().find("serverCheckScene"), std::string::npos);
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+#include "client/data/tables/game_data.h"
+#include "client/lobby/rooms/room_list_ui.h"
+#include "client/net/game_hub.h"
+#include "client/net/manager.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+using namespace QivSignalR;
+using QivData::GameData;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+struct RoomPage : testing::Test {
+    engine::HubStandIn servers;
+    engine::Stage stage;
+    ContentsInfo info{eLoadContents::roomlist, "roomlist_new", "", ""};
+    engine::Ref<RoomListUi> page;
+
+    RoomPage() {
+        GameData::SetStringInfoTable(
+            R"([{"Index":98,"Value":"Playing"},{"Index":99,"Value":"Waiting"},{"Index":1,"Value":"Team"},{"Index":2,"Value":"Special"}])");
+        GameData::SetModeInfoTable(R"([{"ModeType":0,"NameStringID":1},{"ModeType":12,"NameStringID":2}])");
+        Manager::Init();
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
+        GameHub::Connecting({}, {});
+        stage.Frames(1);
+        const auto layout = tools::ReadSourceLayout("content", "rooms/roomlist_new");
+        layout->SetActive(false);  // as the lobby's loader leaves it
+        page = engine::Copy(layout.get())->Get<RoomListUi>();
+        stage.TakeLog();
+    }
+    // Titles and players run against the numbers.
+    void List(int rooms) {
+        std::string json;
+        for (int i = rooms; i > 0; --i)
+            json += (json.empty() ? "{\"RN\":" : ",{\"RN\":") + std::to_string(i) + ",\"RT\":\"" +
+                    static_cast<char>('z' - i) + "\",\"ST\":1,\"MC\":" + std::to_string(10 - i) + "}";
+        servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + json + "]}";
+        GameHub::Now()->RequestRoomList({});
+        stage.Frames(1);
+    }
+    // The rows' names are what they are ordered by.
+    Lines Rows() {
+        Lines names;
+        for (const auto& row : page->roomlistElements)
+            if (row->Owner().Active()) names.push_back(row->Owner().name);
+        return names;
+    }
+    int Asked(const std::string& method) {
+        return static_cast<int>(std::ranges::count(servers.sent, method, &engine::HubStandIn::Sent::method));
+    }
+};
+
+TEST_F(RoomPage, FourRoomsStandOnAPage) {
+    List(9);
+    page->Enter(&info, {});
+    EXPECT_EQ(Rows(), (Lines{"0001", "0002", "0003", "0004"}));
+    page->MovePage(2);
+    EXPECT_EQ(Rows(), Lines{"0009"});
+    List(8);
+    page->MovePage(2);
+    EXPECT_EQ(Rows(), (Lines{"0005", "0006", "0007", "0008"})) << "there is no third page any more";
+    List(0);
+    page->MovePage(2);
+    EXPECT_EQ(Rows(), Lines());
+    EXPECT_TRUE(page->emptyRoomList->Active());
+    stage.TakeLog();
+}
+
+TEST_F(RoomPage, HeadsOrderTheWholeList) {
+    List(5);
+    page->Enter(&info, {});
+    for (const auto& [head, rows] : {std::pair("by_title", Lines{"u", "v", "w", "x"}),
+                                     {"by_title", Lines{"y", "x", "w", "v"}},
+                                     {"by_players", Lines{"0005", "0006", "0007", "0008"}}}) {
+        page->Owner().Find(head)->Get<RoomListUiSortBtn>()->UiClickBtn();
+        EXPECT_EQ(Rows(), rows) << head;
+    }
+    stage.TakeLog();
+}
+
+TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
+    List(2);
+    page->Enter(&info, {});
+    EXPECT_FALSE(page->_joinBtn->Enabled());
+    page->OnClickJoinRoom();
+    EXPECT_EQ(Asked("FUNC_ANS_JOIN_ROOM"), 0);
+    page->roomlistElements[1]->UiBtn_Click();
+    EXPECT_TRUE(page->_joinBtn->Enabled());
+    servers.answers["FUNC_ANS_JOIN_ROOM"] = R"({"RS":4})";
+    page->OnClickJoinRoom();
+    stage.Frames(2);
+    EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
+    page->UpdateUi_List();
+    EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().Active()) << "also when the list is shown anew";
+    stage.TakeLog();
+}
+
+TEST_F(RoomPage, ANewListCanBeHadEveryThreeSeconds) {
+    List(1);
+    page->Enter(&info, {});
+    const auto& button = page->_refreshBtn->_enableRefresh;
+    const int before = Asked("FUNC_ANS_ROOM_LIST");
+    for (const auto& [wait, asked, shown] :
+         {std::tuple(0.0, 1, false), {1.0, 1, false}, {2.2, 2, false}, {3.6, 2, true}}) {
+        stage.Advance(wait);
+        if (shown) {
+            EXPECT_TRUE(button->Owner().Active());
+            continue;
+        }
+        page->OnClickRefreshList();
+        EXPECT_EQ(Asked("FUNC_ANS_ROOM_LIST") - before, asked) << "after " << wait;
+        EXPECT_FALSE(button->Owner().Active());
+    }
+    stage.TakeLog();
+}
+
+}  // namespace

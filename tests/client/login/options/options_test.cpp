@@ -1,0 +1,187 @@
+#include "client/core/ui/common_popup.h"
+#include "client/login/my_info.h"
+#include "client/login/options/game_option.h"
+#include "client/login/options/game_option_ui.h"
+#include "client/net/manager.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/world/effects/effect_manager.h"
+#include "engine/application/application.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/settings.h"
+#include "engine/assets/template.h"
+#include "engine/render/quality.h"
+#include "engine/render/screen.h"
+#include "tests/hub_stand_in.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
+using namespace engine;
+using QivServerCommon::BaseProtocol::OptionData;
+
+namespace {
+
+TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
+    Stage stage;
+    OptionData data;
+    data.GQ = 2, data.BM = 1, data.FE = 2, data.BT = 0;
+    data.GBGM = 40, data.GS = 75, data.BMS = 33, data.AMS = 50;
+    GameOption::UpdateOptionData(data);
+    const auto& now = GameOption::Now();
+    EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Low);
+    EXPECT_EQ(Screen::Now().samples, 0);
+    EXPECT_EQ(now.BulletHits, eEffectLevel::Low);
+    EXPECT_EQ(now.GunPointFlash, eEffectLevel::Off);
+    EXPECT_FLOAT_EQ(now.EffectSound, 0.75f);
+    EXPECT_FLOAT_EQ(QivInputManager::MouseSensitivity(), 0.33f);
+    EXPECT_EQ(ToJson(GameOption::ToOptionData()), ToJson(data));
+
+    data.BM = 255;
+    GameOption::UpdateOptionData(data);
+    EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Medium);
+    EXPECT_FLOAT_EQ(now.BgmSound, 1);
+    EXPECT_TRUE(GameOption::IsFireButtonFix());
+    EXPECT_FALSE(GameOption::AimAutoFire());
+}
+
+// Every setting changes what it names, and none of the others.
+TEST(GameOptions, TheyDoWhatTheySay) {
+    Stage stage;
+    GameOption::Init();
+    const Quality medium = Quality::Now();
+    EXPECT_TRUE(medium.corners && medium.tone && medium.rim);
+    GameOption::PostProcessingEnable(false);
+    EXPECT_FALSE(Quality::Now().corners || Quality::Now().tone || Quality::Now().rim);
+    GameOption::SetGraphicQuality(eGraphicQuality::Medium);
+    EXPECT_FALSE(Quality::Now().tone) << "the same quality again is no new one";
+    GameOption::SetGraphicQuality(eGraphicQuality::Low);
+    EXPECT_LT(Quality::Now().resolution, medium.resolution);
+    EXPECT_LT(Quality::Now().detail, medium.detail);
+    GameOption::PostProcessingEnable(true);
+    EXPECT_TRUE(Quality::Now().tone);
+    EXPECT_EQ(Screen::Now().samples, 0) << "edges belong to the quality";
+    GameOption::SetGraphicQuality(eGraphicQuality::High);
+    EXPECT_GT(Quality::Now().shadows, medium.shadows);
+
+    auto& now = GameOption::Now();
+    now.GunPointFlash = eEffectLevel::Off, now.BulletTraceEffect = eEffectLevel::Low,
+    now.BulletHits = eEffectLevel::Off;
+    const std::pair<eEventName, eEffectLevel> kCases[] = {
+        {eEventName::PVMuzzle_Target, eEffectLevel::Off}, {eEventName::GVMuzzle_Target, eEffectLevel::Off},
+        {eEventName::BulletTracer, eEffectLevel::Low},    {eEventName::WoodMark2, eEffectLevel::Off},
+        {eEventName::WoodImpact, eEffectLevel::High},     {eEventName::Smoke, eEffectLevel::High}};
+    for (const auto& [effect, level] : kCases)
+        EXPECT_EQ(GameOption::LevelOf(effect), level) << static_cast<int>(effect);
+}
+
+// The page as it is in the content; there is no lobby around it.
+struct Options : testing::Test {
+    HubStandIn servers;
+    Stage stage;
+    std::shared_ptr<Bundle> sources = tools::OpenSources("content");
+    Ref<SceneObject> root = Create("UI Root");
+    Ref<GameOptionUi> page;
+
+    Options() {
+        const auto popup = std::make_shared<Template>();
+        popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
+        const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
+        QivSignalR::Manager::Init();
+        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::lobby, "l", "http://lobby");
+        QivSignalR::Manager::Connect(QivSignalR::eConnectAddressType::lobby, {QivSignalR::eHubType::lobby},
+                                     {});
+        GameOption::Init();
+        const auto layout = tools::ReadSourceLayout("content", "options/optionpopup_new");
+        page = Copy(layout.get(), root)->Get<GameOptionUi>();
+        page->Enter(nullptr, {});
+        stage.Frames(20);
+    }
+    ~Options() override { stage.TakeLog(); }
+
+    Ref<SceneObject> At(const std::string& path) { return root->Find("page")->Child(path); }
+    void Click(const std::string& path) {
+        stage.Tap(At(path)->Get<TouchArea>());
+        stage.Frames(3);
+    }
+    void Answer(bool yes) {
+        const auto popup = stage.world.Find<CommonPopup>();
+        const auto& buttons = popup->_oneBtnSet._gameObject->Active() ? popup->_oneBtnSet : popup->_twoBtnSet;
+        stage.Tap(yes ? buttons._confirmBtn : buttons._cancelBtn);
+        stage.Frames(3);
+    }
+    std::string Saved() {  // what the server got last
+        std::string saved;
+        for (const auto& call : std::exchange(servers.sent, {}))
+            if (call.method == "FUNC_UPDATE_GAME_OPTION") saved = call.text.substr(call.text.find("OD") + 4);
+        return saved;
+    }
+};
+
+TEST_F(Options, AskNothingOfWhoTurnsFasterSinceTheLastMatch) {
+    for (int i = 0; i < 3; ++i)
+        QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + 0.05f);
+    page->Enter(nullptr, {});
+    EXPECT_FALSE(page->IsOptionChanged());
+}
+
+TEST_F(Options, CountOnceTheyAreSaved) {
+    Click("general/low");
+    Click("general/hitsLess");
+    Click("general/traceLess");
+    Click("general/bgmMore");  // it is at 100
+    Click("general/effectLess");
+    Click("general/turningMore");
+    At("general/scoped")->Get<Slider>()->Set(0.125f);
+    EXPECT_TRUE(page->IsOptionChanged());
+    EXPECT_EQ(GameOption::Now().BulletHits, eEffectLevel::High);
+    EXPECT_EQ(Saved(), "");
+    Click("general/save");
+    Answer(true);
+    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":51,"AMS":12}})");
+    EXPECT_FALSE(page->IsOptionChanged());
+
+    Click("general/defaults");
+    Answer(false);
+    EXPECT_EQ(Saved(), "");
+    EXPECT_EQ(GameOption::Now().GraphicQuality, eGraphicQuality::Low);
+    Click("general/defaults");
+    Answer(true);
+    EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":50,"AMS":50}})");
+}
+
+TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
+    Click("tabs/tab_Control");
+    EXPECT_FALSE(At("general")->Active());
+    Click("controls/follows");
+    EXPECT_FALSE(GameOption::IsFireButtonFix());
+    EXPECT_TRUE(At("controls/follows")->Get<UIButtonContainer>()->isSelected());
+    EXPECT_FALSE(At("controls/fixed")->Get<UIButtonContainer>()->isSelected());
+}
+
+TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
+    for (const auto& [key, shown] : {std::pair{std::string(64, 'a'), "aaaaaaaa"}, {"short567", "sh"}}) {
+        MyInfo::Instance().UKey = key;
+        page->Enter(nullptr, {});
+        EXPECT_EQ(page->_uidText->text, shown);
+    }
+}
+
+TEST_F(Options, ACouponHas16Letters) {
+    Click("tabs/tab_Coupon");
+    const auto coupon = At("coupon/coupon")->Get<Input>();
+    Application::Now().SetClipboard("0123456789abcdefghij");
+    Click("coupon/paste");
+    EXPECT_EQ(coupon->text, "0123456789abcdef");
+    servers.answers["FUNC_ANS_COUPON_REWARD"] = R"({"RS":3052})";
+    Click("coupon/redeem");
+    EXPECT_EQ(servers.sent.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
+    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101009));
+    EXPECT_FALSE(At("coupon/waiting")->Active());
+    Answer(true);
+    servers.sent.clear();
+    coupon->text = "0123456789abcde";
+    Click("coupon/redeem");
+    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(101006));
+    EXPECT_TRUE(servers.sent.empty());
+}
+
+}  // namespace
