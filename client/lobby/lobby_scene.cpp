@@ -461,34 +461,3 @@ void LobbyScene::LogoutMoveToLoginScene() {
     Manager::CloseAll();
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }
-
-// ---- a button of the menu ----
-
-FIELDS(LobbySceneBtn, void, key, focusSprite, indicator, _closedIcon, onClickBtn)
-METHODS(LobbySceneBtn, OnClickBtn)
-REGISTER_COMPONENT(LobbySceneBtn)
-
-void LobbySceneBtn::OnCreated() { SetFocus(false); }
-
-void LobbySceneBtn::SetFocus(bool focus) {
-    if (focusSprite) focusSprite->Owner().SetActive(focus);
-}
-
-void LobbySceneBtn::SetIndicator(bool value, bool selfOff) {
-    if (!indicator) return;
-    indicatorSelfOff = selfOff;
-    indicator->Owner().SetActive(value);
-}
-
-void LobbySceneBtn::SetClosedIcon(bool closed) {
-    IsClosed = closed;
-    if (_closedIcon) _closedIcon->SetActive(closed);
-}
-
-void LobbySceneBtn::OnClickBtn() {
-    if (indicatorSelfOff) {
-        SetIndicator(false, true);
-        LobbyScene::RemoveNewEventIndicator(key);
-    }
-    onClickBtn();
-}

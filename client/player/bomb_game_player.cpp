@@ -1,4 +1,5 @@
-// The local player of a bomb match: where and when he may plant or defuse, and what ends it early.
+#include "client/player/bomb_game_player.h"
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_c4_have_ui.h"
@@ -10,8 +11,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/player/game_player_object.h"
-#include "client/player/mode_players.h"
-#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"

@@ -1,7 +1,5 @@
 #include "client/player/game_player.h"
 
-#include <algorithm>
-
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
@@ -14,7 +12,6 @@
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/match/qiv_scene_manager.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player_object.h"
 #include "client/player/mode_players.h"
 #include "client/player/pv_player_viewer.h"
@@ -230,13 +227,4 @@ void GamePlayer::OnCommandOn_Suicide() {
 
 int GamePlayer::GetEnemyHitBoxLayer() const {
     return static_cast<int>(World::now->layers.Mask({team != 0 ? "HitBox_GR" : "HitBox_BL"}));
-}
-
-// ---- the modes' own ----
-
-void TMGamePlayer::Initialize() { GamePlayer::Initialize(); }
-void TMGamePlayer::RespawnWait() { GamePlayer::RespawnWait(5); }
-void DMGamePlayer::Initialize() { GamePlayer::Initialize(); }
-int DMGamePlayer::GetEnemyHitBoxLayer() const {
-    return static_cast<int>(World::now->layers.Mask({"HitBox_GR", "HitBox_BL"}));
 }

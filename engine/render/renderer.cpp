@@ -3,12 +3,9 @@
 #include <algorithm>
 
 #include "engine/render/camera.h"
-#include "engine/render/light.h"
 #include "engine/render/roll.h"
 #include "engine/render/scenery.h"
-#include "engine/render/sky.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/world.h"
 
 namespace engine {
 
@@ -17,28 +14,9 @@ FIELDS(MeshRenderer, Renderer, mesh)
 FIELDS(SkinnedRenderer::Part, void, mesh, bone, material)
 FIELDS(SkinnedRenderer, Renderer, parts)
 FIELDS(SpriteRenderer, Renderer, texture, colour, pixelsPerUnit)
-FIELDS(Light, void, kind, colour, strength, range, shadows, reach, burns)
-FIELDS(Sky, void, top, rise, horizon, haze, hazeFrom, hazeTo, hazeMost)
 REGISTER_COMPONENT(MeshRenderer)
 REGISTER_COMPONENT(SkinnedRenderer)
 REGISTER_COMPONENT(SpriteRenderer)
-REGISTER_COMPONENT(Light)
-REGISTER_COMPONENT(Sky)
-
-void Light::OnSwitchedOn() {
-    since_ = World::now->clock.game;
-    Roll<Light>::Enter(this);
-}
-void Light::OnSwitchedOff() { Roll<Light>::Leave(this); }
-
-float Light::Strength() const {
-    if (kind != Kind::Flash) return strength;
-    return strength *
-           std::max(0.0f, 1 - static_cast<float>(World::now->clock.game - since_) / std::max(burns, 1e-3f));
-}
-
-void Sky::OnSwitchedOn() { Roll<Sky>::Enter(this); }
-void Sky::OnSwitchedOff() { Roll<Sky>::Leave(this); }
 void Renderer::OnSwitchedOn() { Roll<Renderer>::Enter(this); }
 void Renderer::OnSwitchedOff() { Roll<Renderer>::Leave(this); }
 

@@ -3,7 +3,6 @@
 #include <map>
 
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
@@ -11,17 +10,10 @@
 #include "engine/assets/template.h"
 #include "engine/core/process_state.h"
 #include "engine/input/controls.h"
-#include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
-
-FIELDS(CommonPopup::ButtonSet, void, _gameObject, _confirmBtn, _cancelBtn)
-FIELDS(CommonPopup, void, _background, _titleLabel, _contentLabel, _oneBtnSet, _twoBtnSet)
-FIELDS(TextViewPopup, void, _titleText, _contentText, _scrollBar, _exitBtn)
-REGISTER_COMPONENT(CommonPopup)
-REGISTER_COMPONENT(TextViewPopup)
 
 struct PopupManager::State {
     Ref<CommonPopup> common;
@@ -104,61 +96,6 @@ void PopupManager::SetCommonPopupMessage(const std::string& newMsg) {
     if (const auto& popup = State::Now().common) popup->_contentLabel->text = newMsg;
 }
 
-void CommonPopup::ButtonSet::Show(const PopupManager::Action& confirm,
-                                  const PopupManager::Action& cancel) const {
-    if (_confirmBtn) _confirmBtn->onClick.Set(confirm);
-    if (_cancelBtn) _cancelBtn->onClick.Set(cancel);
-    _gameObject->SetActive(true);
-}
-
-void CommonPopup::ButtonSet::Hide() const {
-    if (_confirmBtn) _confirmBtn->onClick.Clear();
-    if (_cancelBtn) _cancelBtn->onClick.Clear();
-    if (_gameObject) _gameObject->SetActive(false);
-}
-
-void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
-                       PopupManager::Action confirm, PopupManager::Action cancel) {
-    _issueToken.Take();
-    _titleLabel->text = title;
-    _contentLabel->text = content;
-    SceneObject& words = _contentLabel->Owner();
-    if (!_contentPlace) _contentPlace = words.Local().position;
-    words.SetLocalPosition(*_contentPlace + glm::vec3(0, title.empty() ? 20 : 0, 0));
-    _oneBtnSet.Hide();
-    _twoBtnSet.Hide();
-    const auto thenHide = [this](PopupManager::Action action) {
-        return PopupManager::Action(this, [this, action] {
-            Hide();
-            action();
-        });
-    };
-    if (popupType != ePopupType::NoneButton)
-        (popupType == ePopupType::OneButton ? _oneBtnSet : _twoBtnSet)
-            .Show(thenHide(confirm), thenHide(cancel));
-    Owner().SetSiblingIndex(~std::size_t(0));
-    Owner().SetActive(true);
-    QivCursor::FollowPopup();
-}
-
-// To leave a question is to say no; what only informs has been read.
-void CommonPopup::OnFrame() {
-    if (!_issueToken.TakesBackKey()) return;
-    const auto& answer = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn()
-                             ? _twoBtnSet._cancelBtn
-                             : _oneBtnSet._confirmBtn;
-    if (answer) answer->onClick();
-}
-
-void CommonPopup::Hide() {
-    _contentLabel->text.clear();
-    _oneBtnSet.Hide();
-    _twoBtnSet.Hide();
-    Owner().SetActive(false);
-    _issueToken.Release();
-    QivCursor::FollowPopup();
-}
-
 // ---- the text view ----
 
 void PopupManager::ShowTextViewPopup(const PopupText& title, const PopupText& content) {
@@ -174,24 +111,3 @@ void PopupManager::SetTermsOfService(const std::string& text) { State::Now().ter
 void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Now().privacyPolicy = text; }
 void PopupManager::ShowTermsOfServicePopup() { ShowTextViewPopup(101150, State::Now().termsOfService); }
 void PopupManager::ShowPrivacyPolicyPopup() { ShowTextViewPopup(101151, State::Now().privacyPolicy); }
-
-void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
-
-void TextViewPopup::Show(const std::string& title, const std::string& content) {
-    _issueToken.Take();
-    Owner().SetSiblingIndex(~std::size_t(0));
-    Owner().SetActive(true);
-    _titleText->SetText(title);
-    _contentText->Clear();
-    _contentText->Add(content);
-    _contentText->scroll = 0;
-}
-
-void TextViewPopup::OnFrame() {
-    if (_issueToken.TakesBackKey()) Hide();
-}
-
-void TextViewPopup::Hide() {
-    Owner().SetActive(false);
-    _issueToken.Release();
-}

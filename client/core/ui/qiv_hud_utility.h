@@ -1,6 +1,8 @@
 // Helpers for the HUD and other screens.
 #pragma once
 
+#include <glm/vec3.hpp>
+
 #include "engine/core/signal.h"
 #include "engine/scene/component.h"
 #include "engine/ui/widget.h"

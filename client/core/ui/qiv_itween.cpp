@@ -1,13 +1,11 @@
 #include "client/core/ui/qiv_itween.h"
 
 #include <array>
-#include <cmath>
 #include <span>
 #include <unordered_map>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/core/ui/qiv_hud_utility.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -102,51 +100,4 @@ void QivItween::Stop(const Target& targetObj) {
     if (found == all.end()) return;
     for (RoutineHandle& one : found->second) one.Stop();
     all.erase(found);
-}
-
-// ---- QivHudUtility ----
-
-namespace {
-
-Routine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
-    co_await Seconds(waitTime);
-    func();
-}
-
-}  // namespace
-
-void QivHudUtility::ITweenInitalize() { QivItween::Initalize(); }
-
-float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward) {
-    const float lengths = glm::length(attackerDir) * glm::length(playerForward);
-    if (lengths == 0) return 0;
-    const float angle =
-        glm::degrees(std::acos(glm::clamp(glm::dot(attackerDir, playerForward) / lengths, -1.0f, 1.0f)));
-    return glm::cross(playerForward, attackerDir).y < 0 ? 360 - angle : angle;
-}
-
-RoutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {
-    return func.Alive() ? component.StartRoutine(WaitForFuctionStart(waitTime, std::move(func)))
-                        : RoutineHandle();
-}
-
-RoutineHandle QivHudUtility::StartFadeOut(Component& component, Ref<Widget> widget, float alpha, float time) {
-    return component.StartRoutine(StartFadeOut(std::move(widget), alpha, time));
-}
-
-Routine QivHudUtility::StartFadeOut(Ref<Widget> widget, float alpha, float time) {
-    const double start = World::now->clock.real;
-    const float from = widget->alpha;
-    for (float part = 0; widget && time > 0 && part < 1;) {
-        co_await NextFrame();
-        if (!widget) co_return;
-        part = std::min(static_cast<float>(World::now->clock.real - start) / time, 1.0f);
-        widget->alpha = std::lerp(from, alpha, part);
-    }
-}
-
-float QivHudUtility::LerpDegrees(float start, float end, float amount) {
-    if (std::abs(end - start) > 180) (start < end ? start : end) += 360;
-    const float angle = start + (end - start) * amount;
-    return angle >= 0 && angle <= 360 ? angle : std::fmod(angle, 360.0f);
 }

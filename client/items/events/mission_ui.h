@@ -55,7 +55,7 @@ public:
     void OnClickMissionType(MissionType _type);
     void OnClickCloseBtn();
 
-    // ---- mission_progress.cpp: what is known of all missions, whether the page is open or not ----
+    // ---- mission_ui_progress.cpp: what is known of all missions, whether the page is open or not ----
 
     // What the server says when the player comes into the lobby. Before it nothing is known.
     static void Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission);

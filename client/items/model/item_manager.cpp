@@ -1,19 +1,16 @@
 #include "client/items/model/item_manager.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "client/core/define.h"
 #include "client/data/texture_manager.h"
 #include "client/items/model/inventory.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
-#include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/scene/world.h"
+#include "client/player/weapons/weapon_info.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 using engine::Owned;
-using QivData::GameData;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 using Kind = ItemBase::Kind;
@@ -24,42 +21,6 @@ struct ItemManager::State : engine::Object {
 
     static State& Now() { return engine::ProcessState::Of<State>(); }
 };
-
-// ---- what an item is ----
-
-void ItemBase::Set(int count, int remainTime, bool isActive, int expireHour, bool applyRealTime) {
-    ItemCount = count;
-    this->isActive = isActive;
-    expiredHour = static_cast<std::int16_t>(expireHour);
-    this->remainTime = remainTime;
-    if (remainTime == -1 || !applyRealTime) return;
-    const auto end = remainTime + static_cast<std::int64_t>(engine::World::now->clock.real);
-    this->remainTime = static_cast<int>(std::min<std::int64_t>(end, std::numeric_limits<int>::max()));
-}
-
-const QivData::ItemInfoTable::Info* ItemBase::data() const {
-    const auto* table = GameData::getItemInfoTable();
-    return table ? table->GetItem(itemID) : nullptr;
-}
-
-const WEAPONINFO* WeaponItem::linkData() const { return WeaponButeManager::GetWeaponInfo(itemID); }
-eWeaponClass WeaponItem::weaponClass() const {
-    return linkData() ? linkData()->nWeaponClass : WEAPON_CLASS_NUM;
-}
-eEquipSlot WeaponItem::equipSlot() const { return linkData() ? linkData()->equipSlot : eEquipSlot::None; }
-
-const QivData::CharacterInfoTable::Info* CharacterItem::linkData() const {
-    const auto* table = GameData::getCharacterInfotable();
-    return table ? table->GetItem(linkItemID()) : nullptr;
-}
-
-const QivData::CostumeTable::Info* CostumeItem::linkData() const {
-    const auto* table = GameData::getInCostumeTable();
-    return table ? table->GetItem(linkItemID()) : nullptr;
-}
-eEquipSlot CostumeItem::equipSlot() const {
-    return linkData() ? static_cast<eEquipSlot>(linkData()->EquipSlot) : eEquipSlot::None;
-}
 
 namespace {
 

@@ -1,5 +1,5 @@
-// What a player is to the others: his name and numbers, his weapon, his voice. See remote_movement.cpp for
-// where he goes and how he suffers.
+// What a player is to the others: his name and numbers, his weapon, his voice. See
+// game_3rd_player_movement.cpp for where he goes and how he suffers.
 #include "client/player/remote/game_3rd_player.h"
 
 #include "client/core/define.h"

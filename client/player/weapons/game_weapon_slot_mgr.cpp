@@ -1,11 +1,7 @@
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 
-#include "client/core/define.h"
-#include "client/core/qiv_client.h"
-#include "client/data/json_loader.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/base_protocol.h"
-#include "client/player/weapons/weapon_bute_manager.h"
 
 using namespace engine;
 
@@ -17,56 +13,10 @@ eEquipSlot SlotOf(int number) { return static_cast<eEquipSlot>(number); }
 
 }  // namespace
 
-// ---- a weapon in a slot ----
-
-void PlayerWeapon::Initialize(int itemID) {
-    weaponItemID = itemID;
-    weaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
-    enable = weaponInfo != nullptr;
-}
-
-void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {
-    CurMaxAmmo = maxAmmo;
-    CurAmmo = curAmmo;
-    Magazine = magazine;
-    SyncAmmoHud();
-}
-
-void PlayerWeapon::SyncAmmoHud() { OnAmmoChange(CurrentEquipedSlot, CurAmmo, CurMaxAmmo); }
-
-void PlayerWeapon::ProcFire() {
-    if (CurAmmo <= 0) return;
-    --CurAmmo;
-    SyncAmmoHud();
-}
-
-bool PlayerWeapon::ProcReload() {
-    if (!CanReload()) return false;
-    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
-    const bool oneByOne = weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne;
-    const int moved = oneByOne ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
-    CurMaxAmmo -= moved;
-    CurAmmo += moved;
-    const auto client = Define::QivClient();
-    const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (mode && mode->gameModeIndex == ModeIndex_BotMode_TD && weaponInfo)  // in training it never runs out
-        SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
-    SyncAmmoHud();
-    return true;
-}
-
-void PlayerWeapon::SetAmmoByLocalData(const WEAPONINFO& weapon,
-                                      const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
-    const auto buffed = [&](ItemFuncType type) {
-        return static_cast<int>(ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
-    };
-    const int magazine = buffed(ItemFuncType::AdditionalAmmo_Absolute);
-    OnSetAmmo(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute) - magazine, magazine, magazine);
-}
-
 // ---- the slots ----
 
-void GameWeaponSlotMgr::InitByServerData(const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
+void GameWeaponSlotMgr::InitByServerData(
+    const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
         Owned<PlayerWeapon> weapon(new PlayerWeapon);
@@ -118,7 +68,8 @@ eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet(Weapon& weapon) const {
 std::vector<eEquipSlot> GameWeaponSlotMgr::GetEmptySlotList() const {
     std::vector<eEquipSlot> empty;
     for (const int slot : kWeapons)
-        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); !weapon || !weapon->enable) empty.push_back(SlotOf(slot));
+        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); !weapon || !weapon->enable)
+            empty.push_back(SlotOf(slot));
     return empty;
 }
 
@@ -141,14 +92,13 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
     return weapon;
 }
 
-GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo, int curAmmo,
-                                                     int magazine) {
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int maxAmmo,
+                                                     int curAmmo, int magazine) {
     auto& weapon = _currentEquipWeapons[slot];
     if (!weapon) {
         weapon = Owned<PlayerWeapon>(new PlayerWeapon);
-        weapon->OnAmmoChange.Add({this, [this](eEquipSlot at, int current, int reserve) {
-                                      OnAmmoChange(at, current, reserve);
-                                  }});
+        weapon->OnAmmoChange.Add(
+            {this, [this](eEquipSlot at, int current, int reserve) { OnAmmoChange(at, current, reserve); }});
     }
     const Weapon replaced = weapon.get();
     replaced->Initialize(weaponItemID);

@@ -6,9 +6,9 @@
 #include "client/data/data_util.h"
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
+#include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
-#include "engine/scene/transform.h"
 
 using QivData::GameData;
 using Row = QivData::WeaponInfo::Info;
@@ -36,24 +36,27 @@ void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& tabl
 }
 
 // One row of a recoil table, from columns of three numbers.
-void ReadShotReact(const Row& row, std::initializer_list<Column> columns, std::array<SHOTREACT, 13>& entries) {
+void ReadShotReact(const Row& row, std::initializer_list<Column> columns,
+                   std::array<SHOTREACT, 13>& entries) {
     std::size_t at = 0;
     for (const Column column : columns) {
         std::array<float, 3> numbers{};
         JsonLoader::SetArrData(row.*column, numbers);
-        entries[at++] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1], numbers[2]};
+        entries[at++] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1],
+                         numbers[2]};
     }
 }
 
 void ReadCameraKick(const Row& row, WEAPONINFO& weapon) {
-    constexpr Column kColumns[] = {&Row::CameraYawAndPitch1, &Row::CameraYawAndPitch2, &Row::CameraYawAndPitch3,
-                                   &Row::CameraYawAndPitch4, &Row::CameraYawAndPitch5};
+    constexpr Column kColumns[] = {&Row::CameraYawAndPitch1, &Row::CameraYawAndPitch2,
+                                   &Row::CameraYawAndPitch3, &Row::CameraYawAndPitch4,
+                                   &Row::CameraYawAndPitch5};
     weapon.CameraYawPitch.fill({255, 1, 1});
     for (std::size_t i = 0; i < std::size(kColumns); ++i) {
         std::array<float, 3> numbers{};
         if (JsonLoader::SetArrData(row.*kColumns[i], numbers))
-            weapon.CameraYawPitch[i] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)), numbers[1],
-                                        numbers[2]};
+            weapon.CameraYawPitch[i] = {static_cast<std::uint8_t>(std::clamp(numbers[0], 0.0f, 255.0f)),
+                                        numbers[1], numbers[2]};
     }
 }
 
@@ -74,9 +77,10 @@ void ReadSounds(const Row& row, WEAPONINFO& weapon) {
     constexpr struct {
         Column column;
         eAnimationSoundEvent first, last;
-    } kSounds[] = {{&Row::sound_Fire, Fire0, Fire4},           {&Row::sound_Reload, Reload0, Reload4},
-                   {&Row::sound_Select, Select0, Select0},     {&Row::sound_ZoomIn, ZoomIn0, ZoomIn0},
-                   {&Row::sound_ZoomOut, ZoomOut0, ZoomOut0}, {&Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0}};
+    } kSounds[] = {
+        {&Row::sound_Fire, Fire0, Fire4},          {&Row::sound_Reload, Reload0, Reload4},
+        {&Row::sound_Select, Select0, Select0},    {&Row::sound_ZoomIn, ZoomIn0, ZoomIn0},
+        {&Row::sound_ZoomOut, ZoomOut0, ZoomOut0}, {&Row::sound_GrenadeReady, GrenadeReady0, GrenadeReady0}};
     for (const auto& [column, first, last] : kSounds) {
         int event = static_cast<int>(first);
         for (std::string& name : DataUtil::StringToList(row.*column)) {
@@ -186,7 +190,8 @@ WEAPONINFO Read(const Row& row) {
 
     ReadRows(row, {&Row::PerturbMin1, &Row::PerturbMin2, &Row::PerturbMin3}, weapon.fMinPerturb);
     ReadRows(row, {&Row::PerturbMax1, &Row::PerturbMax2, &Row::PerturbMax3}, weapon.fMaxPerturb);
-    ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3}, weapon.fFullReactPitch);
+    ReadRows(row, {&Row::FullReactPitch1, &Row::FullReactPitch2, &Row::FullReactPitch3},
+             weapon.fFullReactPitch);
     ReadRows(row, {&Row::FullReactYaw1, &Row::FullReactYaw2, &Row::FullReactYaw3}, weapon.fFullReactYaw);
     ReadRows(row, {&Row::DetailPerturbShot1, &Row::DetailPerturbShot2, &Row::DetailPerturbShot3},
              weapon.fDetailPerturbShotRatio);
@@ -200,12 +205,14 @@ WEAPONINFO Read(const Row& row) {
               &Row::SideReactDirect8},
              weapon.uSideReactDirect);
     ReadShotReact(row, {&Row::ShotReactYaw1_1, &Row::ShotReactYaw1_2}, weapon.ShotReactYaw[0]);
-    ReadShotReact(row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
-                  weapon.ShotReactYaw[1]);
+    ReadShotReact(
+        row, {&Row::ShotReactYaw2_1, &Row::ShotReactYaw2_2, &Row::ShotReactYaw2_3, &Row::ShotReactYaw2_4},
+        weapon.ShotReactYaw[1]);
     ReadShotReact(row, {&Row::ShotReactYaw3_1}, weapon.ShotReactYaw[2]);
-    ReadShotReact(row,
-                  {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
-                  weapon.ShotReactPitch[0]);
+    ReadShotReact(
+        row,
+        {&Row::ShotReactPitch1_1, &Row::ShotReactPitch1_2, &Row::ShotReactPitch1_3, &Row::ShotReactPitch1_4},
+        weapon.ShotReactPitch[0]);
     ReadShotReact(row, {&Row::ShotReactPitch2_1, &Row::ShotReactPitch2_2, &Row::ShotReactPitch2_3},
                   weapon.ShotReactPitch[1]);
     ReadShotReact(row, {&Row::ShotReactPitch3_1}, weapon.ShotReactPitch[2]);
@@ -270,31 +277,3 @@ float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType
     const auto node = static_cast<std::size_t>(hitNode);
     return node < weapon.fDamageRatioPerNode.size() ? base * weapon.fDamageRatioPerNode[node] : 0;
 }
-
-// ---- one weapon ----
-
-bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const { return GetGunAttribute(type) & bits; }
-
-int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
-    switch (type) {
-        case eGunTypeLeftClick:
-            return tGunAttributes.iLeftClickAttr;
-        case eGunTypeRightClick:
-            return tGunAttributes.iRightClickAttr;
-        case eGunTypeZoom:
-            return tGunAttributes.iZoomAttr;
-        case eGunTypeReload:
-            return tGunAttributes.iReloadAttr;
-    }
-    return -1;
-}
-
-int WEAPONINFO::GetKnifeAttribute(KnifeAttributeType type) const {
-    return type == eKnifeTypeRightClick ? tKnifeAttributes.iRightClickAttr : tKnifeAttributes.iLeftClickAttr;
-}
-
-float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
-    return zoomStep < 1 ? fMoveSpeedPenalty : fZoomInMoveSpeedPenalty;
-}
-
-void WEAPONINFO::InitWeaponPassive(int itemID) { weaponPassive = std::make_shared<ActionManager::Passive>(itemID); }

@@ -5,9 +5,12 @@
 #include <string>
 #include <unordered_map>
 
+#include "client/data/tables/match_tables.h"
 #include "client/world/models/animation_container.h"
 #include "engine/assets/template.h"
 #include "engine/scene/scene_object.h"
+
+class QivModelObject;
 
 class QivModelFactoryBase : public engine::Object {
 public:
@@ -29,6 +32,12 @@ protected:
     Controller Override(const std::string& key, const std::string& clips, const Controller& base);
 
     void DisposeAssets();
+
+    static Thing Root(const char* name);  // outlives all scenes
+    static engine::Ref<QivModelObject> ModelOf(const Thing& object);
+    static const QivData::CharacterInfoTable::Info* CharacterOf(int itemID);
+    // At the parent's own place, in its direction.
+    static void Hang(const Thing& object, const Thing& parent, float scale = 1);
 
     Thing WeaponPoolRoot, ModelPoolRoot;
 

@@ -18,7 +18,6 @@ FIELDS(AudioTrigger, void, ChangeState, blendtime, UseHarfTransition)
 FIELDS(SoundEffectTrigger, TriggerVolume, Audio, UseCoolDown, CoolDown, relativeEffect, UseRandomSound,
        SoundList)
 REGISTER_COMPONENT(QivAudioMixer)
-REGISTER_COMPONENT(AudioMixerManager)
 REGISTER_COMPONENT(ManagedAudio)
 REGISTER_COMPONENT(AudioTrigger)
 REGISTER_COMPONENT(SoundEffectTrigger)
@@ -67,10 +66,6 @@ Routine QivAudioMixer::Blend(SnapShot from, SnapShot to, float perTime) {
             co_await Seconds(kStep);
         }
     }
-}
-
-void AudioMixerManager::SetCurrentAudio(SoundState state) {
-    priveSoundState = std::exchange(CurrentSoundState, state);
 }
 
 // ---- in maps ----

@@ -11,66 +11,12 @@
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/audio/audio_channel.h"
-#include "engine/audio/audio_listener.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
-#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
 using QivData::GameData;
-
-namespace {
-
-// For an ear: what stands lower than somebody's chest hides nothing.
-bool IsBehindWall(const glm::vec3& place) {
-    constexpr glm::vec3 kChest{0, 2, 0};
-    constexpr float kOnIt = 0.5f;  // a bullet in the wall is heard as it is
-    const auto ear = AudioListener::Now();
-    if (!ear) return false;
-    const glm::vec3 from = ear->Owner().Global().position, way = place + kChest - from;
-    const float distance = glm::length(way) - kOnIt;
-    return distance > kOnIt && CastRay(from, way, distance, World::now->layers.Mask({"WorldModel"}));
-}
-
-}  // namespace
-
-// ---- one source ----
-
-void SoundObject::PlaySound(const glm::vec3& pos) {
-    _parent = {};
-    Owner().SetGlobal({pos});
-    Play(1);
-}
-
-void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
-    _parent = followParent ? parent : nullptr;
-    if (parent) Owner().SetGlobal({parent->Global().position, parent->Global().rotation});
-    Play(parent ? 1 : 0);
-}
-
-void SoundObject::Play(float spatialBlend) {
-    ActiveAudioSource(true);
-    _audioSource->spatialBlend = spatialBlend;
-    _audioSource->muffled = spatialBlend > 0 && IsBehindWall(Owner().Global().position) ? 1.0f : 0.0f;
-    _audioSource->Play();
-    _coUpdateSound.Stop();
-    _coUpdateSound = StartRoutine(Watch());
-}
-
-Routine SoundObject::Watch() {
-    do {
-        co_await NextFrame();
-        if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
-    } while (_audioSource->Playing());
-    OnPlayEnd();
-}
-
-void SoundObject::OnPlayEnd() {
-    ActiveAudioSource(false);
-    _parent = {};
-    _coUpdateSound.Stop();
-}
 
 // ---- the sources ----
 

@@ -3,7 +3,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
-#include "client/player/mode_players.h"
+#include "client/player/bomb_game_player.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/models/ak47_controller.h"
 #include "engine/input/keys.h"

@@ -10,8 +10,6 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/physics/casts.h"
-#include "engine/render/camera.h"
 #include "engine/scene/world.h"
 
 using namespace engine;

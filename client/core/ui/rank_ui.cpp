@@ -1,0 +1,34 @@
+#include "client/core/ui/rank_ui.h"
+
+#include "client/core/ui/atlas_manager.h"
+#include "client/data/tables/game_data.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using QivData::GameData;
+
+FIELDS(RankUI, void, RankImage, RankStepImage)
+REGISTER_COMPONENT(RankUI)
+
+void RankUI::Init() {
+    RankImage->name.clear();
+    RankStepImage->name.clear();
+}
+
+void RankUI::UpdateUI(int exp) {
+    const auto* table = GameData::getExpInfoTable();
+    Show(table ? table->LevelOf(exp) : nullptr);
+}
+
+void RankUI::ShowLevel(int level) {
+    const auto* table = GameData::getExpInfoTable();
+    Show(table ? table->Level(level) : nullptr);
+}
+
+void RankUI::Show(const QivData::ExpInfoTable::Info* row) {
+    if (!row) return;
+    if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
+        RankImage->atlas = RankStepImage->atlas = badges;
+    RankImage->name = row->Rank_Icon;
+    RankStepImage->name = row->Step_Icon;
+}

@@ -1,0 +1,43 @@
+// Plants and defuses for as long as a finger stays on one of the bomb's buttons, its key or, with the bomb in
+// hand, the fire button. The server counts the seconds, too; what the client sends is what the player did.
+#pragma once
+
+#include "client/player/game_player.h"
+
+class BombGamePlayer : public GamePlayer {
+public:
+    enum class BombRule : int { Attack, Defense };
+    enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
+
+    void Initialize() override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void SetDeadState(bool dead) override;
+    void SendChangeWeaponSlot(eEquipSlot slot) override;
+    void UpdateCheckInput() override;
+    bool ActionByModeItem() override;  // the fire button with the bomb in hand
+    void OnCommandOn_Action() override { _isActing = true; }
+
+    void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
+    void StartDefuseBomb();
+    void SetToCancleState();  // what he does ends, and the finger has to come anew
+    void CheckCancelC4SetUpDefuse(bool isChangeSlot);
+    void SetCanInterectC4(bool TF);  // defenders always can
+    void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
+
+    BombRule PlayerRule = BombRule::Attack;
+    PlayerBombState playerBombState = PLAYER_BOMB_NONE;
+    int PlayerInBombsite = -1;
+
+private:
+    void DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot);
+    void DoneDefuse();
+    void UpdateAction();
+    bool CanPlant() const;
+    bool CheckCanDefuseBomb() const;
+    bool HasFloor() const;
+    void EndAction();
+
+    bool _CanInterectC4 = false;
+    bool _isActing = false;  // in this frame
+    Trigger _action;
+};

@@ -1,0 +1,16 @@
+#include "client/player/mode_players.h"
+
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_cross_hair.h"
+#include "client/match/game_mode.h"
+#include "client/player/game_player.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+void TMGamePlayer::Initialize() { GamePlayer::Initialize(); }
+void TMGamePlayer::RespawnWait() { GamePlayer::RespawnWait(5); }
+void DMGamePlayer::Initialize() { GamePlayer::Initialize(); }
+int DMGamePlayer::GetEnemyHitBoxLayer() const {
+    return static_cast<int>(World::now->layers.Mask({"HitBox_GR", "HitBox_BL"}));
+}

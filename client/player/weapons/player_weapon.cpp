@@ -1,0 +1,56 @@
+#include "client/player/weapons/player_weapon.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/data/json_loader.h"
+#include "client/match/game_mode.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+
+using namespace engine;
+
+void PlayerWeapon::Initialize(int itemID) {
+    weaponItemID = itemID;
+    weaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
+    enable = weaponInfo != nullptr;
+}
+
+void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {
+    CurMaxAmmo = maxAmmo;
+    CurAmmo = curAmmo;
+    Magazine = magazine;
+    SyncAmmoHud();
+}
+
+void PlayerWeapon::SyncAmmoHud() { OnAmmoChange(CurrentEquipedSlot, CurAmmo, CurMaxAmmo); }
+
+void PlayerWeapon::ProcFire() {
+    if (CurAmmo <= 0) return;
+    --CurAmmo;
+    SyncAmmoHud();
+}
+
+bool PlayerWeapon::ProcReload() {
+    if (!CanReload()) return false;
+    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    const bool oneByOne =
+        weaponInfo && (weaponInfo->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne;
+    const int moved = oneByOne ? 1 : std::min(CurMaxAmmo, Magazine - CurAmmo);
+    CurMaxAmmo -= moved;
+    CurAmmo += moved;
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    if (mode && mode->gameModeIndex == ModeIndex_BotMode_TD && weaponInfo)  // in training it never runs out
+        SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
+    SyncAmmoHud();
+    return true;
+}
+
+void PlayerWeapon::SetAmmoByLocalData(
+    const WEAPONINFO& weapon, const std::function<void(int maxAmmo, int curAmmo, int magazine)>& OnSetAmmo) {
+    const auto buffed = [&](ItemFuncType type) {
+        return static_cast<int>(
+            ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
+    };
+    const int magazine = buffed(ItemFuncType::AdditionalAmmo_Absolute);
+    OnSetAmmo(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute) - magazine, magazine, magazine);
+}

@@ -1,0 +1,33 @@
+#include "client/player/weapons/weapon_info.h"
+
+#include "client/data/json_loader.h"
+
+bool WEAPONINFO::CheckGunAttribute(GunAttributeType type, int bits) const {
+    return GetGunAttribute(type) & bits;
+}
+
+int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
+    switch (type) {
+        case eGunTypeLeftClick:
+            return tGunAttributes.iLeftClickAttr;
+        case eGunTypeRightClick:
+            return tGunAttributes.iRightClickAttr;
+        case eGunTypeZoom:
+            return tGunAttributes.iZoomAttr;
+        case eGunTypeReload:
+            return tGunAttributes.iReloadAttr;
+    }
+    return -1;
+}
+
+int WEAPONINFO::GetKnifeAttribute(KnifeAttributeType type) const {
+    return type == eKnifeTypeRightClick ? tKnifeAttributes.iRightClickAttr : tKnifeAttributes.iLeftClickAttr;
+}
+
+float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
+    return zoomStep < 1 ? fMoveSpeedPenalty : fZoomInMoveSpeedPenalty;
+}
+
+void WEAPONINFO::InitWeaponPassive(int itemID) {
+    weaponPassive = std::make_shared<ActionManager::Passive>(itemID);
+}

@@ -1,0 +1,236 @@
+#include "client/world/models/qiv_gv_model_factory.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_log.h"
+#include "client/data/qiv_data_loader.h"
+#include "client/data/tables/game_data.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/gv_model_anim_controller.h"
+#include "client/world/models/qiv_gv_model_object.h"
+#include "client/world/models/qiv_pv_model_factory.h"
+#include "engine/core/text.h"
+
+using namespace engine;
+using QivData::GameData;
+
+namespace {
+
+constexpr const char* kThirdPerson = "GVModel";
+
+}  // namespace
+
+// ---- third person: fetching ----
+
+void QivGVModelFactory::Init() {
+    WeaponPoolRoot = Root("GvWeaponPoolRoot");
+    ModelPoolRoot = Root("GvModelPoolRoot");
+}
+
+void QivGVModelFactory::DisposePool() {
+    for (Pools* pools : {&GvModelPool, &pvWeaponPool, &ZombiePool}) pools->clear();
+    DisposeAssets();
+}
+
+void QivGVModelFactory::DownloadBaseController() {
+    for (const auto& [type, name] :
+         {std::pair(GV_Woman, "gv_woman_basecontroller"), std::pair(GV_Man, "gv_man_basecontroller")}) {
+        const auto arrived = [this, type, name] {
+            if (auto base = Define::QivDataLoader()->GetAsset<AnimationController>(name))
+                GV_BaseController_Simple[type] = base;
+        };
+        AddAssetDownLoadQueue(name, {this, arrived});
+    }
+}
+
+void QivGVModelFactory::DownloadModelAsset(const std::string& key, int id, Handler<> finishedFunc) {
+    if (key.empty() || GvModelPool.contains(key)) return;
+    const auto arrived = [this, key, id, finishedFunc] {
+        FinishedDownloadModel(key, id);
+        finishedFunc();
+    };
+    AddAssetDownLoadQueue(key, {this, arrived});
+}
+
+void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int itemID) {
+    const Thing asset = GetTemplate(assetName);
+    if (!asset || GvModelPool.contains(assetName)) return;
+    const auto model = asset->Get<QivModelObject>();
+    if (!model) return QivLog::LogError(" qivModelObject is null " + assetName);
+    model->_itemID = itemID;  // the copies take it over
+    model->AssetBundleFileName = assetName;
+    auto& pool = GvModelPool[assetName] = std::make_unique<QivObjectPool>();
+    pool->Create(asset, 1, ModelPoolRoot);
+}
+
+void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> finishedFunc) {
+    if (const auto* character = CharacterOf(characterItemID))
+        DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
+}
+
+void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFunc) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    if (!weapon) return;
+    DownloadAnimations(weapon->_GVManAnimController, finishedFunc);
+    DownloadAnimations(weapon->_GVWomanAnimController, finishedFunc);
+    for (const auto& name :
+         {weapon->_GVWeaponModel, weapon->bPairWeapon ? weapon->_GVDualWeaponModel : std::string()}) {
+        if (name.empty() || pvWeaponPool.contains(name)) continue;
+        const auto arrived = [this, name, finishedFunc] {
+            OnFinishedWeaponDownload(name);
+            finishedFunc();
+        };
+        AddAssetDownLoadQueue(name, {this, arrived});
+    }
+}
+
+// The weapon lies a step below its asset's top.
+void QivGVModelFactory::OnFinishedWeaponDownload(const std::string& assetName) {
+    const Thing asset = GetTemplate(assetName);
+    if (!asset || pvWeaponPool.contains(assetName)) return;
+    Thing root;
+    for (const char* name : {"b_weapon_root", "weapon_root", "Dummy01", "dummy01"})
+        if (!root) root = asset->Child(name);
+    if (!root) root = asset->ChildCount() ? asset->Child(0) : asset;
+    root->name = assetName;
+    auto& pool = pvWeaponPool[assetName] = std::make_unique<QivObjectPool>();
+    pool->Create(root, 1, WeaponPoolRoot);
+}
+
+bool QivGVModelFactory::IsCompleteLoadingWeaponAssets(int weaponID) const {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    return weapon && Animations(weapon->_GVManAnimController) && Animations(weapon->_GVWomanAnimController) &&
+           pvWeaponPool.contains(weapon->_GVWeaponModel) &&
+           (!weapon->bPairWeapon || pvWeaponPool.contains(weapon->_GVDualWeaponModel));
+}
+
+void QivGVModelFactory::DownloadZombie(const std::string& bundleName) {
+    if (!ZombiePool.contains(bundleName))
+        AddAssetDownLoadQueue(bundleName, {this, [this, bundleName] { FinishDownZombies(bundleName); }});
+}
+
+void QivGVModelFactory::FinishDownZombies(const std::string& bundleName) {
+    const Thing asset = GetTemplate(bundleName);
+    if (!asset || ZombiePool.contains(bundleName)) return;
+    auto& pool = ZombiePool[bundleName] = std::make_unique<QivObjectPool>();
+    pool->Create(asset, 1, ModelPoolRoot);
+}
+
+// ---- third person: taking and giving back ----
+
+QivModelFactoryBase::Thing QivGVModelFactory::Take(Pools& pools, const std::string& key,
+                                                   const Thing& parent) {
+    const auto pool = pools.find(key);
+    const auto* item = pool == pools.end() ? nullptr : pool->second->NewItem(parent);
+    if (!item) return nullptr;
+    SetObjectLayer(*item->_gameobject, kThirdPerson);
+    return item->_gameobject;
+}
+
+Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
+    const Thing object = Take(GvModelPool, key, ModelPoolRoot);
+    if (!object) return nullptr;
+    object->SetActive(true);
+    object->SetLocalScale(glm::vec3(1));
+    return object->Get<QivModelObject>();
+}
+
+Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID) {
+    const auto* character = CharacterOf(characterItemID);
+    const auto model =
+        character ? dynamic_cast<QivGVModelObject*>(GetModel(character->GVModel).Get()) : nullptr;
+    if (model) model->_itemID = characterItemID;  // several items can look the same
+    return model;
+}
+
+Ref<QivModelObject> QivGVModelFactory::TakeWeapon(const std::string& key) {
+    const Thing object = Take(pvWeaponPool, key, WeaponPoolRoot);
+    return object ? ModelOf(object) : nullptr;
+}
+
+Ref<QivModelObject> QivGVModelFactory::GetWeaponObject(const WEAPONINFO& weaponInfo) {
+    return TakeWeapon(weaponInfo._GVWeaponModel);
+}
+
+QivModelFactoryBase::Thing QivGVModelFactory::CreateAndGetZombie(const std::string& bundleName) {
+    FinishDownZombies(bundleName);
+    return Take(ZombiePool, bundleName, ModelPoolRoot);
+}
+
+int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, int weaponID) {
+    constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotReady = -2;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
+    if (!weapon) return kNoWeapon;
+    const auto* character = CharacterOf(model->_itemID);
+    const bool isMan = character && character->Gender == "man";
+    const std::string& clips = isMan ? weapon->_GVManAnimController : weapon->_GVWomanAnimController;
+    const Controller controller = Override(Format("{0}_{1}", weaponID, clips), clips,
+                                           GV_BaseController_Simple[isMan ? GV_Man : GV_Woman]);
+    if (!controller || !model->GetAnimator()) return kNotReady;
+    model->_lookAtOffset =
+        weapon->nWeaponClass == WEAPON_CLASS_PISTOL ? glm::vec3(0, 5.2f, 0.5f) : glm::vec3(0, 4.1f, 0);
+
+    // A new controller begins anew, but the player goes on with what he does.
+    Animator& animator = *model->GetAnimator();
+    std::vector<std::pair<StateMachine::Parameter, float>> values;
+    for (const auto& parameter : animator.Parameters())
+        values.emplace_back(parameter, animator.GetFloat(parameter.name));
+    model->SetAnimatorController(controller);
+    for (const auto& [parameter, value] : values)
+        if (parameter.type != StateMachine::Parameter::Type::Trigger)
+            animator.SetFloat(parameter.name, value);
+
+    RemoveWeapon(model);
+    GVModelAnimController::PlayAnim(*model, GVAnimType::Select, animator.speed);
+    const auto hold = [](const Ref<QivModelObject>& taken, const Thing& hand, float scale) {
+        if (!taken) return;
+        taken->Owner().SetActive(true);
+        Hang(&taken->Owner(), hand, scale);
+    };
+    model->weaponObj = GetWeaponObject(*weapon);
+    model->_weaponName = weapon->_GVWeaponModel;
+    hold(model->weaponObj, model->_RightWeaponPoint, weapon->_GVModelScale);
+    if (!weapon->bPairWeapon || !model->weaponObj) return model->weaponObj ? kAttached : kNoModel;
+    model->_DualWeaponObj = TakeWeapon(weapon->_GVDualWeaponModel);
+    model->_DualWeaponName = weapon->_GVDualWeaponModel;
+    hold(model->_DualWeaponObj, model->_LeftWeaponPoint, 1);
+    return model->_DualWeaponObj ? kAttached : kNoModel;
+}
+
+void QivGVModelFactory::RemoveWeapon(const std::string& poolName, const Ref<QivModelObject>& weapon) {
+    if (!weapon) return;
+    weapon->ModelClear();
+    weapon->Show();  // its next holder may be seen
+    const Thing object = &weapon->Owner();
+    object->SetParent(WeaponPoolRoot);
+    if (const auto pool = pvWeaponPool.find(poolName); pool != pvWeaponPool.end())
+        pool->second->RemoveItem(object);
+}
+
+void QivGVModelFactory::RemoveWeapon(const Ref<QivGVModelObject>& model) {
+    RemoveWeapon(model->_weaponName, std::exchange(model->weaponObj, nullptr));
+    RemoveWeapon(model->_DualWeaponName, std::exchange(model->_DualWeaponObj, nullptr));
+}
+
+void QivGVModelFactory::Remove3rdPlayer(const Ref<QivGVModelObject>& model) {
+    if (!model) return;
+    model->ReleaseIndentifications();
+    RemoveWeapon(model);
+    ReleaseGVModel(model->AssetBundleFileName, model);
+}
+
+bool QivGVModelFactory::ReleaseGVModel(const std::string& key, const Ref<QivModelObject>& model) {
+    const auto pool = GvModelPool.find(key);
+    if (pool == GvModelPool.end() || !model) return false;
+    model->Owner().SetParent(ModelPoolRoot);
+    model->Owner().SetActive(false);
+    pool->second->RemoveItem(&model->Owner());
+    return true;
+}
+
+void QivGVModelFactory::RemoveZombie(const Thing& object, const std::string& bundleName) {
+    const auto pool = ZombiePool.find(bundleName);
+    if (pool == ZombiePool.end() || !object) return;
+    object->SetActive(false);
+    object->SetParent(ModelPoolRoot);
+    pool->second->RemoveItem(object);
+}

@@ -1,0 +1,10 @@
+#include "engine/audio/audio_channel.h"
+
+#include "engine/audio/audio_mixer.h"
+#include "engine/audio/audio_source.h"
+
+namespace engine {
+
+AudioChannel& AudioChannel::Of(int number) { return AudioMixer::Now().channels[number]; }
+
+}  // namespace engine

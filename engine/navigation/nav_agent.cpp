@@ -1,0 +1,159 @@
+#include "engine/navigation/nav_agent.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/core/maths.h"
+#include "engine/navigation/navigation.h"
+#include "engine/navigation/walkers.h"
+#include "engine/scene/class_info.h"
+
+namespace engine {
+
+FIELDS(NavAgent, void, speed, acceleration, turning, stoppingDistance, radius, height, stopped, moves, turns,
+       avoids, areas, crossesLinks)
+REGISTER_COMPONENT(NavAgent)
+
+void NavAgent::OnSwitchedOn() {
+    Walkers::Now().Add(Walkers::Now().agents, this);
+    position_ = goal_ = put_ = Owner().Global().position;
+    path_ = {};
+}
+
+void NavAgent::OnSwitchedOff() {
+    std::erase(Walkers::Now().agents, this);
+    velocity = {0, 0, 0};
+}
+
+bool NavAgent::SetDestination(const glm::vec3& goal) {
+    Follow();
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    path_ = PathTo(goal);
+    next_ = 1;
+    pathOf_ = mesh ? mesh->Changes() : 0;
+    goal_ = HasPath() ? goal : position_;
+    return HasPath();
+}
+
+void NavAgent::ResetPath() {
+    path_ = {};
+    goal_ = position_;
+}
+
+float NavAgent::RemainingDistance() const {
+    if (next_ >= path_.corners.size()) return 0;
+    float distance = glm::distance(position_, path_.corners[next_]);
+    for (std::size_t i = next_ + 1; i < path_.corners.size(); ++i)
+        distance += glm::distance(path_.corners[i - 1], path_.corners[i]);
+    return distance;
+}
+
+bool NavAgent::Warp(const glm::vec3& position) {
+    const auto ground = NearestGround(position, std::max(height, 2 * radius));
+    if (!ground) return false;
+    position_ = goal_ = put_ = *ground;
+    path_ = {};
+    velocity = {0, 0, 0};
+    if (moves) Owner().SetPosition(position_), put_ = Owner().Global().position;
+    return true;
+}
+
+NavPath NavAgent::PathTo(const glm::vec3& goal) const {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    return mesh ? mesh->FindPath(position_, goal, areas) : NavPath{};
+}
+
+Ref<NavLink> NavAgent::NextLink() const {
+    const auto next = path_.links.lower_bound(next_ - 1);
+    const auto& links = Walkers::Now().links;
+    if (next == path_.links.end() || next->second >= static_cast<int>(links.size())) return {};
+    return links[static_cast<std::size_t>(next->second)];
+}
+
+void NavAgent::CompleteLink(const glm::vec3& landing) {
+    const glm::vec3 goal = goal_, end = LinkEnd();
+    if (Warp(landing) || Warp(end)) SetDestination(goal);
+}
+
+// Where somebody else put its object, there it is.
+void NavAgent::Follow() {
+    const glm::vec3& position = Owner().Global().position;
+    if (moves && position != put_) position_ = put_ = position;
+}
+
+void NavAgent::Advance(float seconds) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    Follow();
+    if (!mesh || seconds <= 0) return;
+    if (HasPath() && pathOf_ != mesh->Changes() && !(crossesLinks && OnLink())) SetDestination(goal_);
+
+    const float rest = RemainingDistance() - stoppingDistance;
+    const bool walks = HasPath() && !stopped && rest > 1e-3f && (crossesLinks || !OnLink());
+    const glm::vec3 before = position_;
+    float way = 0;
+    if (walks) {
+        const float pace = glm::length(glm::vec3(velocity.x, 0, velocity.z));
+        const float wanted = std::min(speed, std::sqrt(2 * acceleration * rest) + 0.01f);  // brakes in time
+        const float change = acceleration * seconds;
+        way = std::min((pace + std::clamp(wanted - pace, -change, change)) * seconds, rest);
+    }
+    while (way > 1e-5f && next_ < path_.corners.size() && (crossesLinks || !OnLink())) {
+        glm::vec3 ahead = path_.corners[next_] - position_;
+        if (OnLink()) {  // straight over, whatever lies below
+            const float distance = glm::length(ahead), stride = std::min(way, distance);
+            if (distance > 1e-4f) position_ += ahead * (stride / distance);
+            way -= stride;
+            if (distance <= stride) ++next_;
+            continue;
+        }
+        ahead.y = 0;
+        const float distance = glm::length(ahead);
+        const glm::vec3 start = position_;
+        const float stride = std::min(way, distance);
+        if (distance > 1e-4f) position_ = mesh->Walk(position_, position_ + ahead * (stride / distance));
+        way -= stride;
+        if (distance - stride > 0.01f && glm::distance(start, position_) > stride / 4) break;
+        ++next_;  // reached, or as near as one gets
+    }
+    glm::vec3 gone = position_ - before;
+    velocity = gone / seconds;
+    gone.y = 0;
+
+    SceneObject& object = Owner();
+    if (turns && glm::length(gone) > 1e-4f) {
+        const float now = ToAngles(object.Global().rotation).y;
+        const float turn = TurnTo(now, glm::degrees(std::atan2(gone.x, gone.z)));
+        object.SetRotation(FromAngles({0, now + std::clamp(turn, -turning * seconds, turning * seconds), 0}));
+    }
+    if (moves && position_ != put_) {
+        object.SetPosition(position_);
+        put_ = object.Global().position;
+    }
+}
+
+// Of two that avoid each other each does half of it. Who walks also keeps to one side: two who meet head-on
+// would otherwise stand there for ever.
+void NavAgent::GiveWay(float seconds) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    if (!mesh || OnLink()) return;
+    glm::vec3 way(0);
+    for (const auto& other : Walkers::Now().agents) {
+        if (!other || other == this) continue;
+        glm::vec3 apart = position_ - other->position_;
+        if (std::abs(apart.y) > height) continue;
+        apart.y = 0;
+        const float distance = glm::length(apart), missing = radius + other->radius - distance;
+        if (missing <= 0.01f) continue;
+        const glm::vec3 off = distance > 0.01f ? apart / distance : glm::vec3(1, 0, 0);
+        way += off * (other->avoids ? missing / 2 : missing);
+        const bool isAhead =
+            next_ < path_.corners.size() && glm::dot(path_.corners[next_] - position_, off) < 0;
+        if (isAhead) way += glm::vec3(off.z, 0, -off.x) * (speed * seconds * 0.7f);
+    }
+    const float length = glm::length(way);
+    if (length < 0.001f) return;
+    position_ = mesh->Walk(position_, position_ + way * std::min(1.0f, speed * seconds / length));
+    if (moves) Owner().SetPosition(position_), put_ = Owner().Global().position;
+}
+
+}  // namespace engine

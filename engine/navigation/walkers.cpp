@@ -1,0 +1,53 @@
+#include "engine/navigation/walkers.h"
+
+#include <utility>
+
+namespace engine {
+
+NavMesh* Walkers::Mesh() const {
+    for (auto ground = grounds.rbegin(); ground != grounds.rend(); ++ground)
+        if (*ground && (*ground)->mesh) return (*ground)->mesh.get();
+    return nullptr;
+}
+
+void Walkers::Step() {
+    if (NavMesh* const mesh = Mesh()) PlaceObstacles(*mesh), PlaceLinks(*mesh);
+    const float seconds = static_cast<float>(World::now->clock.delta);
+    for (const auto& agent : std::vector(agents))
+        if (agent && agent->Running()) agent->Advance(seconds);
+    for (const auto& agent : std::vector(agents))
+        if (agent && agent->Running() && agent->avoids) agent->GiveWay(seconds);
+}
+
+void Walkers::PlaceLinks(NavMesh& mesh) {
+    std::vector<NavMesh::Link> places;
+    for (const auto& link : links)  // each keeps its number
+        places.push_back(link && link->end ? NavMesh::Link{link->Owner().Global().position,
+                                                           link->end->Global().position, link->area}
+                                           : NavMesh::Link{{}, {}, 0});
+    mesh.SetLinks(places);
+}
+
+void Walkers::PlaceObstacles(NavMesh& mesh) {
+    if (std::exchange(placed_, &mesh) == &mesh && seen_ == Transform::AllMoves() &&
+        count_ == obstacles.size())
+        return;
+    seen_ = Transform::AllMoves();
+    count_ = obstacles.size();
+    std::vector<Box> boxes;
+    for (const auto& obstacle : obstacles) {
+        if (!obstacle) continue;
+        const Pose& pose = obstacle->Owner().Global();
+        Box box;
+        box.low = box.high = pose.Outside(obstacle->centre);
+        for (int corner = 0; corner < 8; ++corner)
+            box.Include(
+                pose.Outside(obstacle->centre +
+                             obstacle->size / 2.0f *
+                                 glm::vec3(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1)));
+        boxes.push_back(box);
+    }
+    mesh.SetObstacles(boxes);
+}
+
+}  // namespace engine

@@ -1,0 +1,16 @@
+#include "engine/ui/touch_area.h"
+
+#include "engine/scene/class_info.h"
+
+namespace engine {
+
+FIELDS(TouchArea, void, touchSize, dragStarts, onHover, onHoverEnd, onPress, onRelease, onClick,
+       onDoubleClick, onDragStart, onDrag, onDragEnd, onWheel, onSelect, onDeselect)
+REGISTER_COMPONENT(TouchArea)
+
+TouchArea& TouchArea::Of(SceneObject& object) {
+    const auto area = object.Get<TouchArea>();
+    return area ? *area : *object.Add<TouchArea>();
+}
+
+}  // namespace engine

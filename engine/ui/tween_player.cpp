@@ -1,0 +1,29 @@
+#include "engine/ui/tween_player.h"
+
+#include "engine/scene/class_info.h"
+#include "engine/ui/cause.h"
+#include "engine/ui/tween.h"
+
+namespace engine {
+
+FIELDS(TweenPlayer, void, group, finished)
+METHODS(TweenPlayer, Play)
+REGISTER_COMPONENT(TweenPlayer)
+
+void TweenPlayer::Play(bool forward) {
+    for (const auto& tween : Owner().GetAllBelow<Tween>())
+        if (tween->group == group) tween->Restart(forward);
+    waiting_.Stop();
+    waiting_ = StartRoutine(Wait());
+}
+
+Routine TweenPlayer::Wait() {
+    co_await Until([this] {
+        const auto all = Owner().GetAllBelow<Tween>();
+        return std::none_of(all.begin(), all.end(),
+                            [this](auto& t) { return t->group == group && t->Playing(); });
+    });
+    Cause::Raise(finished, *this);
+}
+
+}  // namespace engine
