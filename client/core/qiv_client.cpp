@@ -22,6 +22,7 @@
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
+#include "client/net/standing_pushes.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/qiv_physics.h"
 #include "client/world/effects/effect_manager.h"
@@ -246,10 +247,12 @@ void TellAll(const Notification& notification) {
 
 }  // namespace
 
+TAKES_PUSH("SYNC_PING", &QivClient::FUNC_SYNC_PING, auth, lobby, game)
 void QivClient::FUNC_SYNC_PING(HubProxy&, const HubMessage&) {
     TellAll(QivServerCommon::BaseProtocol::UPDATE_PONG());
 }
 
+TAKES_PUSH("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH, auth)
 // The login waits then: signing in by itself would push out the other device.
 void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     const auto client = Define::QivClient();
@@ -257,6 +260,7 @@ void QivClient::FUNC_SYNC_DUPLICATE_AUTH(HubProxy&, const HubMessage&) {
     Blackboard::Instance().FromOption = true;
     client->EndSession("", 100458);
 }
+TAKES_PUSH("SYNC_DUPLICATE_LOGIN", &QivClient::FUNC_SYNC_DUPLICATE_LOGIN, lobby)
 void QivClient::FUNC_SYNC_DUPLICATE_LOGIN(HubProxy& hub, const HubMessage& push) {
     FUNC_SYNC_DUPLICATE_AUTH(hub, push);
 }

@@ -8,6 +8,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/hub.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
 
 using namespace QivServerCommon::LobbyProtocol;
@@ -117,6 +118,7 @@ int MyInfo::GetRandomBoxStack(int boxIndex) const {
 
 // ---- the token ----
 
+TAKES_PUSH("SYNC_XJ_REFRESH_TOKEN", &MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN, lobby)
 void MyInfo::FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy&, const engine::HubMessage& push) {
     const auto refresh = QivSignalR::ReadPush<SYNC_XJ_REFRESH_TOKEN>(push);
     if (engine::IsBlank(refresh.XjToken))

@@ -6,13 +6,13 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/items/events/notification.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
+#include "client/net/standing_pushes.h"
 
 using namespace QivServerCommon::AuthProtocol;
 
@@ -86,12 +86,7 @@ void AuthHub::Connecting(Handler<> onConnected) {
                      {{"lang", ServiceManager::Instance().GetStringTableSuffix()}});
 }
 
-void AuthHub::SyncMethodOn() {
-    OffAll();
-    OnSyncAdd("SYNC_DUPLICATE_AUTH", &QivClient::FUNC_SYNC_DUPLICATE_AUTH);
-    OnSyncAdd("SYNC_PING", &QivClient::FUNC_SYNC_PING);
-    OnSyncAdd("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE);
-}
+void AuthHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::auth); }
 
 // ---- by device ----
 

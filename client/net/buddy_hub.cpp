@@ -1,8 +1,7 @@
 #include "client/net/buddy_hub.h"
 
-#include "client/items/events/mission_ui.h"
 #include "client/net/manager.h"
-#include "client/social/buddy/buddy_hub.h"
+#include "client/net/standing_pushes.h"
 
 namespace QivSignalR {
 
@@ -11,12 +10,6 @@ void BuddyHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClos
                      std::move(onClose));
 }
 
-void BuddyHub::SyncMethodOn() {
-    OffAll();
-    OnSyncAdd("SYNC_CHANGE_USER_STATE", &::BuddyHub::FUNC_SYNC_CHANGE_USER_STATE);
-    OnSyncAdd("SYNC_NEW_REQUEST_BUDDY", &::BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY);
-    OnSyncAdd("SYNC_DELETE_ALL_TEMP_BUDDY", &::BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY);
-    OnSyncAdd("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
-}
+void BuddyHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::buddy); }
 
 }  // namespace QivSignalR

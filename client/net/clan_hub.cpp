@@ -1,7 +1,7 @@
 #include "client/net/clan_hub.h"
 
-#include "client/items/events/mission_ui.h"
 #include "client/net/manager.h"
+#include "client/net/standing_pushes.h"
 
 namespace QivSignalR {
 
@@ -10,9 +10,6 @@ void ClanHub::Connecting(engine::Handler<> onConnected, SignalR::OnClose onClose
                      std::move(onClose));
 }
 
-void ClanHub::SyncMethodOn() {
-    OffAll();
-    OnSyncAdd("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
-}
+void ClanHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::clan); }
 
 }  // namespace QivSignalR

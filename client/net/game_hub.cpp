@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "client/ai/raid/pve_mode.h"
-#include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/room_list.h"
@@ -11,6 +9,7 @@
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/standing_pushes.h"
 
 namespace QivSignalR {
 
@@ -28,25 +27,7 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Q
 }
 
 void GameHub::SetSyncLobby() {
-    Hub* hub = Manager::GetHub(eHubType::game);
-    if (!hub) return;
-    hub->OffAll();
-    hub->OnSyncAdd("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD);
-    hub->OnSyncAdd("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO);
-    hub->OnSyncAdd("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM);
-    hub->OnSyncAdd("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT);
-    hub->OnSyncAdd("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL);
-    hub->OnSyncAdd("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START);
-    hub->OnSyncAdd("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO);
-    hub->OnSyncAdd("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM);
-    hub->OnSyncAdd("SYNC_PING", &QivClient::FUNC_SYNC_PING);
-    hub->OnSyncAdd("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE);
-    hub->OnSyncAdd("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE);
-    hub->OnSyncAdd("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM);
-    hub->OnSyncAdd("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START);
-    hub->OnSyncAdd("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO);
-    hub->OnSyncAdd("SYNC_CHANGE_HOST", &PVE::PVEMode::FUNC_SYNC_CHANGE_HOST);
-    hub->OnSyncAdd("SYNC_PLAYER_OUT", &PVE::PVEMode::FUNC_SYNC_PLAYER_OUT);
+    if (Hub* hub = Manager::GetHub(eHubType::game)) BindStandingPushes(*hub, eHubType::game);
 }
 
 template <class Answer, class Message, class Apply>
@@ -123,6 +104,7 @@ void GameHub::LockRoomUpdateData(const std::string& password) {
     onChangeLockRoomState();
 }
 
+TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD, game)
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
     MessageManager::AddMessage(change.PW.empty() ? 100903 : 100905, 2);

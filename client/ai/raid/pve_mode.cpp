@@ -21,6 +21,7 @@
 #include "client/login/my_info.h"
 #include "client/match/ingame_loader.h"
 #include "client/net/manager.h"
+#include "client/net/standing_pushes.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
@@ -60,10 +61,12 @@ PVEMode* PVEMode::Now() {
 
 SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() { return ProcessState::Of<SYNC_STAGE_LIST_INFO>(); }
 
+TAKES_PUSH("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
     _ansSYNC_STAGE_LIST_INFO().hostIndex = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
 }
 
+TAKES_PUSH("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int index = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
     std::erase_if(_ansSYNC_STAGE_LIST_INFO().ul, [index](const auto& user) { return user.CI == index; });

@@ -10,6 +10,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/net/hub.h"
 #include "client/net/manager.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/process_state.h"
 
 using namespace engine;
@@ -75,6 +76,7 @@ void MissionUI::InitDatas(const std::vector<MissionData>& data) {
     SortDisplayData();
 }
 
+TAKES_PUSH("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, lobby, chatLobby, chatGame, buddy, clan)
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).MD);
     SortDisplayData();
@@ -82,6 +84,7 @@ void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     MarkReward();
 }
 
+TAKES_PUSH("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 // A new day or week has begun: its missions take the place of the ones before.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     std::array<Missions, Max> renewed;

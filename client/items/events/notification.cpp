@@ -8,6 +8,7 @@
 #include "client/core/qiv_client.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/chat_protocol.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
@@ -20,6 +21,7 @@ Notification::State& Notification::Now() { return ProcessState::Of<State>(); }
 
 // ---- pushes ----
 
+TAKES_PUSH("SYNC_NOTICE", &Notification::FUNC_SYNC_NOTICE, auth, lobby)
 void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<BaseProtocol::SYNC_NOTICE>(push);
     State& now = Now();
@@ -54,6 +56,7 @@ void Notification::DoFunctionByType() {
     }
 }
 
+TAKES_PUSH("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
     Now().notificationLineText = notice.M;
@@ -61,6 +64,8 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
     Now().onNotificationLine(notice.M, notice.I, 1);
 }
 
+TAKES_PUSH("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE, chatLobby,
+           chatGame)
 void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage&) {
     Now().notificationLineText.clear();
     Now().onNotificationLineCancel();

@@ -13,6 +13,7 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -291,6 +292,7 @@ void EventPackageShop::Request_MonthlyPackageReward() {
     }
 }
 
+TAKES_PUSH("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAGE_REWARD, lobby)
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
     MyInfo::Instance().UpdatePackage(reward.PI);

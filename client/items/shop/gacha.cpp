@@ -4,6 +4,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/hub.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/process_state.h"
 
 using namespace QivServerCommon::LobbyProtocol;
@@ -18,6 +19,7 @@ struct LastBox {
 
 }  // namespace
 
+TAKES_PUSH("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
     const auto opened = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
     LastBox::Now().items = opened.SIL;

@@ -19,6 +19,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/standing_pushes.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -349,6 +350,7 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
     if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::AddMessage(101117, 2);
 }
 
+TAKES_PUSH("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
     const User* const user = me();
@@ -397,6 +399,7 @@ void GameRoom::LoadInGameLoadingScene() {
 
 // ---- pushes: who is here ----
 
+TAKES_PUSH("SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO, game)
 void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
     if (info.RN != currentRoomInfo().RN) return;
@@ -404,6 +407,7 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     onRefreshUserList()();
 }
 
+TAKES_PUSH("SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM, game)
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto leave = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string& myKey = MyInfo::Instance().UKey;
@@ -416,6 +420,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     onRefreshUserList()();
 }
 
+TAKES_PUSH("SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM, game)
 void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_TEAM>(push);
     if (change.RN != currentRoomInfo().RN) return;
@@ -423,6 +428,7 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     onChangeTeam()();
 }
 
+TAKES_PUSH("SYNC_VIP_STATE", &GameRoom::FUNC_SYNC_VIP_STATE, lobby)
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
     if (User* const user = me()) user->VIP = state.VIP;
@@ -432,18 +438,21 @@ void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     Manager::Notify(eHubType::game, update);
 }
 
+TAKES_PUSH("SYNC_ROOM_USER_VIP_STATE", &GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE, game)
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
     if (User* const user = sData().Find(state.UKey)) user->VIP = state.VIP;
     onRefreshUserList()();
 }
 
+TAKES_PUSH("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     constexpr int kInTheMatch = 2;
     if (User* const user = sData().Find(ReadPush<SYNC_INTRUSION_START>(push).UKey)) user->ST = kInTheMatch;
     onRefreshUserList()();
 }
 
+TAKES_PUSH("SYNC_FORCED_EXIT_WAITING_ROOM", &GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM, game)
 void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto leave = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     if (leave.RN == 0 || leave.RN != currentRoomInfo().RN) return;
@@ -455,8 +464,10 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
 
 // ---- pushes: what is played, and when ----
 
+TAKES_PUSH("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
 void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) { onGameStartCount()(); }
 
+TAKES_PUSH("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     const int reason = ReadPush<SYNC_GAME_START_CANCEL>(push).Reason;
     onGameStartCancel()();
@@ -467,6 +478,7 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
     shown->second = MessageManager::AddMessage(text, 2);
 }
 
+TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
     currentRoomInfo().AO = change.AO;
@@ -478,11 +490,13 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     OnRoomMasterSuccessChangeRoomInfo(changed);
 }
 
+TAKES_PUSH("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
 void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_ROOM_ALLOW_TYPE>(push);
     ApplyAllowType(change.RAT, change.AF);
 }
 
+TAKES_PUSH("SYNC_STAGE_LIST_INFO", &GameRoom::FUNC_SYNC_STAGE_LIST_INFO, game)
 void GameRoom::FUNC_SYNC_STAGE_LIST_INFO(Hub&, const Push& push) {
     PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO() = ReadPush<SYNC_STAGE_LIST_INFO>(push);
 }

@@ -8,6 +8,7 @@
 #include "client/net/buddy_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/standing_pushes.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/buddy/buddy_menu_ui.h"
 #include "client/social/profile/profile.h"
@@ -174,11 +175,13 @@ void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
 
 // ---- pushes ----
 
+TAKES_PUSH("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
 void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
     const auto news = ReadPush<SYNC_CHANGE_USER_STATE>(push);
     Buddy_Interwork::UpdateState(news.NN, news.US);
 }
 
+TAKES_PUSH("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
 // Somebody asks, has said yes, or is no longer known: the record says which.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
     const auto info = ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi;
@@ -186,6 +189,7 @@ void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubM
     if (info.BS == eBuddyState::Request) TellOfRequests();
 }
 
+TAKES_PUSH("SYNC_DELETE_ALL_TEMP_BUDDY", &BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY, buddy)
 void BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY(engine::HubProxy&, const engine::HubMessage&) {
     Buddy_Interwork::BuddyRemoveAll(eBuddyState::Temp);
 }

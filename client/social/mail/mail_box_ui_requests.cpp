@@ -6,6 +6,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/net/standing_pushes.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/mail/mail_box_ui.h"
 #include "engine/core/text.h"
@@ -28,6 +29,7 @@ std::string NameOfItem(int id) {
 
 }  // namespace
 
+TAKES_PUSH("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 // Clans write when they take somebody, or send him away.
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
