@@ -46,9 +46,15 @@ std::vector<std::shared_ptr<Bundle>> OpenAll() {
 }
 
 class Match {
-public:
-    explicit Match(const char* map) {
+    // Comes first: the packer has a world and a window of its own, and there is one at a time.
+    const std::vector<std::shared_ptr<Bundle>>& content_ = [] -> auto& {
         static const auto open = OpenAll();
+        return open;
+    }
+    ();
+
+public:
+    explicit Match(const char* map, bool draws = true) {
         Screen::Now().size = window.Size();
         const char* const layers[] = {"Default", "GVModel", "WorldModel", "Particle", "Model",
                                       "UI",      "C4",      "PV",         "Shell"};
@@ -78,7 +84,7 @@ public:
         arms->SetParent(&hand_->Owner());
         rifle->SetParent(arms->Find("weapon"));
         for (const auto& held : {arms, rifle}) held->SetLocal({});
-        for (int i = 0; i < 8; ++i) Draw();  // until the scene has come to rest
+        for (int i = 0; draws && i < 8; ++i) Draw();  // until the scene has come to rest
     }
 
     void Step() {
@@ -136,7 +142,7 @@ struct Bare {
 
 void DrawBare(benchmark::State& state, const char* map) {
     {
-        Match match(map);
+        Match match(map, false);  // what stands still belongs to one scenery alone
         Scenery scenery;
         std::vector<Bare> frames;
         for (std::size_t i = 0; i < match.Places() + 8; ++i) {

@@ -140,6 +140,7 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     if (!window_) window_ = std::make_unique<Window>(size, Window::Hidden);
     SDL_SetWindowSize(window_->Handle(), size.x, size.y);
     const glm::vec2 screen = std::exchange(Screen::Now().size, size);
+    const Quality quality = Quality::Now();
     Quality::Now().detail = 1e3f;  // who looks at a picture sees all of it
 
     const auto camera = Create("camera")->Add<Camera>();
@@ -155,6 +156,7 @@ std::shared_ptr<Texture> Photographer::Take(const Shot& shot, const std::string&
     world.Frame(time += 0.02);
     const auto picture = window_->Capture(*camera);
     Screen::Now().size = screen;
+    Quality::Now() = quality;
     return times == 1 && !shot.tint && shot.fades <= 0 ? picture : Shrink(*picture, shot, times);
 }
 

@@ -349,7 +349,7 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
         if (!(other.colour == shape.colour) && face > kSmall) return false;
-        const glm::vec3 room = HalfOf(other) + kSticksOut / glm::abs(other.pose.scale);
+        const glm::vec3 room = HalfOf(other) + kSticksOut;  // larger things stick out further
         const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
         if (otherSize.x * otherSize.y * otherSize.z <= size.x * size.y * size.z) return false;
         for (int corner = 0; corner < 8; ++corner) {

@@ -270,7 +270,7 @@ void Landscape::AddSurface(Piece& piece, bool coarse) {
     const MeshRenderer& renderer = *piece.of;
     const Mesh& mesh = *renderer.mesh;
     if (coarse && mesh.coarse.empty()) {
-        piece.triangles[1] = piece.triangles[2] = piece.triangles[0];
+        piece.parts[1] = piece.parts[2] = piece.parts[0];
         return;
     }
     const auto& triangles = coarse ? mesh.coarse : mesh.triangles;
@@ -291,7 +291,15 @@ void Landscape::AddSurface(Piece& piece, bool coarse) {
                           Colour{byte(0), byte(8), byte(16), 1} * piece.colour,
                           pose.rotation * (pose.scale * glm::vec3(corner.texel.x, 0, corner.texel.y))});
     }
-    std::array<std::vector<std::uint32_t>, kSides> sides;
+    constexpr std::size_t kWays = 7;  // along and against three axes, and all others
+    std::array<std::vector<std::uint32_t>, kSides * kWays> parts;
+    const auto wayOf = [&](const glm::vec3& normal) -> std::size_t {
+        const glm::vec3 own = glm::inverse(pose.rotation) * normal;
+        for (std::size_t axis = 0; axis < 3; ++axis)
+            if (std::abs(own[static_cast<int>(axis)]) > 0.99999f)
+                return axis * 2 + (own[static_cast<int>(axis)] > 0);
+        return kWays - 1;
+    };
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves;
     std::vector<glm::vec4> lamps;  // that reach it
     for (const glm::vec4& lamp : lighting_.lamps)
@@ -299,14 +307,17 @@ void Landscape::AddSurface(Piece& piece, bool coarse) {
     const auto isLong = [&](std::uint32_t from, std::uint32_t to) {
         const glm::vec3 &a = points[from].place, &b = points[to].place;
         const float length = glm::distance(a, b);
-        if (length < 1.5f || length > kWide / 2) return length > 1.5f;  // haze changes along it, too
+        if (length < 1.5f) return false;
+        // Haze changes along it, too.
+        const float beyond = Distance(a, b, region_.Middle()) - glm::length(region_.Size()) / 2;
+        if (length > std::max(kWide / 2, beyond / 2)) return true;
         return std::ranges::any_of(lamps, [&](const glm::vec4& lamp) {
             const float away = Distance(a, b, lamp);
             return away < lamp.w && length > std::max(1.5f, away * 0.7f);
         });
     };
     const auto add = [&](auto& self, std::array<std::uint32_t, 3> corners, Landscape::Side side,
-                         int depth) -> void {
+                         std::vector<std::uint32_t>& part, int depth) -> void {
         if (side < Ground && depth < 14) {
             int longest = -1;
             float length = 0;
@@ -326,8 +337,8 @@ void Landscape::AddSurface(Piece& piece, bool coarse) {
                     point.index = ~0u;
                     points.push_back(point);
                 }
-                self(self, {from, half->second, last}, side, depth + 1);
-                self(self, {half->second, to, last}, side, depth + 1);
+                self(self, {from, half->second, last}, side, part, depth + 1);
+                self(self, {half->second, to, last}, side, part, depth + 1);
                 return;
             }
         }
@@ -344,37 +355,51 @@ void Landscape::AddSurface(Piece& piece, bool coarse) {
                                     static_cast<std::uint32_t>(std::lround(half / kLineWidth * 127)) << 24;
                 }
             }
-            sides[side].push_back(point.index);
+            part.push_back(point.index);
         }
     };
-    std::array<std::size_t, kSides> far{};  // the first of them are enough from afar
+    std::array<std::size_t, kSides * kWays> far{};  // the first of them are enough from afar
     for (std::size_t i = 0; i < triangles.size(); i += 3) {
         if (i == mesh.farCount)
-            for (std::size_t side = 0; side < kSides; ++side) far[side] = sides[side].size();
+            for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
         const std::array corners{triangles[i], triangles[mirrored ? i + 2 : i + 1],
                                  triangles[mirrored ? i + 1 : i + 2]};
         const Point& any = points[corners[0]];
         const float across = glm::distance(any.place, points[corners[1]].place) +
                              glm::distance(any.place, points[corners[2]].place);
         const float above = any.place.y - groundHeight_.value_or(0);
+        if (groundHeight_ && any.normal.y < -0.99f && above < kOnGround) continue;  // nobody sees it
         const bool isGround = any.normal.y > 0.99f && groundHeight_ && above < kOnGround &&
                               (above > -kOnGround || across > kWide * 2);
         const bool isLine = isGround && any.toMiddle != glm::vec3(0);
-        add(add, corners,
-            isLine                                           ? Lines
-            : isGround                                       ? Ground
-            : glm::dot(any.normal, lighting_.sunWay) > 0.01f ? Sunny
-                                                             : Shaded,
-            0);
-        if (isGround && !isLine && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
-            groundCorner_ = corners_[sides[Ground].back()];
+        const Side side = isLine                                           ? Lines
+                          : isGround                                       ? Ground
+                          : glm::dot(any.normal, lighting_.sunWay) > 0.01f ? Sunny
+                                                                           : Shaded;
+        auto& part = parts[side * kWays + wayOf(any.normal)];
+        add(add, corners, side, part, 0);
+        if (side == Ground && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
+            groundCorner_ = corners_[part.back()];
     }
-    for (std::size_t side = 0; side < kSides; ++side) {
-        const auto first = static_cast<std::uint32_t>(triangles_.size());
-        if (mesh.farCount == triangles.size()) far[side] = sides[side].size();
-        piece.triangles[coarse][side] = {first, static_cast<std::uint32_t>(sides[side].size())};
-        if (coarse) piece.triangles[2][side] = {first, static_cast<std::uint32_t>(far[side])};
-        triangles_.insert(triangles_.end(), sides[side].begin(), sides[side].end());
+    if (mesh.farCount == triangles.size())
+        for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        if (parts[i].empty()) continue;
+        Part part{
+            static_cast<int>(i / kWays),
+            {static_cast<std::uint32_t>(triangles_.size()), static_cast<std::uint32_t>(parts[i].size())}};
+        if (const std::size_t way = i % kWays; way + 1 < kWays) {
+            glm::vec3 axis(0);
+            axis[static_cast<int>(way / 2)] = way % 2 ? 1 : -1;
+            part.normal = pose.rotation * axis;
+            part.least = 1e30f;
+            for (const std::uint32_t corner : parts[i])
+                part.least = std::min(part.least, glm::dot(part.normal, corners_[corner].place));
+        }
+        triangles_.insert(triangles_.end(), parts[i].begin(), parts[i].end());
+        piece.parts[coarse].push_back(part);
+        part.triangles.count = static_cast<std::uint32_t>(far[i]);
+        if (coarse && far[i] > 0) piece.parts[2].push_back(part);
     }
 }
 
@@ -430,10 +455,10 @@ std::vector<std::uint32_t> Landscape::Casting() const {
     std::vector<std::uint32_t> all;
     for (const Piece& piece : pieces_) {
         if (!piece.stands || piece.of->shadows == Renderer::Shadows::Off) continue;
-        for (const int side : {Shaded, Sunny}) {
-            const Range& range = piece.triangles[2][side];
-            all.insert(all.end(), triangles_.begin() + range.first,
-                       triangles_.begin() + range.first + range.count);
+        for (const Part& part : piece.parts[2]) {
+            if (part.side != Sunny) continue;
+            const auto first = triangles_.begin() + part.triangles.first;
+            all.insert(all.end(), first, first + part.triangles.count);
         }
     }
     return all;
@@ -451,10 +476,11 @@ void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layer
     FindCovers(eye);
     for (const auto& [distance, piece] : seen_) {
         if (distance > 0 && Hides(piece->box)) continue;
-        const auto& triangles = piece->triangles[static_cast<std::size_t>(Quality::Now().DetailAt(distance))];
-        for (int side = 0; side < kSides; ++side) {
-            const auto first = triangles_.begin() + triangles[side].first;
-            seen[side].insert(seen[side].end(), first, first + triangles[side].count);
+        for (const Part& part : piece->parts[static_cast<std::size_t>(Quality::Now().DetailAt(distance))]) {
+            if (part.normal != glm::vec3(0) && glm::dot(part.normal, eye) < part.least) continue;
+            const auto first = triangles_.begin() + part.triangles.first;
+            auto& to = seen[static_cast<std::size_t>(part.side)];
+            to.insert(to.end(), first, first + part.triangles.count);
         }
     }
 }

@@ -71,6 +71,12 @@ private:
     struct Range {
         std::uint32_t first = 0, count = 0;
     };
+    struct Part {  // triangles of one side that look the same way
+        int side;
+        Range triangles;
+        glm::vec3 normal{0, 0, 0};  // none: they look anywhere
+        float least = 0;            // whoever isn't so far along it sees none of them
+    };
     struct Piece {
         Ref<MeshRenderer> of;
         const Material* material = nullptr;
@@ -79,7 +85,7 @@ private:
         int layer = 0;
         bool stands = true;
         Box box;
-        std::array<std::array<Range, kSides>, 3> triangles;  // by detail, see Quality
+        std::array<std::vector<Part>, 3> parts;  // by detail, see Quality
         Range blocks;
     };
     struct Block {
