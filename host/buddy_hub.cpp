@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "host/match.h"
+#include "host/match/match.h"
 
 using namespace engine;
 using namespace QivServerCommon::BuddyProtocol;

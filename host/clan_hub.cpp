@@ -3,7 +3,7 @@
 #include <charconv>
 
 #include "engine/core/text.h"
-#include "host/match.h"
+#include "host/match/fighter.h"
 
 using namespace engine;
 using namespace QivServerCommon::ClanProtocol;

@@ -2,6 +2,8 @@
 
 #include "engine/core/text.h"
 #include "host/bonus.h"
+#include "host/match/bomb_match.h"
+#include "host/match/raid_match.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -22,7 +24,7 @@ constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50,
 
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 
-constexpr int kRoomModes[] = {0, 2, 8, 13, kRaidMode};
+constexpr int kRoomModes[] = {kTeams, kAll, kBomb, kLastOnes, kRaidMode};
 
 int FirstOr(const std::string& list, int usual) {
     const auto numbers = Numbers(list);
@@ -39,12 +41,13 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
                 &GameHub::ComeLate, &GameHub::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
-             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher,
-             &Match::BlowUp, &Match::Fall, &Match::Call, &Match::Drop,
-             &Match::PickUp, &Match::StartPlanting, &Match::StopPlanting, &Match::EndPlanting,
-             &Match::StartDefusing, &Match::StopDefusing, &Match::EndDefusing, &Match::DropBomb,
-             &Match::TakeBomb, &Match::FindBomb, &Match::MoveMonster, &Match::ChangeMonster,
-             &Match::MonsterStrikes, &Match::StrikeMonsters, &Match::TakeGoods, &Match::Revive, &Match::GoOn);
+             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp,
+             &Match::Fall, &Match::Call, &Match::Drop, &Match::PickUp, &BombMatch::StartPlanting,
+             &BombMatch::StopPlanting, &BombMatch::EndPlanting, &BombMatch::StartDefusing,
+             &BombMatch::StopDefusing, &BombMatch::EndDefusing, &BombMatch::DropBomb, &BombMatch::TakeBomb,
+             &BombMatch::FindBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonster,
+             &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters, &RaidMatch::TakeGoods,
+             &RaidMatch::Revive, &RaidMatch::GoOn);
     realm_.players.onGone = [this](Player& player) { Remove(player); };
 }
 
@@ -371,8 +374,8 @@ void GameHub::Start(Room& room) {
     room.timer.reset();
     room.phase = Room::Phase::Playing;
     room.info.S = 2;
-    room.match = std::make_unique<Match>(realm_, room, [this, &room] { End(room); });
-    room.match->TellOfRaid();
+    room.match = Match::In(room, realm_, [this, &room] { End(room); });
+    room.match->Announce();
     const auto equipped = room.match->Kits();
     room.TellEach([&](const Player& viewer) {
         SYNC_GAME_START start;
@@ -398,14 +401,15 @@ game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
 
 // ---- matches ----
 
-// Messages of a match go to the one that he is in; without any they mean nothing.
-template <class Answer, class Message>
-void GameHub::AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, const Message&)) {
+// Messages of a match go to the one that he is in; without any they mean nothing, nor in one of another mode.
+template <class Answer, class Kind, class Message>
+void GameHub::AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&)) {
     methods.AddRun<Answer, Player, Message>(Hub::Game, "", [handler](Player& player, const Message& message) {
         Match* match = player.room ? player.room->match.get() : nullptr;
         Fighter* fighter = match ? match->Find(player) : nullptr;
         if (!fighter) throw Refusal{eRtn_User_Game_Not_Found};
-        return (match->*handler)(*fighter, message);
+        if (Kind* mode = dynamic_cast<Kind*>(match)) return (mode->*handler)(*fighter, message);
+        if constexpr (!std::is_void_v<Answer>) throw Refusal{eRtn_User_Game_Not_Found};
     });
 }
 

@@ -5,7 +5,7 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
-#include "host/match.h"
+#include "host/match/match.h"
 #include "host/methods.h"
 
 namespace host {
@@ -48,8 +48,8 @@ private:
     void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
     template <class... Handlers>
     void AddMatch(Methods& methods, Handlers... handlers);
-    template <class Answer, class Message>
-    void AddToMatch(Methods& methods, Answer (Match::*handler)(Fighter&, const Message&));
+    template <class Answer, class Kind, class Message>
+    void AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&));
 
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     Room& Enter(Player& player, Room& room);

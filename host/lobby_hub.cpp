@@ -3,7 +3,7 @@
 #include "engine/core/date.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
-#include "host/match.h"
+#include "host/match/match.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;

@@ -1,6 +1,6 @@
 #include "host/room.h"
 
-#include "host/match.h"
+#include "host/match/match.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 

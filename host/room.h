@@ -10,7 +10,7 @@
 namespace host {
 
 inline constexpr int kObservers = 2;  // team 0 and team 1 play
-inline constexpr int kRaidMode = 14;  // everybody is in team 0
+enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13, kRaidMode = 14 };  // of a match
 
 struct Seat {
     PlayerPtr player;

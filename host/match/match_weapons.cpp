@@ -2,7 +2,7 @@
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
-#include "host/match.h"
+#include "host/match/match.h"
 #include "host/methods.h"
 
 using namespace engine;
@@ -15,7 +15,6 @@ namespace {
 
 constexpr int kDropLives = 20;    // seconds
 constexpr float kReachSlack = 5;  // positions are a moment old
-constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
 constexpr int kHead = 0, kBody = 1, kForeArm = 3;
 constexpr int kHelmet = 6, kVest = 7, kBoots = 8;  // where armour is worn
 constexpr double kWear = 2;                        // points of armour for each of damage that it takes
@@ -26,18 +25,22 @@ constexpr int kStabs = 12, kThrows = 14;
 
 }  // namespace
 
-void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
-    const auto show = [this, notice](Fighter& shooter) {
-        Relay<SYNC_FIRE>(shooter, [&](auto& push) {
-            push.weaponIndex = notice.weaponIndex;
-            push.shotCount = notice.shotCount;
-            for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
-        });
-    };
+void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
+    Relay<SYNC_FIRE>(shooter, [&](auto& push) {
+        push.weaponIndex = notice.weaponIndex;
+        push.shotCount = notice.shotCount;
+        for (const auto& bullet : notice.bulletList) push.shotDirList.push_back(bullet.shotDir);
+    });
+}
+
+bool Match::IsPossible(const UPDATE_FIRE& notice) const {
     const auto* gun = WeaponRow(notice.weaponIndex);
-    if (!gun || std::ssize(notice.bulletList) > std::max(gun->ShotsPerAmmo, 1)) return;
-    if (mode_ == kRaidMode) return from.isAlive ? show(from) : void();  // see StrikeMonsters
-    if (!Use(from, notice.weaponIndex)) return;
+    return gun && std::ssize(notice.bulletList) <= std::max(gun->ShotsPerAmmo, 1);
+}
+
+void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
+    const auto* gun = IsPossible(notice) ? Use(from, notice.weaponIndex) : nullptr;
+    if (!gun) return;
 
     struct Hit {
         int victim, node;
@@ -46,13 +49,13 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     std::vector<Hit> hits;
     for (const auto& bullet : notice.bulletList) {
         const Fighter* victim = At(bullet.hitCharIndex);
-        if (!victim || victim->team == kObservers || (victim->team == from.team && mode_ != kAll)) continue;
+        if (!victim || victim->team == kObservers || !AreEnemies(*victim, from)) continue;
         const double distance = Gap(from.place, *victim);
         if (distance <= gun->Range + kReachSlack)
             hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
-    InTurn(from, notice.weaponIndex, [this, show, hits, notice, kind = gun->Class](Fighter& shooter) {
-        show(shooter);
+    InTurn(from, notice.weaponIndex, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
+        ShowFire(shooter, notice);
         if (kind >= 0 && kind < std::ssize(kShotsByClass)) {
             shooter.weaponLog[kShotsByClass[kind]] += static_cast<int>(hits.size());
             shooter.weaponLog[kShotsByClass[kind] + 1] += static_cast<int>(notice.bulletList.size());
@@ -71,8 +74,8 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
     const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
     const Fighter* victim = At(notice.hitCharIndex);
-    const bool hits = victim && victim->team != kObservers && (victim->team != from.team || mode_ == kAll) &&
-                      !ranges.empty() && Gap(from.place, *victim) <= ranges[0] + kReachSlack;
+    const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) && !ranges.empty() &&
+                      Gap(from.place, *victim) <= ranges[0] + kReachSlack;
     const double damage =
         hits && column < damages.size() ? damages[column] * row->ShareOf(notice.hitNodeType) : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
@@ -139,16 +142,16 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
     const auto* row = thrown ? WeaponRow(thrown->item) : nullptr;
     if (!row || row->Range <= 0) return;
     const double distance = Gap(place, *victim);
-    const bool isMate = victim != &from && victim->team == from.team && mode_ != kAll;
+    const bool isMate = victim != &from && !AreEnemies(*victim, from);
     Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1), thrown->item,
          kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
-    if (phase_ != Phase::Playing || !from.isAlive) return;
-    if (mode_ == kRaidMode) return FallInRaid(from);
-    Kill(from, from, 0, kBody);
+    if (phase_ == Phase::Playing && from.isAlive) Die(from);
 }
+
+void Match::Die(Fighter& victim) { Kill(victim, victim, 0, kBody); }
 
 // What he wears there and takes a part of each hit.
 const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, int slot) const {
@@ -182,8 +185,7 @@ int Match::Wound(Fighter& victim, int node, double damage) const {
 }
 
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
-    if (damage <= 0 || !victim.isAlive || mode_ == kRaidMode || realm_.timers.Now() < victim.safeUntil)
-        return;
+    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
     victim.attackerBefore = victim.lastAttacker;
     victim.lastAttacker = attacker.index;
     const int dealt = Wound(victim, node, damage);
@@ -246,8 +248,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
         InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
     }
     Tell(push);
-    if (victim.index == carrier_) LoseBomb(victim);
-    if (isPlanted_) StopDefusing(victim, {});
+    LetGo(victim);
 
     if (!isOwnDoing) {
         ++attacker.kills;
@@ -265,19 +266,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     if (!isOwnDoing) Count(attacker, Score, attacker.Score());
     Count(victim, Death, victim.deaths);
 
-    if (HasRounds()) return CheckSides();
-    const int other = 1 - victim.team;
-    ++score_[other];
-    SYNC_GAME_REPLICATION_INFO score;
-    score.type = static_cast<std::int16_t>(other);
-    score.value1 = score_[other];
-    Tell(score);
-    const int goal = room_.info.RO.GK;
-    if (mode_ == kAll ? attacker.kills >= goal : score_[other] >= goal)
-        return End(mode_ == kAll ? attacker.index : other);
-    InThisRound(kRespawn, [this, index = victim.index] {
-        if (Fighter* back = At(index); back && !back->isAlive) Place(*back);
-    });
+    OnKill(victim, attacker);
 }
 
 bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
@@ -288,7 +277,7 @@ bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& 
         from.health = std::min(from.health + use.FuncValue, kFull);
         return true;
     }
-    if (use.FuncType != kRaises || whom->isAlive || mode_ == kRaidMode) return false;
+    if (use.FuncType != kRaises || whom->isAlive || !CanRaise()) return false;
     Place(*whom);
     return true;
 }
@@ -335,8 +324,6 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     from.rounds[item.item] += item.magazine + item.spare;
     from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
     Tell(gone);
-    if (mode_ == kRaidMode)  // out of a box
-        FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
     ANS_GET_DROP_ITEM answer;
     answer.GUID = asked.GUID;
     answer.ID = item.item;

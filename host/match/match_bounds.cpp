@@ -2,7 +2,7 @@
 // one runs. Messages may come late and many at once, and an honest player must notice nothing of all this.
 #include <glm/geometric.hpp>
 
-#include "host/match.h"
+#include "host/match/match.h"
 
 using namespace QivServerCommon::GameProtocol;
 

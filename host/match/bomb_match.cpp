@@ -1,9 +1,8 @@
-// The bomb of a bomb match: who carries, plants and defuses it.
+#include "host/match/bomb_match.h"
+
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
-#include "host/match.h"
-#include "host/methods.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -19,7 +18,55 @@ constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
 
 }  // namespace
 
-void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
+// ---- rounds ----
+
+void BombMatch::Deal() {
+    isPlanted_ = false;
+    workingSince_ = -1;
+    std::vector<int> possible;
+    for (const auto& fighter : fighters_)
+        if (fighter->team == attackers_) possible.push_back(fighter->index);
+    carrier_ = possible.empty() ? kNobody : possible[random_.Whole(0, static_cast<int>(possible.size()))];
+}
+
+void BombMatch::TimeIsUp() {
+    if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
+}
+
+// While it ticks, the defenders may still defuse it.
+void BombMatch::CheckSides() {
+    if (!isPlanted_ || Living(1 - attackers_) == 0) RoundMatch::CheckSides();
+}
+
+void BombMatch::ChangeSides() {
+    const auto& rules = room_.info.RO;
+    if (rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1)) attackers_ = 1 - attackers_;
+}
+
+void BombMatch::Admit(const Fighter& joiner) {
+    SYNC_BLASTING_MODE_STATE_INFO bomb;
+    bomb.BS = isPlanted_ ? site_ : 0;
+    bomb.RBT = isPlanted_ ? static_cast<int>(explodes_ - realm_.timers.Now()) : 0;
+    bomb.HBCI = static_cast<std::int16_t>(carrier_);
+    bomb.PX = bombPlace_.x;
+    bomb.PY = bombPlace_.y;
+    bomb.PZ = bombPlace_.z;
+    joiner.player->Tell(Hub::Game, bomb, Connection::Weight::Ahead);
+}
+
+// Who dies or leaves says nothing of the bomb.
+void BombMatch::LetGo(Fighter& fighter) {
+    if (fighter.index == carrier_) {
+        UPDATE_DROP_C4_POS notice;
+        notice.Pos = Falling(fighter.place);
+        DropBomb(fighter, notice);
+    }
+    if (isPlanted_) StopDefusing(fighter, {});
+}
+
+// ---- the bomb ----
+
+void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
     workingSince_ = realm_.timers.Now();
     SYNC_START_SETUP_C4 push;
@@ -29,11 +76,11 @@ void Match::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     Tell(push);
 }
 
-void Match::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
+void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
     if (from.index == carrier_) workingSince_ = -1;
 }
 
-void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
+void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
         glm::distance(glm::vec3(notice.Pos), from.place) > kReach)
         return;
@@ -54,7 +101,7 @@ void Match::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
 }
 
-void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
+void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
     defuser_ = from.index;
     workingSince_ = realm_.timers.Now();
@@ -65,13 +112,13 @@ void Match::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     Tell(push);
 }
 
-void Match::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
+void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
     if (defuser_ != from.index || workingSince_ < 0) return;
     workingSince_ = -1;
     Tell(SYNC_CANCEL_DEFUSE_C4());
 }
 
-void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
+void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
         glm::distance(bombPlace_, from.place) > kReach)
         return;
@@ -86,7 +133,7 @@ void Match::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
 
 // Whether the work at the bomb has lasted long enough. If the line has held back its beginning, `later` is
 // called as soon as it has.
-bool Match::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
+bool BombMatch::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
     const double since = workingSince_, wait = since + seconds - realm_.timers.Now();
     if (since < 0) return false;
     if (wait > 0.001) {
@@ -99,7 +146,7 @@ bool Match::IsDone(const Fighter& from, double seconds, std::function<void(Fight
     return true;
 }
 
-void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
+void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     if (from.index != carrier_) return;
     workingSince_ = -1;
     carrier_ = kNobody;
@@ -110,15 +157,8 @@ void Match::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     Tell(push);
 }
 
-// Who dies or leaves says nothing of the bomb.
-void Match::LoseBomb(Fighter& carrier) {
-    UPDATE_DROP_C4_POS notice;
-    notice.Pos = Falling(carrier.place);
-    DropBomb(carrier, notice);
-}
-
-void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
-    if (mode_ != kBomb || phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
+void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
+    if (phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
         from.team != attackers_)
         return;
     carrier_ = from.index;
@@ -127,7 +167,7 @@ void Match::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
     Tell(push);
 }
 
-void Match::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
+void BombMatch::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
     if (!isPlanted_ || from.team == attackers_) return;
     SYNC_FIND_OUT_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);

@@ -1,10 +1,12 @@
-#include "host/match.h"
+#include "host/match/match.h"
 
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
-#include "engine/core/text.h"
-#include "host/bonus.h"
+#include "host/match/bomb_match.h"
+#include "host/match/raid_match.h"
+#include "host/match/round_match.h"
+#include "host/match/team_match.h"
 #include "host/methods.h"
 
 using namespace engine;
@@ -19,9 +21,23 @@ namespace {
 constexpr double kLoading = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
-constexpr double kRespawn = GameDefine::TD_RespawnTime / 1000.0;
 constexpr double kSafe = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
 constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
+
+std::unique_ptr<Match> OfMode(int mode, Realm& realm, Room& room) {
+    switch (mode) {
+        case kAll:
+            return std::make_unique<DeathMatch>(realm, room);
+        case kBomb:
+            return std::make_unique<BombMatch>(realm, room);
+        case kLastOnes:
+            return std::make_unique<EliminationMatch>(realm, room);
+        case kRaidMode:
+            return std::make_unique<RaidMatch>(realm, room);
+        default:
+            return std::make_unique<TeamMatch>(realm, room);
+    }
+}
 
 }  // namespace
 
@@ -32,20 +48,15 @@ InGamePos Falling(const glm::vec3& place) {
     return pos;
 }
 
-const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {
-    const auto weapon = std::ranges::find(weapons, wanted, &EquipWeaponInfo::ES);
-    return weapon == weapons.end() ? nullptr : &*weapon;
+std::unique_ptr<Match> Match::In(Room& room, Realm& realm, std::function<void()> onOver) {
+    std::unique_ptr<Match> match = OfMode(room.info.eMI, realm, room);
+    match->Open(std::move(onOver));
+    return match;
 }
 
-const EquipWeaponInfo* Fighter::Holds(int item) const {
-    const auto weapon = std::ranges::find(weapons, item, &EquipWeaponInfo::WID);
-    return weapon == weapons.end() ? nullptr : &*weapon;
-}
-
-Match::Match(Realm& realm, Room& room, std::function<void()> onOver)
-    : realm_(realm), room_(room), onOver_(std::move(onOver)), mode_(room.info.eMI) {
-    for (const Seat& seat : room.seats) Add(*seat.player, seat.team);
-    if (mode_ == kRaidMode) PrepareRaid();
+void Match::Open(std::function<void()> onOver) {
+    onOver_ = std::move(onOver);
+    for (const Seat& seat : room_.seats) Add(*seat.player, seat.team);
     After(kLoading, [this] {
         if (phase_ != Phase::Loading) return;
         for (auto& fighter : std::vector(room_.seats))
@@ -109,17 +120,19 @@ const QivData::WeaponInfo::Info* Match::WeaponRow(int item) const {
     return row ? realm_.facts.weapons.GetItem(row->LinkID) : nullptr;
 }
 
-// Some matches are for knives, or for one class of weapons and knives.
+// Some matches are for one class of weapons and knives.
+bool Match::Allows(const QivData::WeaponInfo::Info& weapon) const {
+    const auto& rules = room_.info.RO;
+    return weapon.Class == kKnives || !rules.SPW || weapon.Class == rules.SPWT;
+}
+
 std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlots; ++slot) {
         const int item = fighter.kit.BID[slot];
         const auto* row = WeaponRow(item);
-        if (!row) continue;
-        const auto& rules = room_.info.RO;
-        const bool isAllowed =
-            row->Class == kKnives || (mode_ != kLastOnes && (!rules.SPW || row->Class == rules.SPWT));
-        if (isAllowed) weapons.push_back({slot, item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+        if (row && Allows(*row))
+            weapons.push_back({slot, item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
     }
     return weapons;
 }
@@ -156,34 +169,30 @@ int Match::Living(int team) const {
 void Match::Leave(Player& player) {
     Fighter* fighter = Find(player);
     if (!fighter) return;
-    if (fighter->index == carrier_) LoseBomb(*fighter);
-    if (isPlanted_) StopDefusing(*fighter, {});
+    const int index = fighter->index;
+    LetGo(*fighter);
     SYNC_PLAYER_OUT out;
-    out.charIndex = static_cast<std::int16_t>(fighter->index);
+    out.charIndex = static_cast<std::int16_t>(index);
     Tell(out, &player);
-    const bool led = mode_ == kRaidMode && fighter->index == raid_.leader;
     std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
-    if (led && !fighters_.empty()) Lead(*fighters_.front());
+    HasLeft(index);
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
-    if (EndIfAlone()) return;
-    CheckSides();
-    if (mode_ == kRaidMode) EndIfFallen();
+    if (!EndIfAlone()) CheckSides();
 }
 
 bool Match::EndIfAlone() {
-    if (mode_ == kAll && phase_ != Phase::Over) {
-        const auto fights = [](const auto& fighter) { return fighter->team != kObservers; };
-        if (std::ranges::count_if(fighters_, fights) > 1) return false;
-        const auto last = std::ranges::find_if(fighters_, fights);
-        End(last == fighters_.end() ? kNobody : (*last)->index);
-        return true;
-    }
+    if (phase_ == Phase::Over) return true;
+    const auto winner = WinnerIfAlone();
+    if (winner) End(*winner);
+    return winner.has_value();
+}
+
+std::optional<int> Match::WinnerIfAlone() const {
     const auto plays = [this](int team) {
         return std::ranges::any_of(fighters_, [team](const auto& fighter) { return fighter->team == team; });
     };
-    if (phase_ == Phase::Over || (plays(0) && (plays(1) || mode_ == kRaidMode))) return phase_ == Phase::Over;
-    End(plays(0) ? 0 : plays(1) ? 1 : kNobody);
-    return true;
+    if (plays(0) && plays(1)) return std::nullopt;
+    return plays(0) ? 0 : plays(1) ? 1 : kNobody;
 }
 
 // ---- coming in ----
@@ -193,10 +202,14 @@ void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {
     SYNC_ENTER_WORLD world;
     for (const auto& fighter : fighters_) world.RUI.push_back(fighter->player->KeyFor(viewer));
     viewer.Tell(Hub::Game, world);
-    if (mode_ == kRaidMode) return;  // clients have all the rest from the list of stages
+    Introduce(from);
+}
+
+void Match::Introduce(const Fighter& newcomer) {
+    Player& viewer = *newcomer.player;
     SYNC_ENTER_MY_INFO me;
-    me.charIndex = static_cast<std::int16_t>(from.index);
-    me.team = static_cast<std::uint8_t>(from.team);
+    me.charIndex = static_cast<std::int16_t>(newcomer.index);
+    me.team = static_cast<std::uint8_t>(newcomer.team);
     me.nickName = viewer.account.name;
     viewer.Tell(Hub::Game, me);
     for (const auto& fighter : fighters_) {
@@ -223,30 +236,16 @@ void Match::BeginWhenLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) Begin();
 }
 
-void Match::Begin() { mode_ == kRaidMode ? BeginRaid() : BeginRound(); }
-
 // ---- coming late ----
 
 int Match::TimeLeft() const {
     return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : room_.info.RO.GT;
 }
 
-int Match::Progress() const {
-    if (HasRounds()) return score_[0] + score_[1];
-    return phase_ == Phase::Playing ? room_.info.RO.GT - TimeLeft() : 0;
-}
-
 int Match::WhyNotJoin() const {
-    const auto& rules = room_.info.RO;
-    const int most = std::max(score_[0], score_[1]);
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
-    const bool endsSoon =
-        HasRounds() ? rules.GRW - most <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT
-                    : TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
-                          static_cast<float>(most) >= static_cast<float>(rules.GK) *
-                                                          GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
-    return endsSoon ? eRtn_Room_End_Game_Soon : 0;
+    return EndsSoon() ? eRtn_Room_End_Game_Soon : 0;
 }
 
 PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {
@@ -288,23 +287,10 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
         news.PSI = Snapshot(*fighter->player, joiner);
         fighter->player->Tell(Hub::Game, news);
     }
-    if (mode_ == kBomb) {
-        SYNC_BLASTING_MODE_STATE_INFO bomb;
-        bomb.BS = isPlanted_ ? site_ : 0;
-        bomb.RBT = isPlanted_ ? static_cast<int>(explodes_ - realm_.timers.Now()) : 0;
-        bomb.HBCI = static_cast<std::int16_t>(carrier_);
-        bomb.PX = bombPlace_.x;
-        bomb.PY = bombPlace_.y;
-        bomb.PZ = bombPlace_.z;
-        player.Tell(Hub::Game, bomb, Connection::Weight::Ahead);
-    }
+    Admit(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Tell(Hub::Game, time);
-    if (!HasRounds() && team != kObservers)
-        InThisRound(kRespawn, [this, index = joiner.index] {
-            if (Fighter* fighter = At(index)) Place(*fighter);
-        });
     return answer;
 }
 
@@ -325,31 +311,17 @@ void Match::BeginRound() {
 
     dropped_.clear();
     nextDrop_ = 1;
-    const auto* map = realm_.facts.maps.GetItem(room_.info.MI);
-    for (int place = 1; mode_ == kLastOnes && map && place <= 40; ++place, ++nextDrop_)
-        if (const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, place))
-            if (const auto* row = WeaponRow(item))
-                dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
-
-    isPlanted_ = false;
-    workingSince_ = -1;
-    carrier_ = kNobody;
-    std::vector<int> possible;
     for (const auto& fighter : fighters_) fighter->isAlive = false;  // where they were counts no longer
-    for (const auto& fighter : fighters_) {
-        if (fighter->team == kObservers) continue;
-        Place(*fighter);
-        if (fighter->team == attackers_) possible.push_back(fighter->index);
-    }
-    if (mode_ == kBomb && !possible.empty())
-        carrier_ = possible[random_.Whole(0, static_cast<int>(possible.size()))];
+    for (const auto& fighter : fighters_)
+        if (fighter->team != kObservers) Place(*fighter);
+    Deal();
 
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
     ready.goalKill = rules.GK;
     ready.goalTime = rules.GT;
     ready.goalRoundWin = rules.GRW;
-    ready.HBCI = static_cast<std::int16_t>(carrier_);
+    ready.HBCI = static_cast<std::int16_t>(Carrier());
     Tell(ready);
     InThisRound(kReady, [this] {
         if (EndIfAlone()) return;  // the others left while it loaded
@@ -377,8 +349,7 @@ std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<Star
         for (const auto& other : fighters_) {
             if (!other->isAlive || other.get() == &fighter) continue;
             const float away = glm::distance(other->place, place);
-            const bool isEnemy = mode_ == kAll || other->team != fighter.team;
-            if (isEnemy || away < kRoom) nearest = std::min(nearest, away);
+            if (AreEnemies(*other, fighter) || away < kRoom) nearest = std::min(nearest, away);
         }
         if (nearest > most) best = at, most = nearest;
     }
@@ -387,9 +358,7 @@ std::size_t Match::FarFromEnemies(const Fighter& fighter, const std::vector<Star
 }
 
 void Match::Place(Fighter& fighter) {
-    // In a bomb match the sites lie near where the defenders begin, whichever team that is.
-    const int side = mode_ == kBomb ? (fighter.team == attackers_ ? 0 : 1) : fighter.team;
-    const int kind = mode_ == kAll ? 2 : side;
+    const int kind = StartsFor(fighter);
     const auto& starts = realm_.facts.StartsOf(room_.info.MI, kind);
     SYNC_RESPAWN back;
     back.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -411,34 +380,10 @@ void Match::Place(Fighter& fighter) {
     Tell(back);
 }
 
-void Match::TimeIsUp() {
-    if (mode_ == kBomb) {
-        if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
-        return;
-    }
-    if (mode_ == kLastOnes) {
-        const int a = Living(0), b = Living(1);
-        return EndRound(a == b ? kNobody : a > b ? 0 : 1, 0);
-    }
-    if (mode_ == kAll) return End(Best());
-    End(score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1);
-}
-
-// A side without anybody alive has lost, as long as nothing ticks.
-void Match::CheckSides() {
-    if (phase_ != Phase::Playing || !HasRounds()) return;
-    const int a = Living(0), b = Living(1);
-    if (a > 0 && b > 0) return;
-    if (mode_ == kBomb && isPlanted_ && Living(1 - attackers_) > 0) return;
-    EndRound(a > 0 ? 0 : b > 0 ? 1 : mode_ == kBomb ? attackers_ : kNobody, 0);
-}
-
 void Match::EndRound(int winner, int how) {
     phase_ = Phase::Between;
     if (winner >= 0) ++score_[winner];
-    const auto& rules = room_.info.RO;
-    if (mode_ == kBomb && rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1))
-        attackers_ = 1 - attackers_;
+    ChangeSides();
     SYNC_ROUND_END end;
     end.winTeam = winner;
     end.EndType = static_cast<std::uint8_t>(how);
@@ -446,128 +391,12 @@ void Match::EndRound(int winner, int how) {
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackers_);
     Tell(end);
-    const bool isDecided = winner >= 0 && score_[winner] >= rules.GRW;
+    const bool isDecided = winner >= 0 && score_[winner] >= room_.info.RO.GRW;
     After(kBetweenRounds, [this, isDecided, winner] {
         if (phase_ == Phase::Over) return;
         if (isDecided) return End(winner);
         BeginRound();
     });
-}
-
-// The one with most kills; without any nobody has won.
-int Match::Best() const {
-    const Fighter* best = nullptr;
-    for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers && fighter->kills > 0 && (!best || fighter->Rank() < best->Rank()))
-            best = fighter.get();
-    return best ? best->index : kNobody;
-}
-
-bool Match::HasWon(const Fighter& fighter, int winner) const {
-    return (mode_ == kAll ? fighter.index : fighter.team) == winner;
-}
-
-void Match::End(int winner) {
-    if (phase_ == Phase::Over) return;
-    phase_ = Phase::Over;
-    SYNC_GAME_END end;
-    end.winTeam = winner;
-    end.teamAScore = score_[0];
-    end.teamBScore = score_[1];
-    std::map<const Player*, std::vector<QivServerCommon::LobbyProtocol::InventoryItem>> rewards, received;
-    const Bonus bonus(realm_.Local());
-    end.ES = bonus.events;
-    const double seconds = round_ > 0 ? realm_.timers.Now() - began_ : 0;
-    const int minutes = static_cast<int>(seconds / 60);
-    for (const auto& fighter : fighters_) {
-        if (fighter->team == kObservers) continue;
-        Player& player = *fighter->player;
-        Account& account = player.account;
-        UserGameResult& result = end.ugrl.emplace_back();
-        result.nn = account.name;
-        if (const auto clan = realm_.clans.Joined(account.id)) result.CN = clan->CN;
-        result.T = static_cast<std::uint8_t>(fighter->team);
-        result.K = fighter->kills;
-        result.D = fighter->deaths;
-        result.A = fighter->assists;
-        result.S = fighter->Score();
-        result.IV = player.isVip;
-        const bool hasWon = HasWon(*fighter, winner);
-        if (round_ > 0) {
-            constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
-            const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));  // who gives up gets little
-            const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter->Score() / 30,
-                                      static_cast<int>(seconds * kMostPerSecond));
-            result.GE = bonus.With(Bonus::kExperience, gain);
-            result.GG = bonus.With(Bonus::kGold, gain);
-        }
-        const int level = realm_.facts.LevelOf(player.Experience());
-        realm_.Change(player, [&] {
-            for (const Gift& gift :
-                 mode_ == kRaidMode && hasWon ? RewardOfRaid(*fighter) : std::vector<Gift>()) {
-                rewards[&player].push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
-                if (const auto granted = realm_.Grant(player, gift); granted.item)
-                    received[&player].push_back(granted.item->Shown(realm_.Now()));
-            }
-            account.counts[0] += result.GE;
-            account.counts[1] += result.GG;
-            auto& log = fighter->baseLog;
-            const int byMode = mode_ == kBomb ? kWonBomb : mode_ == kLastOnes ? kWonLastOnes : kWonTeams;
-            ++log[hasWon ? kWon : kWon + 1];
-            if (mode_ != kRaidMode) ++log[hasWon ? byMode : byMode + 1];
-            log[kKills] = fighter->kills;
-            log[kDeaths] = fighter->deaths;
-            log[kAssists] = fighter->assists;
-            log[kMinutes] = minutes;
-            std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
-            std::ranges::transform(account.weaponLog, fighter->weaponLog, account.weaponLog.begin(),
-                                   std::plus());
-        });
-        result.TE = account.counts[0];
-        result.TG = account.counts[1];
-        result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
-    }
-    for (const auto& receiver : fighters_) {
-        const Player& viewer = *receiver->player;
-        SYNC_GAME_END seen = end;
-        if (mode_ == kAll && winner != kNobody && receiver->team != kObservers)  // clients compare teams
-            seen.winTeam = HasWon(*receiver, winner) ? receiver->team : 1 - receiver->team;
-        if (mode_ == kAll && winner != kNobody && receiver->team == kObservers) seen.winTeam = 0;
-        seen.nrl = rewards[&viewer];
-        seen.cil = received[&viewer];
-        std::size_t i = 0;
-        for (const auto& fighter : fighters_)
-            if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
-        receiver->player->Tell(Hub::Game, seen);
-    }
-    for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers && round_ > 0)
-            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, HasWon(*fighter, winner)));
-    After(0, onOver_);
-}
-
-std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
-    using enum eMissionConditionType;
-    using enum eMissionConditionDetailType;
-    const auto& log = fighter.baseLog;
-    std::vector<Deed> deeds{{eKillCount, eTotalKill, fighter.kills},
-                            {eKillCount, eHeadShot, log[kHeadShots]},
-                            {eKillCount, eFirstKill, log[kFirstKills]},
-                            {eKillCount, eDoubleKill, log[kDoubleKills]},
-                            {eKillCount, eTrippleKill, log[kTripleKills]},
-                            {ePlayTime, eTotalPlayTime, log[kMinutes]},
-                            {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
-                            {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
-                            {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
-    if (mode_ == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
-    std::vector<int> kinds{mode_};
-    if (mode_ != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players
-    for (const int kind : kinds) {
-        deeds.push_back({eMatchGame, kind});
-        deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
-        if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
-    }
-    return deeds;
 }
 
 // ---- what is passed on ----
@@ -601,7 +430,7 @@ void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
 
 void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
     const auto* weapon = from.WeaponIn(notice.slot);
-    const bool isBomb = notice.slot == kWeaponSlots && from.index == carrier_;
+    const bool isBomb = notice.slot == kWeaponSlots && from.index == Carrier();
     if (!weapon && !isBomb) return;
     from.slot = notice.slot;
     SYNC_WEAPON_INFO push;

@@ -1,11 +1,9 @@
-// A raid: everybody together against the monsters of a map, stage by stage. One client, the leader's, thinks
-// for the monsters; what they do to players, and players to them, is decided here.
+#include "host/match/raid_match.h"
+
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
-#include "engine/core/text.h"
-#include "host/match.h"
-#include "host/methods.h"
+#include "client/net/protocol/return_type.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -39,7 +37,7 @@ glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, 
 // ---- stages ----
 
 // Every client learns at once who and what will stand where.
-void Match::PrepareRaid() {
+RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     const auto& maps = realm_.facts.raids._dataList;
     const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
@@ -53,14 +51,14 @@ void Match::PrepareRaid() {
 
     int number = kFirstNumber;
     for (const auto& data : map->_stageDataList) {
-        RaidStage& stage = raid_.stages.emplace_back();
+        Stage& stage = stages_.emplace_back();
         stage.data = &data;
         stage.info.ID = static_cast<std::int16_t>(data._id);
         const auto addBox = [&](int place, const glm::vec3& where) {
             const auto* row = goods[number % goods.size()];
             stage.info.bil.push_back(
                 {.UID = number, .ID = kConsumables + row->ID, .SP = static_cast<std::int16_t>(place)});
-            raid_.boxes[number] = {row, where, place >= 0};
+            boxes_[number] = {row, where, place >= 0};
             return number++;
         };
         // The first stage's boxes cost all of a player's points: they hold guns.
@@ -97,11 +95,10 @@ void Match::PrepareRaid() {
     }
 }
 
-void Match::TellOfRaid() {
-    if (mode_ != kRaidMode) return;
+void RaidMatch::Announce() {
     SYNC_STAGE_LIST_INFO list;
-    for (const RaidStage& stage : raid_.stages) list.SI.push_back(stage.info);
-    list.hostIndex = raid_.leader = fighters_.front()->index;
+    for (const Stage& stage : stages_) list.SI.push_back(stage.info);
+    list.hostIndex = leader_ = fighters_.front()->index;
     for (const auto& viewer : fighters_) {
         list.ul.clear();
         for (const auto& fighter : fighters_)
@@ -111,15 +108,15 @@ void Match::TellOfRaid() {
     }
 }
 
-void Match::BeginRaid() {
-    if (raid_.stages.empty()) return End(1);
+void RaidMatch::Begin() {
+    if (stages_.empty()) return End(1);
     phase_ = Phase::Ready;
     round_ = 1;
     began_ = realm_.timers.Now();
     for (const auto& fighter : fighters_) Rise(*fighter);
     SYNC_STAGE_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
-    ready.StartStageID = raid_.stages[0].info.ID;
+    ready.StartStageID = stages_[0].info.ID;
     Tell(ready);
     After(kReady, [this] {
         if (phase_ != Phase::Ready) return;
@@ -129,33 +126,42 @@ void Match::BeginRaid() {
     });
 }
 
-void Match::BeginStage() {
-    raid_.kills = 0;
+int RaidMatch::Progress() const {
+    return phase_ == Phase::Playing ? static_cast<int>(realm_.timers.Now() - began_) : 0;
+}
+
+std::optional<int> RaidMatch::WinnerIfAlone() const {
+    const auto winner = Match::WinnerIfAlone();
+    return winner == 0 ? std::nullopt : winner;  // against monsters one is never alone
+}
+
+void RaidMatch::BeginStage() {
+    kills_ = 0;
     for (const auto& fighter : fighters_) fighter->start = StartOf(*fighter);  // some clients begin there
-    for (const auto& goal : raid_.stages[raid_.stage].data->_stageClearCondList) {
+    for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
         if (goal._scc == eStageClearCondition::outTime) InThisRound(goal._vbscc, [this] { EndStage(); });
         if (goal._scc == eStageClearCondition::limitTime) InThisRound(goal._vbscc, [this] { End(1); });
     }
 }
 
-void Match::EndStage() {
+void RaidMatch::EndStage() {
     ++round_;  // its clocks stop
-    const bool isLast = ++raid_.stage == raid_.stages.size();
+    const bool isLast = ++stage_ == stages_.size();
     SYNC_STAGE_END end;
-    end.NextStageID = isLast ? 0 : raid_.stages[raid_.stage].info.ID;
+    end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
     Tell(end);
     if (isLast) return End(0);
     BeginStage();
 }
 
 // In this stage; clients place their players themselves.
-glm::vec3 Match::StartOf(const Fighter& fighter) const {
-    for (const auto& point : raid_.stages[raid_.stage].data->_spawnPointDataList)
+glm::vec3 RaidMatch::StartOf(const Fighter& fighter) const {
+    for (const auto& point : stages_[stage_].data->_spawnPointDataList)
         if (point._type == eSpawnType::player && point._vbspt == fighter.index) return PlaceOf(point);
     return fighter.place;
 }
 
-void Match::Rise(Fighter& fighter) {
+void RaidMatch::Rise(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
@@ -166,9 +172,9 @@ void Match::Rise(Fighter& fighter) {
 }
 
 // Not among the monsters that have felled him, and may still stand there.
-glm::vec3 Match::PlaceToReturn(const Fighter& fighter) const {
+glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
     constexpr float kFarEnough = 60;  // they need some seconds for it
-    const RaidStage& stage = raid_.stages[raid_.stage];
+    const Stage& stage = stages_[stage_];
     const auto room = [&](const glm::vec3& place) {
         float least = kFarEnough * 10;
         for (const auto& [number, monster] : stage.monsters)
@@ -183,15 +189,15 @@ glm::vec3 Match::PlaceToReturn(const Fighter& fighter) const {
     return best;
 }
 
-Match::Monster* Match::Alive(int monster) {
-    if (mode_ != kRaidMode || phase_ != Phase::Playing) return nullptr;
-    auto& here = raid_.stages[raid_.stage].monsters;
+RaidMatch::Monster* RaidMatch::Alive(int monster) {
+    if (phase_ != Phase::Playing) return nullptr;
+    auto& here = stages_[stage_].monsters;
     const auto found = here.find(monster);
     return found == here.end() || found->second.health <= 0 ? nullptr : &found->second;
 }
 
 // It is sent on only when its victim walks away; till then it comes nearer.
-glm::vec3 Match::WhereIs(const Monster& monster) const {
+glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
     const float way = glm::distance(monster.place, monster.goal);
     const float gone = static_cast<float>((realm_.timers.Now() - monster.left) * monster.row->MoveSpeed);
     return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
@@ -199,26 +205,24 @@ glm::vec3 Match::WhereIs(const Monster& monster) const {
 
 // ---- what the leader says of monsters ----
 
-void Match::Lead(const Fighter& fighter) {
+void RaidMatch::Lead(const Fighter& fighter) {
     SYNC_CHANGE_HOST change;
-    change.CI = raid_.leader = fighter.index;
+    change.CI = leader_ = fighter.index;
     Tell(change);
 }
 
 // Monsters stand still while their leader's client does: on a phone, somebody calls him.
-void Match::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
+void RaidMatch::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
     constexpr double kSilence = 10;
     from.lastFrame = realm_.timers.Now();
-    const Fighter* leader = At(raid_.leader);
-    if (mode_ == kRaidMode && phase_ == Phase::Playing && leader &&
-        from.lastFrame - leader->lastFrame > kSilence)
-        Lead(from);
+    const Fighter* leader = At(leader_);
+    if (phase_ == Phase::Playing && leader && from.lastFrame - leader->lastFrame > kSilence) Lead(from);
 }
 
 // To him as well: his monsters wait for it.
-void Match::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
+void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
     Monster* monster = Alive(notice.UID);
-    if (!monster || from.index != raid_.leader) return;
+    if (!monster || from.index != leader_) return;
     monster->place = notice.vFromPos;
     monster->goal = notice.vToPos;
     monster->left = realm_.timers.Now();
@@ -229,22 +233,22 @@ void Match::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& n
     Tell(push);
 }
 
-void Match::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
+void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
     Monster* monster = Alive(notice.UID);
-    if (!monster || from.index != raid_.leader) return;
+    if (!monster || from.index != leader_) return;
     SYNC_MONSTER_CHANGE_STATE push;
     push.UID = notice.UID;
     push.State = notice.State;
     Tell(push, from.player);
 }
 
-void Match::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
+void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
     Monster* monster = Alive(notice.UID);
     Fighter* victim = At(notice.VI);
-    if (monster && victim && from.index == raid_.leader) Strike(notice.UID, *monster, *victim);
+    if (monster && victim && from.index == leader_) Strike(notice.UID, *monster, *victim);
 }
 
-void Match::Strike(int number, Monster& monster, Fighter& victim) {
+void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
     const double now = realm_.timers.Now();
     if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
         glm::distance(victim.place, WhereIs(monster)) > static_cast<float>(monster.row->Attack_Range) + kArm)
@@ -263,12 +267,12 @@ void Match::Strike(int number, Monster& monster, Fighter& victim) {
     hurt.AC = static_cast<std::uint8_t>(victim.armour);
     Tell(hurt);
     Count(victim, eUserReplicationInfoType::Health, victim.health);
-    if (victim.health == 0) FallInRaid(victim);
+    if (victim.health == 0) Die(victim);
 }
 
 // ---- falling, and coming back for a coin ----
 
-void Match::FallInRaid(Fighter& victim) {
+void RaidMatch::Die(Fighter& victim) {
     victim.isAlive = false;
     victim.health = 0;
     ++victim.deaths;
@@ -281,18 +285,18 @@ void Match::FallInRaid(Fighter& victim) {
     push.RDW = kDecision;
     Tell(push);
     Count(victim, Death, victim.deaths);
-    After(kDecision, [this] { EndIfFallen(); });
-    EndIfFallen();
+    After(kDecision, [this] { CheckSides(); });
+    CheckSides();
 }
 
 // Lost is a raid when nobody stands, nor may get up again.
-void Match::EndIfFallen() {
+void RaidMatch::CheckSides() {
     const double now = realm_.timers.Now();
     const auto isOut = [&](const auto& fighter) { return !fighter->isAlive && fighter->decidesUntil <= now; };
     if (phase_ == Phase::Playing && std::ranges::all_of(fighters_, isOut)) End(1);
 }
 
-ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
+ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
     Player& player = *from.player;
     int& coins = player.account.counts[kCoins];
     const bool mayReturn =
@@ -315,7 +319,7 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
         Tell(place);
     } else if (asked.UT == kGivesUp) {
         from.decidesUntil = 0;
-        EndIfFallen();
+        CheckSides();
     } else {
         answer.RS = eRtn_ShopItem_Not_Enough_Goods;
     }
@@ -323,11 +327,20 @@ ANS_PLAYER_REVIVAL Match::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked)
     return answer;
 }
 
+void RaidMatch::HasLeft(int index) {
+    if (index == leader_ && !fighters_.empty()) Lead(*fighters_.front());
+}
+
 // ---- players against monsters ----
 
+// Whom it hits comes with StrikeMonsters.
+void RaidMatch::Fire(Fighter& from, const UPDATE_FIRE& notice) {
+    if (IsPossible(notice) && from.isAlive) ShowFire(from, notice);
+}
+
 // One number a pellet; misses name nobody.
-void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& notice) {
-    if (mode_ != kRaidMode || phase_ != Phase::Playing) return;
+void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& notice) {
+    if (phase_ != Phase::Playing) return;
     if (notice.weaponIndex == 0) return BlowUpMonsters(from, notice.ml);
     const auto* row = WeaponRow(notice.weaponIndex);
     if (!row || std::ssize(notice.ml) > std::max(row->ShotsPerAmmo, 1) || !Use(from, notice.weaponIndex))
@@ -354,7 +367,7 @@ void Match::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER& no
     });
 }
 
-void Match::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
+void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
     for (const int number : monsters) {
         const Monster* monster = Alive(number);
         const Thrown* grenade = monster ? Exploded(from, 0, WhereIs(*monster), number) : nullptr;
@@ -367,7 +380,7 @@ void Match::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monst
 }
 
 // Answers whether that was the end of the stage.
-bool Match::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DAMAGE hit) {
+bool RaidMatch::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DAMAGE hit) {
     Monster* monster = Alive(number);
     if (!monster) return false;
     monster->health = std::max(monster->health - hit.MD, 0);
@@ -383,13 +396,13 @@ bool Match::HurtMonster(Fighter& from, int number, int item, SYNC_MONSTER_DAMAGE
     return true;
 }
 
-void Match::KillMonster(Fighter& from, int number, Monster& monster) {
+void RaidMatch::KillMonster(Fighter& from, int number, Monster& monster) {
     SYNC_MONSTER_DIE push;
     push.UID = number;
     push.DropItemUID = monster.drop;
-    push.MDC = ++raid_.kills;
+    push.MDC = ++kills_;
     Tell(push);
-    if (const auto box = raid_.boxes.find(monster.drop); box != raid_.boxes.end()) {
+    if (const auto box = boxes_.find(monster.drop); box != boxes_.end()) {
         box->second.place = WhereIs(monster);
         box->second.isFull = true;
     }
@@ -401,22 +414,21 @@ void Match::KillMonster(Fighter& from, int number, Monster& monster) {
     Tell(all);
 }
 
-bool Match::IsStageDone(int killed) const {
-    const RaidStage& stage = raid_.stages[raid_.stage];
+bool RaidMatch::IsStageDone(int killed) const {
+    const Stage& stage = stages_[stage_];
     const auto isDead = [](const auto& monster) { return monster.second.health <= 0; };
     if (std::ranges::all_of(stage.monsters, isDead)) return true;  // there is nothing left to wait for
     return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
-        return (goal._scc == eStageClearCondition::monsterKillCount && raid_.kills >= goal._vbscc) ||
+        return (goal._scc == eStageClearCondition::monsterKillCount && kills_ >= goal._vbscc) ||
                (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);
     });
 }
 
 // ---- what lies in boxes ----
 
-void Match::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
-    const auto found = raid_.boxes.find(notice.UID);
-    if (mode_ != kRaidMode) return;
-    if (phase_ != Phase::Playing || found == raid_.boxes.end() || !found->second.isFull || !from.isAlive ||
+void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
+    const auto found = boxes_.find(notice.UID);
+    if (phase_ != Phase::Playing || found == boxes_.end() || !found->second.isFull || !from.isAlive ||
         glm::distance(found->second.place, from.place) > kReach) {
         SYNC_REMOVE_DROP_ITEM gone;  // or his client never takes anything again
         gone.GUID = notice.UID;
@@ -436,9 +448,17 @@ void Match::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     FillAgain(notice.UID, [&box] { box.isFull = true; });
 }
 
+ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
+    const auto found = dropped_.find(asked.GUID);
+    const Dropped item = found == dropped_.end() ? Dropped() : found->second;
+    const auto answer = Match::PickUp(from, asked);
+    FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
+    return answer;
+}
+
 // A box of the map; what a monster has left is gone.
-void Match::FillAgain(int number, std::function<void()> fill) {
-    const StageInfo& stage = raid_.stages[raid_.stage].info;
+void RaidMatch::FillAgain(int number, std::function<void()> fill) {
+    const StageInfo& stage = stages_[stage_].info;
     if (std::ranges::find(stage.sbil, number) == stage.sbil.end()) return;
     InThisRound(kBoxAgain, [this, number, id = stage.ID, fill = std::move(fill)] {
         fill();
@@ -452,7 +472,8 @@ void Match::FillAgain(int number, std::function<void()> fill) {
 // ---- its end ----
 
 // By his place on the list that everybody sees at the end.
-std::vector<Gift> Match::RewardOfRaid(const Fighter& fighter) const {
+std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const {
+    if (!hasWon) return {};
     int place = 1;
     bool isBehind = false;
     for (const auto& other : fighters_) {

@@ -1,0 +1,46 @@
+// Attackers carry a bomb to one of two sites; defenders keep them from it, or defuse it.
+#pragma once
+
+#include "host/match/round_match.h"
+
+namespace host {
+
+class BombMatch : public RoundMatch {
+public:
+    using RoundMatch::RoundMatch;
+
+    void StartPlanting(Fighter& from, const game::UPDATE_START_SETUP_C4& notice);
+    void StopPlanting(Fighter& from, const game::UPDATE_CANCEL_SETUP_C4& notice);
+    void EndPlanting(Fighter& from, const game::UPDATE_FINISH_SETUP_C4& notice);
+    void StartDefusing(Fighter& from, const game::UPDATE_START_DEFUSE_C4& notice);
+    void StopDefusing(Fighter& from, const game::UPDATE_CANCEL_DEFUSE_C4& notice);
+    void EndDefusing(Fighter& from, const game::UPDATE_FINISH_DEFUSE_C4& notice);
+    void DropBomb(Fighter& from, const game::UPDATE_DROP_C4_POS& notice);
+    void TakeBomb(Fighter& from, const game::UPDATE_GET_DROP_C4& notice);
+    void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
+
+private:
+    // The sites lie near where the defenders begin, whichever team that is.
+    int StartsFor(const Fighter& fighter) const override { return fighter.team == attackers_ ? 0 : 1; }
+    void Deal() override;
+    int Carrier() const override { return carrier_; }
+    void LetGo(Fighter& fighter) override;
+    void ChangeSides() override;
+    void CheckSides() override;
+    int WinnerOfNone() const override { return attackers_; }
+    void TimeIsUp() override;
+    void Admit(const Fighter& joiner) override;
+    int WinsAt() const override { return kWonBomb; }
+
+    bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
+
+    int carrier_ = kNobody;
+    bool isPlanted_ = false;
+    int site_ = 0;  // where
+    glm::vec3 bombPlace_{};
+    double explodes_ = 0;
+    double workingSince_ = -1;  // to plant or defuse it; below 0: nobody does
+    int defuser_ = kNobody;
+};
+
+}  // namespace host

@@ -1,0 +1,84 @@
+// Who takes part in a match, and what he has done in it.
+#pragma once
+
+#include <array>
+#include <deque>
+#include <glm/vec3.hpp>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "client/net/protocol/game_protocol.h"
+#include "host/players.h"
+
+namespace host {
+
+namespace game = QivServerCommon::GameProtocol;
+
+inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
+inline constexpr int kNobody = -1;
+inline constexpr int kFullArmour = 100;
+inline constexpr double kFuse = 12;  // the longest from throw to bang
+inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
+
+// A grenade, or whatever else goes off later.
+struct Thrown {
+    int item = 0;
+    glm::vec3 from{};
+    double when = 0;
+    std::set<int> hurt;
+};
+
+// One who takes part.
+struct Fighter {
+    Player* player = nullptr;
+    int index = 0, team = 0;
+    QivServerCommon::LobbyProtocol::UserEquipData kit;
+    std::vector<game::EquipWeaponInfo> weapons;
+    int slot = 0;  // in his hand
+    bool isLoaded = false, isAlive = false;
+    int health = 0, armour = 0;
+    glm::vec3 place{}, start{};                      // where he is, and where he was last put
+    std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
+    float way = 0;                                   // how far he can have come …
+    double walked = 0;                               // … since then
+    double safeUntil = 0;                            // after he came back
+    std::map<int, int> rounds;                       // left, by weapon
+    std::map<int, double> shootsAgain;               // not before, by weapon
+    std::vector<Thrown> thrown;
+    int kills = 0, deaths = 0, assists = 0;
+    double lastKill = -100;
+    int killsInARow = 0, killsInALife = 0;
+    std::array<int, kWeaponSlots> killsBySlot{};                                        // of the weapon
+    std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
+    int lastAttacker = -1, attackerBefore = -1;
+    double decidesUntil = 0;  // whether he gets up again
+    double lastFrame = 0;     // when his client last said how far his raid is
+
+    int Score() const { return 300 * kills + 100 * assists; }
+    // Who is less stands higher on the list that everybody sees at the end.
+    auto Rank() const { return std::tuple(-kills, deaths, -assists); }
+    const game::EquipWeaponInfo* WeaponIn(int slot) const;
+    const game::EquipWeaponInfo* Holds(int item) const;
+};
+
+// What an account's record counts, by place.
+enum Record : int {
+    kWon = 1,  // matches; lost ones stand behind them
+    kKills = 3,
+    kDeaths = 4,
+    kAssists = 5,
+    kHeadShots = 6,
+    kDoubleKills = 7,
+    kTripleKills = 8,
+    kStreaks = 9,
+    kFirstKills = 10,
+    kPlanted = 11,
+    kDefused = 12,
+    kWonTeams = 15,
+    kWonBomb = 17,
+    kWonLastOnes = 19,
+    kMinutes = 23
+};
+
+}  // namespace host

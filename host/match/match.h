@@ -1,0 +1,189 @@
+// A match: who is where, who hits whom, and who wins. Clients say what they do and see; this keeps the score.
+// Each mode is a class of its own, with what it does differently.
+#pragma once
+
+#include <optional>
+
+#include "engine/core/random.h"
+#include "host/match/fighter.h"
+#include "host/realm.h"
+#include "host/room.h"
+
+namespace host {
+
+struct Bonus;
+
+double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
+
+game::InGamePos Falling(const glm::vec3& place);  // straight down
+
+class Match {
+public:
+    Match(Realm& realm, Room& room) : realm_(realm), room_(room) {}
+    virtual ~Match() = default;
+
+    // The match that the room's rules ask for, with everybody who is in the room. `onOver` may destroy it.
+    static std::unique_ptr<Match> In(Room& room, Realm& realm, std::function<void()> onOver);
+
+    virtual void Announce() {}  // what clients have to know before they load
+    Fighter* Find(const Player& player);
+    int WhyNotJoin() const;            // a result code, 0 if one can still come
+    virtual int Progress() const = 0;  // rounds played, or seconds
+    QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
+    std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
+        const;  // in the order of the room's seats
+    void Leave(Player& player);
+    // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
+    bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
+    int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
+
+    // Somebody whose client has loaded comes into the running match.
+    game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
+
+    // ---- what clients say ----
+    void Enter(Fighter& from, const game::UPDATE_ENTER_WORLD& notice);
+    void EndLoading(Fighter& from, const game::UPDATE_LOADING_END& notice);
+    void Move(Fighter& from, const game::UPDATE_VELOCITY_ROTATION& notice);
+    void ChangePose(Fighter& from, const game::UPDATE_PLAYER_POS_STATE& notice);
+    void Animate(Fighter& from, const game::UPDATE_SYNC_GV_ANIM_TYPE& notice);
+    void Zoom(Fighter& from, const game::UPDATE_USER_ZOOM_STEP& notice);
+    void Reload(Fighter& from, const game::UPDATE_RELOAD& notice);
+    void EndReload(Fighter& from, const game::UPDATE_RELOAD_FINISH& notice);
+    void ChangeWeapon(Fighter& from, const game::UPDATE_CHANGE_WEAPON_SLOT& notice);
+    virtual void Fire(Fighter& from, const game::UPDATE_FIRE& notice);
+    void Stab(Fighter& from, const game::UPDATE_KNIFE_ATTACK& notice);
+    void Throw(Fighter& from, const game::UPDATE_THROW_GRENADE& notice);
+    void HitByGrenade(Fighter& from, const game::UPDATE_HIT_GRENADE& notice);
+    void FireLauncher(Fighter& from, const game::UPDATE_FIRE_LAUNCHER& notice);
+    void BlowUp(Fighter& from, const game::UPDATE_EXPLOSION_LAUNCHER& notice);
+    void Fall(Fighter& from, const game::UPDATE_SUICIDE& notice);
+    void Call(Fighter& from, const game::UPDATE_RADIO_MESSAGE& notice);
+    void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
+    virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
+
+protected:
+    enum class Phase { Loading, Ready, Playing, Between, Over };
+    struct Dropped {
+        int item = 0, magazine = 0, spare = 0;
+        std::optional<glm::vec3> place;  // none: where the map has it
+    };
+
+    // ---- where modes differ ----
+    virtual void Begin() { BeginRound(); }
+    virtual void Introduce(const Fighter& newcomer);  // tells him who he is, and who else plays
+    virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
+    virtual bool Allows(const QivData::WeaponInfo::Info& weapon) const;
+    virtual int StartsFor(const Fighter& fighter) const { return fighter.team; }  // a kind of start point
+    virtual void Deal() {}                           // what a round has besides players
+    virtual int Carrier() const { return kNobody; }  // of the bomb
+    virtual void LetGo(Fighter&) {}                  // he dies or leaves
+    virtual void HasLeft(int /*index*/) {}
+    virtual bool CanRaise() const { return true; }  // with something from the pocket
+    virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
+    virtual void Die(Fighter& victim);  // by his own doing
+    virtual void OnKill(Fighter& /*victim*/, Fighter& /*attacker*/) { CheckSides(); }
+    virtual void ChangeSides() {}  // after a round
+    virtual void CheckSides() {}   // whether one has lost
+    virtual void TimeIsUp() {}
+    virtual bool EndsSoon() const = 0;                 // too soon for anybody to join
+    virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late
+    virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
+    virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
+    virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
+    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: nowhere
+    virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
+
+    // ---- for all modes ----
+    template <engine::HasFields Push>
+    void Tell(const Push& push, const Player* sender = nullptr,
+              Connection::Weight weight = Connection::Weight::Kept) {
+        const std::string json = engine::ToJson(push);
+        for (const auto& fighter : fighters_)
+            if (fighter->player != sender)
+                fighter->player->Tell(Hub::Game, Push::Fields().name, json, weight);
+    }
+    template <class Push, class Fill>
+    void Relay(Fighter& from, const Fill& fill, Connection::Weight weight = Connection::Weight::Kept) {
+        Push push;
+        push.charIndex = static_cast<std::int16_t>(from.index);
+        fill(push);
+        Tell(push, from.player, weight);
+    }
+    void After(double seconds, std::function<void()> action);  // not if the match is over by then
+    void InThisRound(double seconds, std::function<void()> action);
+    Fighter* At(int index);
+    int Living(int team) const;
+    const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+    int TimeLeft() const;
+
+    void BeginRound();
+    void EndRound(int winner, int how);
+    void Place(Fighter& fighter);
+    void End(int winner);  // a team, or the number of a player who fights for himself
+
+    // ---- what can be true ----
+    void Arm(Fighter& fighter);
+    void Load(Fighter& fighter);
+    void Put(Fighter& fighter, const glm::vec3& place);
+    float Gap(const glm::vec3& from, const Fighter& victim) const;
+    const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
+    void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
+    const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
+
+    bool IsPossible(const game::UPDATE_FIRE& notice) const;
+    void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
+    bool IsArmoured(const Fighter& fighter) const;
+    int Wound(Fighter& victim, int node, double damage) const;
+    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
+
+    Realm& realm_;
+    Room& room_;
+    engine::Random random_;
+    std::vector<std::unique_ptr<Fighter>> fighters_;
+    Phase phase_ = Phase::Loading;
+    int round_ = 0;
+    int score_[2] = {};
+    int attackers_ = 0;               // the team that plants, where there is a bomb
+    double began_ = 0;                // the first round
+    std::map<int, Dropped> dropped_;  // by number
+    int nextDrop_ = 1;
+
+private:
+    using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
+    struct Reward {
+        Items won, received;  // some of it he may have had already
+    };
+
+    void Open(std::function<void()> onOver);
+    Fighter& Add(Player& player, int team);
+    std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
+    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
+    void BeginWhenLoaded();
+    bool EndIfAlone();
+    std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
+                               std::size_t& next) const;
+
+    bool Walk(Fighter& fighter, const glm::vec3& place);
+    void Launch(Fighter& from, int item);
+    void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
+    const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
+    double TakenByArmour(const Fighter& victim, int node, double damage) const;
+    void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
+    void Remember(Fighter& attacker, int node);
+
+    // ---- its end ----
+    double Lasted() const;  // seconds
+    game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
+    Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
+    void Record(Fighter& fighter, bool hasWon) const;
+    void TellEnd(const game::SYNC_GAME_END& end, const std::map<const Player*, Reward>& rewards);
+    std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
+
+    std::function<void()> onOver_;
+    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    double ends_ = 0;  // this round's time
+    bool isFirstKill_ = true;
+    std::size_t nextStart_[3] = {};
+};
+
+}  // namespace host

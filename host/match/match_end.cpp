@@ -1,0 +1,130 @@
+// What a match leaves behind: the list that everybody sees, what it pays, records, and missions.
+#include "host/bonus.h"
+#include "host/match/match.h"
+
+using namespace QivServerCommon::GameProtocol;
+
+namespace host {
+
+void Match::End(int winner) {
+    if (phase_ == Phase::Over) return;
+    phase_ = Phase::Over;
+    const Bonus bonus(realm_.Local());
+    SYNC_GAME_END end;
+    end.winTeam = winner;
+    end.teamAScore = score_[0];
+    end.teamBScore = score_[1];
+    end.ES = bonus.events;
+    std::map<const Player*, Reward> rewards;
+    for (const auto& fighter : fighters_) {
+        if (fighter->team == kObservers) continue;
+        const bool hasWon = HasWon(*fighter, winner);
+        UserGameResult& result = end.ugrl.emplace_back(ResultOf(*fighter, hasWon, bonus));
+        rewards[fighter->player] = Pay(*fighter, hasWon, result);
+    }
+    TellEnd(end, rewards);
+    for (const auto& fighter : fighters_)
+        if (fighter->team != kObservers && round_ > 0)
+            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, HasWon(*fighter, winner)));
+    After(0, onOver_);
+}
+
+double Match::Lasted() const { return round_ > 0 ? realm_.timers.Now() - began_ : 0; }
+
+UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const {
+    const Account& account = fighter.player->account;
+    UserGameResult result;
+    result.nn = account.name;
+    if (const auto clan = realm_.clans.Joined(account.id)) result.CN = clan->CN;
+    result.T = static_cast<std::uint8_t>(fighter.team);
+    result.K = fighter.kills;
+    result.D = fighter.deaths;
+    result.A = fighter.assists;
+    result.S = fighter.Score();
+    result.IV = fighter.player->isVip;
+    if (round_ == 0) return result;
+    constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
+    const int forTime = static_cast<int>(std::min(Lasted() / 7.5, 40.0));  // who gives up gets little
+    const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter.Score() / 30,
+                              static_cast<int>(Lasted() * kMostPerSecond));
+    result.GE = bonus.With(Bonus::kExperience, gain);
+    result.GG = bonus.With(Bonus::kGold, gain);
+    return result;
+}
+
+Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) {
+    Player& player = *fighter.player;
+    auto& counts = player.account.counts;
+    const int level = realm_.facts.LevelOf(player.Experience());
+    Reward reward;
+    realm_.Change(player, [&] {
+        for (const Gift& gift : RewardOf(fighter, hasWon)) {
+            reward.won.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
+            if (const auto granted = realm_.Grant(player, gift); granted.item)
+                reward.received.push_back(granted.item->Shown(realm_.Now()));
+        }
+        counts[0] += result.GE;
+        counts[1] += result.GG;
+        Record(fighter, hasWon);
+    });
+    result.TE = counts[0];
+    result.TG = counts[1];
+    result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    return reward;
+}
+
+void Match::Record(Fighter& fighter, bool hasWon) const {
+    auto& log = fighter.baseLog;
+    ++log[hasWon ? kWon : kWon + 1];
+    if (const int place = WinsAt()) ++log[hasWon ? place : place + 1];
+    log[kKills] = fighter.kills;
+    log[kDeaths] = fighter.deaths;
+    log[kAssists] = fighter.assists;
+    log[kMinutes] = static_cast<int>(Lasted() / 60);
+    Account& account = fighter.player->account;
+    std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
+    std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
+}
+
+void Match::TellEnd(const SYNC_GAME_END& end, const std::map<const Player*, Reward>& rewards) {
+    for (const auto& receiver : fighters_) {
+        const Player& viewer = *receiver->player;
+        SYNC_GAME_END seen = end;
+        seen.winTeam = WinnerFor(*receiver, end.winTeam);
+        if (const auto reward = rewards.find(&viewer); reward != rewards.end()) {
+            seen.nrl = reward->second.won;
+            seen.cil = reward->second.received;
+        }
+        std::size_t i = 0;
+        for (const auto& fighter : fighters_)
+            if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
+        receiver->player->Tell(Hub::Game, seen);
+    }
+}
+
+std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
+    using enum eMissionConditionType;
+    using enum eMissionConditionDetailType;
+    const auto& log = fighter.baseLog;
+    std::vector<Deed> deeds{{eKillCount, eTotalKill, fighter.kills},
+                            {eKillCount, eHeadShot, log[kHeadShots]},
+                            {eKillCount, eFirstKill, log[kFirstKills]},
+                            {eKillCount, eDoubleKill, log[kDoubleKills]},
+                            {eKillCount, eTrippleKill, log[kTripleKills]},
+                            {ePlayTime, eTotalPlayTime, log[kMinutes]},
+                            {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
+                            {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
+                            {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
+    const int mode = room_.info.eMI;
+    if (mode == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
+    std::vector<int> kinds{mode};
+    if (mode != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players
+    for (const int kind : kinds) {
+        deeds.push_back({eMatchGame, kind});
+        deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
+        if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
+    }
+    return deeds;
+}
+
+}  // namespace host

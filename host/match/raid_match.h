@@ -1,0 +1,79 @@
+// A raid: everybody together against the monsters of a map, stage by stage. One client, the leader's, thinks
+// for the monsters; what they do to players, and players to them, is decided here.
+#pragma once
+
+#include "host/match/match.h"
+
+namespace host {
+
+class RaidMatch : public Match {
+public:
+    RaidMatch(Realm& realm, Room& room);
+    void Announce() override;
+    int Progress() const override;
+
+    void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
+    void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
+    void ChangeMonster(Fighter& from, const game::UPDATE_MONSTER_CHANGE_STATE& notice);
+    void MonsterStrikes(Fighter& from, const game::UPDATE_MONSTER_ATTACK_PLAYER& notice);
+    void Fire(Fighter& from, const game::UPDATE_FIRE& notice) override;
+    void StrikeMonsters(Fighter& from, const game::UPDATE_PLAYER_ATTACK_MONSTER& notice);
+    void TakeGoods(Fighter& from, const game::UPDATE_STAGE_GET_ITEM& notice);
+    game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked) override;
+    game::ANS_PLAYER_REVIVAL Revive(Fighter& from, const game::REQ_PLAYER_REVIVAL& asked);
+
+private:
+    struct Monster {
+        const QivData::ZombieInfoTable::Info* row = nullptr;
+        int health = 0, damage = 0;
+        glm::vec3 place{}, goal{};             // it walks from here to there …
+        double left = 0;                       // … since then
+        int drop = 0;                          // the box it leaves
+        std::map<int, double> strikesAgain{};  // by victim
+    };
+    struct Box {
+        const QivData::ConsumableInfo::Info* row = nullptr;
+        glm::vec3 place{};
+        bool isFull = false;
+    };
+    struct Stage {
+        const MapTool::DataV2::StageData* data = nullptr;
+        game::StageInfo info;  // as clients know it
+        std::map<int, Monster> monsters;
+    };
+
+    void Begin() override;
+    void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
+    void HasLeft(int index) override;
+    bool CanRaise() const override { return false; }
+    void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
+    void Die(Fighter& victim) override;
+    void CheckSides() override;  // lost is a raid when nobody stands, nor may get up again
+    bool EndsSoon() const override { return true; }
+    std::optional<int> WinnerIfAlone() const override;
+    int WinsAt() const override { return 0; }
+    std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
+
+    void Lead(const Fighter& fighter);
+    void BeginStage();
+    void EndStage();
+    void Rise(Fighter& fighter);
+    glm::vec3 StartOf(const Fighter& fighter) const;
+    glm::vec3 PlaceToReturn(const Fighter& fighter) const;
+    Monster* Alive(int monster);
+    glm::vec3 WhereIs(const Monster& monster) const;
+    void Strike(int number, Monster& monster, Fighter& victim);
+    void FillAgain(int number, std::function<void()> fill);
+    void BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters);
+    bool HurtMonster(Fighter& from, int number, int item, game::SYNC_MONSTER_DAMAGE hit);
+    void KillMonster(Fighter& from, int number, Monster& monster);
+    bool IsStageDone(int killed) const;
+
+    std::vector<Stage> stages_;
+    std::size_t stage_ = 0;
+    std::map<int, Box> boxes_;
+    int kills_ = 0;   // in this stage
+    int leader_ = 0;  // whose client thinks for the monsters
+};
+
+}  // namespace host

@@ -1,0 +1,34 @@
+#include "host/match/round_match.h"
+
+#include "client/net/protocol/game_define.h"
+
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+bool RoundMatch::EndsSoon() const {
+    return room_.info.RO.GRW - std::max(score_[0], score_[1]) <=
+           GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
+}
+
+void RoundMatch::CheckSides() {
+    if (phase_ != Phase::Playing) return;
+    const int a = Living(0), b = Living(1);
+    if (a == 0 || b == 0) EndRound(a > 0 ? 0 : b > 0 ? 1 : WinnerOfNone(), 0);
+}
+
+void EliminationMatch::Deal() {
+    constexpr int kPlaces = 40;
+    const auto* map = realm_.facts.maps.GetItem(room_.info.MI);
+    for (int place = 1; map && place <= kPlaces; ++place, ++nextDrop_)
+        if (const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, place))
+            if (const auto* row = WeaponRow(item))
+                dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
+}
+
+void EliminationMatch::TimeIsUp() {
+    const int a = Living(0), b = Living(1);
+    EndRound(a == b ? kNobody : a > b ? 0 : 1, 0);
+}
+
+}  // namespace host

@@ -1,0 +1,31 @@
+// Matches of rounds: who falls stays down until the next one, and a team that has nobody left has lost it.
+#pragma once
+
+#include "host/match/match.h"
+
+namespace host {
+
+class RoundMatch : public Match {
+public:
+    using Match::Match;
+    int Progress() const override { return score_[0] + score_[1]; }
+
+protected:
+    bool EndsSoon() const override;
+    void CheckSides() override;
+    virtual int WinnerOfNone() const { return kNobody; }  // when both have nobody left
+};
+
+// Everybody begins with a knife; better weapons lie in the map.
+class EliminationMatch : public RoundMatch {
+public:
+    using RoundMatch::RoundMatch;
+
+private:
+    bool Allows(const QivData::WeaponInfo::Info& weapon) const override { return weapon.Class == kKnives; }
+    void Deal() override;
+    void TimeIsUp() override;
+    int WinsAt() const override { return kWonLastOnes; }
+};
+
+}  // namespace host

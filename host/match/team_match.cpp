@@ -1,0 +1,78 @@
+#include "host/match/team_match.h"
+
+#include "client/net/protocol/game_define.h"
+
+using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::Protocol::Define::GameDefine;
+
+namespace host {
+
+int TeamMatch::Progress() const { return phase_ == Phase::Playing ? room_.info.RO.GT - TimeLeft() : 0; }
+
+bool TeamMatch::EndsSoon() const {
+    return TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
+           static_cast<float>(std::max(score_[0], score_[1])) >=
+               static_cast<float>(room_.info.RO.GK) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
+}
+
+void TeamMatch::Return(int index) {
+    InThisRound(GameDefine::TD_RespawnTime / 1000.0, [this, index] {
+        if (Fighter* back = At(index); back && !back->isAlive) Place(*back);
+    });
+}
+
+void TeamMatch::Admit(const Fighter& joiner) {
+    if (joiner.team != kObservers) Return(joiner.index);
+}
+
+void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
+    const int other = 1 - victim.team;
+    SYNC_GAME_REPLICATION_INFO score;
+    score.type = static_cast<std::int16_t>(other);
+    score.value1 = ++score_[other];
+    Tell(score);
+    if (const auto winner = WinnerBy(attacker)) return End(*winner);
+    Return(victim.index);
+}
+
+std::optional<int> TeamMatch::WinnerBy(const Fighter&) const {
+    for (const int team : {0, 1})
+        if (score_[team] >= room_.info.RO.GK) return team;
+    return std::nullopt;
+}
+
+void TeamMatch::TimeIsUp() { End(score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1); }
+
+// ---- everybody for himself ----
+
+std::optional<int> DeathMatch::WinnerBy(const Fighter& attacker) const {
+    return attacker.kills >= room_.info.RO.GK ? std::optional(attacker.index) : std::nullopt;
+}
+
+// The one with most kills has won; without any, nobody.
+void DeathMatch::TimeIsUp() {
+    const Fighter* best = nullptr;
+    for (const auto& fighter : fighters_)
+        if (fighter->team != kObservers && fighter->kills > 0 && (!best || fighter->Rank() < best->Rank()))
+            best = fighter.get();
+    End(best ? best->index : kNobody);
+}
+
+std::optional<int> DeathMatch::WinnerIfAlone() const {
+    int last = kNobody;
+    for (const auto& fighter : fighters_) {
+        if (fighter->team == kObservers) continue;
+        if (last != kNobody) return std::nullopt;
+        last = fighter->index;
+    }
+    return last;
+}
+
+// Clients compare teams.
+int DeathMatch::WinnerFor(const Fighter& viewer, int winner) const {
+    if (winner == kNobody) return winner;
+    if (viewer.team == kObservers) return 0;
+    return HasWon(viewer, winner) ? viewer.team : 1 - viewer.team;
+}
+
+}  // namespace host

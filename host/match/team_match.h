@@ -1,0 +1,39 @@
+// Matches in which the fallen come back until one side has enough kills, or time is up.
+#pragma once
+
+#include "host/match/match.h"
+
+namespace host {
+
+class TeamMatch : public Match {
+public:
+    using Match::Match;
+    int Progress() const override;
+
+protected:
+    void OnKill(Fighter& victim, Fighter& attacker) override;
+    virtual std::optional<int> WinnerBy(const Fighter& attacker) const;  // with this kill
+    void TimeIsUp() override;
+    bool EndsSoon() const override;
+    void Admit(const Fighter& joiner) override;
+
+private:
+    void Return(int index);
+};
+
+// Everybody for himself, whatever team he is in.
+class DeathMatch : public TeamMatch {
+public:
+    using TeamMatch::TeamMatch;
+
+private:
+    bool AreEnemies(const Fighter&, const Fighter&) const override { return true; }
+    int StartsFor(const Fighter&) const override { return 2; }
+    std::optional<int> WinnerBy(const Fighter& attacker) const override;
+    void TimeIsUp() override;
+    std::optional<int> WinnerIfAlone() const override;
+    bool HasWon(const Fighter& fighter, int winner) const override { return fighter.index == winner; }
+    int WinnerFor(const Fighter& viewer, int winner) const override;
+};
+
+}  // namespace host
