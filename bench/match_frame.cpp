@@ -47,7 +47,7 @@ std::vector<std::shared_ptr<Bundle>> OpenAll() {
 
 class Match {
     // Comes first: the packer has a world and a window of its own, and there is one at a time.
-    const std::vector<std::shared_ptr<Bundle>>& content_ = [] -> auto& {
+    const std::vector<std::shared_ptr<Bundle>>& content_ = []() -> auto& {
         static const auto open = OpenAll();
         return open;
     }
