@@ -72,17 +72,20 @@ struct Part {
 };
 FIELDS(Part, void, instrument, notes, say, at, times, volume)
 
-// What tells one gun from another. All of them crack, blow and roll away between walls.
+// What tells one gun from another. All of them crack, bark, blow and roll away between walls.
 struct Shot {
-    float weight = 0;     // 0 is none, 0.2 a small pistol, 1 shakes the ground
-    float crack = 0.5f;   // how sharp it begins
-    float tone = 1;       // higher or lower than others of its weight
-    float tail = 1.5f;    // seconds
-    float action = 2800;  // hertz of the metal that moves, 45 ms later; 0: none does
-    float hollow = 0;     // like a tube
+    float weight = 0;      // 0 is none, 0.2 a small pistol, 1 shakes the ground
+    float crack = 0.5f;    // how sharp it begins
+    float bark = 700;      // hertz: the vowel by which an ear knows it
+    float length = 0.12f;  // seconds, before it rolls away
+    float tail = 1.5f;     // seconds
+    float action = 2800;   // hertz of the metal that moves, 45 ms later; 0: none does
+    float clatter = 0.1f;  // how loud that is
+    float ring = 0;        // hertz of a barrel like a bell
+    float hollow = 0;      // like a tube
     HAS_FIELDS(Shot)
 };
-FIELDS(Shot, void, weight, crack, tone, tail, action, hollow)
+FIELDS(Shot, void, weight, crack, bark, length, tail, action, clatter, ring, hollow)
 
 struct Description {
     std::vector<std::string> names;
@@ -458,38 +461,46 @@ void Play(const Part& part, const std::vector<Instrument>& instruments, float be
 
 std::vector<Layer> LayersOf(const Shot& shot) {
     using enum Layer::Wave;
-    const float weight = std::clamp(shot.weight, 0.05f, 1.5f), tone = std::clamp(shot.tone, 0.3f, 3.0f);
-    const auto between = [&](float light, float heavy) { return std::lerp(light, heavy, weight); };
+    const float weight = std::clamp(shot.weight, 0.05f, 1.5f), bark = std::clamp(shot.bark, 100.0f, 6000.0f),
+                length = std::clamp(shot.length, 0.01f, 2.0f);
     std::vector<Layer> layers;
     const auto add = [&](Layer::Wave wave, float volume) -> Layer& {
         layers.emplace_back().wave = wave;
         layers.back().volume = volume;
         return layers.back();
     };
-    Layer& crack = add(Noise, 1.6f * shot.crack);
-    crack.attack = 0.0002f, crack.fade = 0.012f, crack.low = 2500, crack.drive = 2;
-    Layer& blast = add(Noise, between(0.9f, 1.2f));
-    blast.attack = 0.0008f, blast.fade = between(0.07f, 0.3f), blast.drive = between(1.2f, 3);
-    blast.high = between(7000, 4200) * tone, blast.highTo = between(900, 260) * tone,
-    blast.sweep = between(0.025f, 0.06f);
-    Layer& blow = add(Sine, between(0.7f, 1.1f));
-    blow.from = between(260, 130) * tone, blow.to = between(95, 36) * tone,
-    blow.glide = between(0.018f, 0.05f);
-    blow.fade = between(0.07f, 0.32f), blow.drive = between(0.8f, 2.5f);
-    Layer& bark = add(Noise, 0.9f);  // most of what tells it from others
-    bark.attack = 0.001f, bark.fade = between(0.06f, 0.16f), bark.high = between(1900, 520) * tone;
-    bark.highTo = bark.high * 0.7f, bark.sweep = 0.05f, bark.sharp = 5;
-    Layer& tail = add(Noise, between(0.2f, 0.45f));
-    tail.at = 0.025f, tail.attack = 0.03f, tail.fade = shot.tail, tail.low = 160;
-    tail.high = 2200, tail.highTo = between(600, 280), tail.sweep = shot.tail / 3;
-    if (shot.action > 0) {
-        Layer& action = add(Sine, 0.06f);
-        action.at = 0.045f, action.from = shot.action, action.fm = 2, action.fmRatio = 1.41f,
-        action.fade = 0.045f;
+    Layer& crack = add(Noise, 2 * shot.crack);
+    crack.attack = 0.0002f, crack.fade = 0.02f, crack.low = 2500, crack.drive = 2;
+    Layer& blast = add(Noise, 0.8f);
+    blast.attack = 0.0008f, blast.fade = 1.6f * length, blast.drive = 2;
+    blast.high = std::min(10 * bark, 12000.0f), blast.highTo = 1.6f * bark, blast.sweep = length / 2;
+    for (const auto& [ratio, volume] : {std::pair(1.0f, 2.2f), {2.7f, 1.0f}}) {
+        Layer& voice = add(Noise, volume);
+        voice.attack = 0.001f, voice.fade = length / ratio * 1.2f, voice.drive = 1;
+        voice.low = voice.high = bark * ratio, voice.sharp = 2.3f;
     }
+    Layer& blow = add(Sine, 1.3f * weight);
+    blow.from = std::lerp(300.0f, 150.0f, weight), blow.to = std::lerp(120.0f, 38.0f, weight);
+    blow.glide = std::lerp(0.015f, 0.05f, weight), blow.fade = std::lerp(0.05f, 0.34f, weight);
+    blow.drive = 1 + weight;
+    Layer& tail = add(Noise, std::lerp(0.2f, 0.5f, weight));
+    tail.at = 0.025f, tail.attack = 0.03f, tail.fade = shot.tail, tail.low = 160;
+    tail.high = 4 * bark, tail.highTo = std::lerp(1300.0f, 400.0f, weight), tail.sweep = shot.tail / 3;
+    if (shot.action > 0) {
+        Layer& action = add(Sine, shot.clatter);
+        action.at = 0.045f, action.from = shot.action, action.fm = 2, action.fmRatio = 1.41f,
+        action.fade = 0.05f;
+        Layer& slap = add(Noise, 2 * shot.clatter);
+        slap.at = 0.045f, slap.fade = 0.018f, slap.low = shot.action * 0.6f;
+    }
+    if (shot.ring > 0)
+        for (const float ratio : {1.0f, 1.59f, 2.41f}) {
+            Layer& bell = add(Sine, 0.3f / ratio);
+            bell.from = shot.ring * ratio, bell.attack = 0.002f, bell.fade = 0.5f / ratio;
+        }
     if (shot.hollow > 0) {
         Layer& tube = add(Triangle, shot.hollow);
-        tube.from = 420 * tone, tube.to = 190 * tone, tube.glide = 0.03f, tube.fade = 0.16f, tube.drive = 1;
+        tube.from = bark, tube.to = bark * 0.45f, tube.glide = 0.03f, tube.fade = 0.16f, tube.drive = 1;
     }
     return layers;
 }

@@ -128,7 +128,7 @@ private:
             shot["echoes"] = Source::OfList({Source::OfNumber(0.085), Source::OfNumber(0.19)});
             shot["shot"] = *gun;
             for (const char* other : {"level", "reload", "note"}) shot["shot"].Remove(other);
-            for (const char* more : {"layers", "play"})
+            for (const char* more : {"layers", "play", "echoes"})
                 if (const Source* own = gun->Find(more)) shot[more] = *own, shot["shot"].Remove(more);
             shot["tempo"] = Source::OfNumber(60);
             handling["notes"] = Source::OfList({Source::OfText(gun->Text("note", "A4"))});

@@ -12,9 +12,11 @@
 //         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },    where flash and shells come out
 //       "row": { … }, "item": { … },           columns of the tables of weapons and of items
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
-//       "sound": { "weight": 0.5, "crack": 0.6, "tone": 1, "action": 2800,    a shot, see the synthesiser's,
-//         "reload": "magazine", "note": "A4",    "shells", "belt", "cylinder" or "tube"; lower for heavy
-//         ones
+//       "sound": { "weight": 0.5, "crack": 0.6, "bark": 760, "length": 0.13,    a shot, see the
+//       synthesiser's,
+//         "reload": "magazine", "note": "A4",    an instrument "reload_…", lower for heavy ones
+//         "layers": [ … ], "play": [ … ], "echoes": [ … ] },    what else is heard of it, as in
+//         content/sounds
 //       "sounds": [ … ] }                      more of them, as in content/sounds
 //
 // A gun's sounds are called fire_NAME, reload_NAME and dry_NAME.

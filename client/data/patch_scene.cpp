@@ -70,7 +70,6 @@ engine::Routine PatchScene::Initialize() {
     if (auto* store = PlatformDependency::Elements::iap()) co_await store->Init();
     AtlasManager::AddLoaded();
     Define::SoundMgr().PreloadUiSound();
-    GameOption::ActiveSound(true);
     service.localizing.UpdateLocalizing(service.localizingType());
     SetProgressValue(10);
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);

@@ -51,6 +51,7 @@ void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref
 void ShowTime(const Ref<Label>& label, double seconds) {
     const int left = std::max(static_cast<int>(seconds), 0);
     const bool isLastMinute = left < 60;
+    if (left == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
     Write(label, Format("{0} : {1:00}", left / 60, left % 60));
     Paint(label, isLastMinute ? kRed : kWhite);
     Switch(label, !isLastMinute || std::fmod(Now(), 1) < 0.5);

@@ -181,6 +181,7 @@ void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
 void GameMode::OnRecevieSetRoundStart() {
     if (_gamePlayer && _gamePlayer->team != Game3rdPlayer::OBSERVER_TEAM) _gamePlayer->SetIsRoundReady(false);
     isGamePlaying = true;
+    Define::SoundMgr().PlaySound("sound_ann_round_start", nullptr, false);
 }
 
 void GameMode::OnRecevieSetRoundEnd() {

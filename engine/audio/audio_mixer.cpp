@@ -15,8 +15,8 @@ namespace {
 // What is lost of all and of the high tones on the way: far away, behind the head, behind a wall.
 constexpr float kFarClear = 0.12f, kBehindLoud = 0.85f, kBehindClear = 0.5f, kWallLoud = 0.55f,
                 kWallClear = 0.05f;
-
-constexpr float kHead = 1.5f;  // what is nearer comes from no side
+constexpr float kThinner = 0.2f;  // how fast it spreads before it ends
+constexpr float kHead = 1.5f;     // what is nearer comes from no side
 
 // How loud it is from there, and which way it comes.
 AudioOutput::Tone Place(const AudioSource& source, const Pose* ear) {
@@ -28,8 +28,11 @@ AudioOutput::Tone Place(const AudioSource& source, const Pose* ear) {
     const float reach = std::max(source.maxDistance - source.minDistance, 0.001f);
     const float far = std::clamp((apart - source.minDistance) / reach, 0.0f, 1.0f);
     const float wall = std::clamp(source.muffled, 0.0f, 1.0f);
-    tone.volume = std::lerp(1.0f, (1 - far) * (1 - far) * std::lerp(1.0f, kWallLoud, wall), blend);
-    tone.clear = std::lerp(1.0f, std::lerp(1.0f, kFarClear, far) * std::lerp(1.0f, kWallClear, wall), blend);
+    const float times = std::max(apart / std::max(source.minDistance, 0.1f), 1.0f);  // as far as it is near
+    const float loud = (1 - far) / (1 + kThinner * (times - 1)),
+                clear = std::lerp(1.0f, kFarClear, std::sqrt(far));
+    tone.volume = std::lerp(1.0f, loud * std::lerp(1.0f, kWallLoud, wall), blend);
+    tone.clear = std::lerp(1.0f, clear * std::lerp(1.0f, kWallClear, wall), blend);
     if (apart < 0.001f || !ear) return tone;
     const glm::vec3 toIt = way / apart;
     const float side =

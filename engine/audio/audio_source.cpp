@@ -71,7 +71,7 @@ void AudioSource::OnSwitchedOn() {
 
 void AudioSource::OnSwitchedOff() { Stop(); }
 
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume) {
+void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume, float reach) {
     if (!sound) return;
     const auto object = Create("sound of " + sound->name);
     object->SetPosition(place);
@@ -79,6 +79,8 @@ void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float v
     source->clip = sound;
     source->volume = volume;
     source->spatialBlend = 1;
+    source->minDistance = reach / 20;
+    source->maxDistance = reach;
     source->goesWithSound_ = true;
     source->Play();
 }

@@ -40,7 +40,8 @@ public:
 
 private:
     friend class AudioMixer;
-    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume);
+    friend void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume,
+                       float reach);
 
     struct Voice {
         std::shared_ptr<const Sound> sound;
@@ -61,6 +62,6 @@ private:
 };
 
 // Heard from this place, until it has ended.
-void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume = 1);
+void PlayAt(const std::shared_ptr<Sound>& sound, const glm::vec3& place, float volume = 1, float reach = 60);
 
 }  // namespace engine

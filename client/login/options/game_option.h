@@ -12,7 +12,7 @@ class GameOption {
 public:
     struct Values {
         eGraphicQuality GraphicQuality = eGraphicQuality::High;
-        bool PlaySound = false;  // from the first buttons on
+        bool PlaySound = true;
         eEffectLevel EffectLevel = eEffectLevel::High;
         bool PostProcessing = false;  // dark corners, the tone, bright edges; a new quality brings its own
         bool WordlLight = false, ModelLight = false;

@@ -106,7 +106,7 @@ void QivExplosionObject::PlaySound() {
     }
     const auto& source =
         PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
-    if (source) PlayAt(source->clip, Owner().Global().position, MyAudioSource->volume);  // it is gone itself
+    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);  // it is gone itself
 }
 
 std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {

@@ -4,6 +4,7 @@
 
 #include "client/core/qiv_log.h"
 #include "client/world/map/use_offer.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -33,7 +34,7 @@ REGISTER_COMPONENT(Script_ObjectRotate_001)
 
 void ServiceDoor::SetDoor(bool open) {
     if (open == doorStatus) return;
-    PlayAt(open ? openSound : closeSound, Owner().Global().position);
+    SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
     moving_.Stop();
     moving_ = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, open ? doorOpenAngle : doorClosedAngle)));
 }
@@ -57,12 +58,13 @@ void Gate::OnStart() {
 }
 
 void Gate::OnTriggerEnter(Collider& other) {
-    const bool isOwn = std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
+    const bool isOwn =
+        std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
     if (!other.fixed && !isOwn && !std::exchange(isOpen_, true)) StartRoutine(Open());
 }
 
 Routine Gate::Open() {
-    PlayAt(gateSound, Owner().Global().position);
+    SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetBars(false);
     constexpr float kTurn = 120, kSpeed = 300;  // degrees: one of its three arms gives way to the next
     for (float turned = 0; turned < kTurn; co_await NextFrame()) {
@@ -99,7 +101,7 @@ void TicketMachine::OnFrame() {
     if (inZone && UseOffer::Taken()) Use();
 }
 
-void TicketMachine::Use() { PlayAt(ticketing, Owner().Global().position); }
+void TicketMachine::Use() { SoundMgr::PlayClip(ticketing, Owner().Global().position); }
 
 void VendingMachine::OnStart() {
     if (!sodaPrefab || !vendingMachine)
@@ -110,7 +112,7 @@ void VendingMachine::OnStart() {
 
 void VendingMachine::Use() {
     if (!sodaPrefab || !vendingMachine) return;
-    PlayAt(vendingMachine, Owner().Global().position);
+    SoundMgr::PlayClip(vendingMachine, Owner().Global().position);
     if (can_) Destroy(can_);  // somebody has taken it
     can_ = Copy(sodaPrefab, &Owner());
     can_->SetLocalPosition({0.2f, 0.55f, 0.3f});
@@ -122,7 +124,7 @@ void VendingMachine::Use() {
 void Train_PA::OnTriggerEnter(Collider& other) {
     if (other.fixed) return;  // the ground stays where it is
     if (ambient) ambient->volume = 0.1f;
-    PlayAt(announcement, other.Owner().Global().position);
+    SoundMgr::PlayClip(announcement, other.Owner().Global().position);
     aboard_.push_back(&other.Owner());
     other.Owner().SetParent(&Owner());
 }

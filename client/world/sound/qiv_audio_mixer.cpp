@@ -26,7 +26,7 @@ REGISTER_COMPONENT(SoundEffectTrigger)
 
 void QivAudioMixer::Init() {
     for (auto& channel : channels_) channel.clear();
-    if (!SnapShotsList.empty()) CurrentSnapShot = SnapShotsList.front();
+    if (!SnapShotsList.empty()) reached_ = SnapShotsList.front();
 }
 
 std::vector<QivAudioMixer::Source>& QivAudioMixer::getChannel(MixerChannel chan) {
@@ -44,19 +44,21 @@ void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
 void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTime) {
     const auto wanted = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
     if (wanted == SnapShotsList.end()) return;
-    const SnapShot before = std::exchange(CurrentSnapShot, *wanted);
     blend_.Stop();
-    blend_ = StartRoutine(Blend(before, *wanted, perTime));
+    blend_ = StartRoutine(Blend(*wanted, perTime));
 }
 
-// One column after the other. Each sound keeps its own loudness beside the others.
-Routine QivAudioMixer::Blend(SnapShot from, SnapShot to, float perTime) {
+// One column after the other. Each sound keeps its own loudness beside the others, however often somebody
+// turns round in a door.
+Routine QivAudioMixer::Blend(SnapShot to, float perTime) {
     constexpr double kStep = 0.1;
     const int steps = static_cast<int>(perTime * 10);
-    for (std::size_t i = 0; i < std::min(from.Colums.size(), to.Colums.size()); ++i) {
+    for (std::size_t i = 0; i < std::min(reached_.Colums.size(), to.Colums.size()); ++i) {
         const SnapShotColum& column = to.Colums[i];
-        const float change = (column.Value - from.Colums[i].Value) / static_cast<float>(std::max(steps, 1));
+        const float change =
+            (column.Value - reached_.Colums[i].Value) / static_cast<float>(std::max(steps, 1));
         for (int step = 0; step < steps; ++step) {
+            reached_.Colums[i].Value += change;
             auto& sources = getChannel(column.Channel);
             std::erase_if(sources, [](const Source& source) { return !source; });  // of maps that are gone
             for (const Source& source : sources) {

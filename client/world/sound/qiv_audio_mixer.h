@@ -39,10 +39,10 @@ public:
 
 private:
     void OnCreated() override { Init(); }
-    engine::Routine Blend(SnapShot from, SnapShot to, float perTime);
+    engine::Routine Blend(SnapShot to, float perTime);
 
     std::array<std::vector<Source>, 4> channels_;
-    SnapShot CurrentSnapShot;
+    SnapShot reached_;  // somewhere between two, while it blends
     engine::RoutineHandle blend_;
 };
 

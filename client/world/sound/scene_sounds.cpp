@@ -68,6 +68,7 @@ void SoundRandomPlayer::OnStart() {
 }
 
 Routine SoundRandomPlayer::PlayOn() {
+    co_await Seconds(Random::Now().Real(0, RandomEndTime));  // not all at once when a match begins
     for (;;) {
         if (const auto clip = AnyOf(RandomAudios)) {
             MySource->clip = clip;

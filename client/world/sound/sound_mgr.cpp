@@ -10,6 +10,7 @@
 #include "client/login/service_manager.h"
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_object.h"
+#include "engine/assets/bundle.h"
 #include "engine/audio/audio_channel.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
@@ -21,6 +22,9 @@ using QivData::GameData;
 // ---- the sources ----
 
 namespace {
+
+// Buttons are heard before anything is downloaded.
+std::shared_ptr<Sound> OwnClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
 
 constexpr int AUDIOSOURCE_BUFFER_SIZE = 120, BGMSOURCE_BUFFER_SIZE = 10;
 
@@ -80,22 +84,27 @@ std::shared_ptr<Sound> SoundMgr::AnyOf(const Takes& takes) {
 SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::string& fileName, float option) {
     const auto* table = GameData::getSoundTableInfo();
     const auto* row = table ? table->GetItem(fileName) : nullptr;
-    if (!row) return {};
+    const auto own = OwnClip(fileName);
+    if (!row && !own) return {};
+    QivData::SoundTableInfo::Info button;
+    button.volume = 1;
+    if (!row) row = &button;
     SoundObject& sound = FreeOne(pool);
     const Clips& clips = row->preload ? preLoadSounds : AudioClips;
     const auto clip = clips.find(ClipOf(*row));
     AudioSource& source = *sound._audioSource;
-    source.clip = clip == clips.end() ? nullptr : AnyOf(clip->second);
+    source.clip = clip == clips.end() ? own : AnyOf(clip->second);
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = &pool == &_bmgPool && row->Loop == 1;
     sound.baseVolume = row->volume;
     source.pitch = 1;
+    sound.isRadio = row->BundleName == "sound_voice";
     if (ToLower(row->Sound3D) == "y") {  // nothing in the world sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
         sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
+        if (!sound.isRadio && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
     return &sound;
@@ -104,6 +113,7 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
 // ---- playing ----
 
 bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound; }
+float SoundMgr::EffectVolume() { return IsSoundOn() ? GameOption::Now().EffectSound : 0; }
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
     const Playing sound =
@@ -118,6 +128,10 @@ SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<Sce
         IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
     if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
     return sound;
+}
+
+void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos) {
+    PlayAt(clip, pos, EffectVolume());
 }
 
 void SoundMgr::PlayOwnShot(const std::string& fileName) {
@@ -135,10 +149,9 @@ void SoundMgr::StopBGM() { StopAll(_bmgPool); }
 void SoundMgr::StopSoundEffects() { StopAll(_sourcePool); }
 
 void SoundMgr::UpdateSoundObj() {
-    const float effects = IsSoundOn() ? GameOption::Now().EffectSound : 0;
-    SetVolumes(_sourcePool, effects);
+    SetVolumes(_sourcePool, EffectVolume());
     SetVolumes(_bmgPool, IsSoundOn() ? GameOption::Now().BgmSound : 0);
-    AudioChannel::Of(AMBIENCE).volume = effects;
+    AudioChannel::Of(AMBIENCE).volume = EffectVolume();
     BGMPlayer::SetFade(BGMPlayer::Fade());
 }
 

@@ -34,6 +34,7 @@ public:
     Playing PlaySound(const std::string& fileName, const glm::vec3& pos);
     Playing PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
                       bool is3rdPlayer);
+    static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);  // a map's own
     void PlayOwnShot(const std::string& fileName);  // what others do is lower under it
     Playing PlayBgm(const std::string& _fileName);
     void StopBGM();
@@ -41,6 +42,7 @@ public:
     void UpdateSoundObj();                // the volumes in the options have changed
     static constexpr int AMBIENCE = 101;  // the channel of what a map brings along
     static bool IsSoundOn();
+    static float EffectVolume();  // as the options say
 
     void DisposePool();  // stops all and forgets what was not preloaded
 

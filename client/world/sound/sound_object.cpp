@@ -37,7 +37,8 @@ void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
 void SoundObject::Play(float spatialBlend) {
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
-    _audioSource->muffled = spatialBlend > 0 && IsBehindWall(Owner().Global().position) ? 1.0f : 0.0f;
+    const bool isMuffled = spatialBlend > 0 && !isRadio && IsBehindWall(Owner().Global().position);
+    _audioSource->muffled = isMuffled ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
     _coUpdateSound = StartRoutine(Watch());

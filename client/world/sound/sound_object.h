@@ -8,6 +8,7 @@ class SoundObject : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> _audioSource;  // on the same object
     float baseVolume = 1;                           // the sound's own, before the player's options
+    bool isRadio = false;                           // no wall dulls it
 
     void PlaySound(const glm::vec3& pos);
     // From where the parent is now or, if it follows, from wherever it goes. Without a parent the sound has

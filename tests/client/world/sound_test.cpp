@@ -2,14 +2,18 @@
 #include "engine/audio/sound.h"
 
 #include "client/core/define.h"
+#include "client/core/layers.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
+#include "client/world/sound/foot_sounds.h"
+#include "client/world/sound/qiv_audio_mixer.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/assets/bundle.h"
 #include "engine/audio/audio_listener.h"
+#include "engine/physics/collider.h"
 #include "tests/stage.h"
 
 using namespace engine;
@@ -81,6 +85,47 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     EXPECT_FALSE(Of(song).Playing());
     EXPECT_TRUE(sounds.IsExist("beep"));
     EXPECT_FALSE(sounds.IsExist("bang"));
+}
+
+// Where characters bump into something else than bullets do, both lie on the same spot.
+TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
+    NameLayers(stage.world.layers);
+    const auto ground = [](const char* layer, const char* tag, float height) {
+        const auto made = Create("ground");
+        made->layer = World::now->layers.Number(layer);
+        made->tag = tag;
+        made->SetPosition({0, height - 0.5f, 0});
+        made->Add<BoxCollider>()->fixed = true;
+    };
+    ground("WorldModel", "Wood", 0);
+    ground("Character_Collider", "", 0.02f);
+    stage.Frames(2);
+    EXPECT_TRUE(FootSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
+}
+
+TEST_F(Sounds, WhoeverTurnsRoundInADoorLeavesNothingBehind) {
+    const auto mixer = Create("mixer")->Add<QivAudioMixer>();
+    const auto snap = [](const char* name, float wind, float hall) {
+        return SnapShot{
+            name,
+            {{MixerChannel::Ch1, MixerValue::Volume, wind}, {MixerChannel::Ch2, MixerValue::Volume, hall}}};
+    };
+    mixer->SnapShotsList = {snap("out", 0.4f, 0), snap("in", 0.1f, 0.5f)};
+    const auto source = [&](MixerChannel channel, float volume) {
+        const auto made = Create("source")->Add<AudioSource>();
+        made->volume = volume;
+        mixer->SetAudioChannel(channel, made);
+        return made;
+    };
+    const auto wind = source(MixerChannel::Ch1, 0.4f), horn = source(MixerChannel::Ch1, 0.7f),
+               hall = source(MixerChannel::Ch2, 0);
+    for (int step = 0; step < 7; ++step) {
+        mixer->DoSmoothTransition(step % 2 ? "out" : "in", 0.5f);
+        stage.Advance(step == 6 ? 1.2 : 0.25);
+    }
+    EXPECT_NEAR(wind->volume, 0.1f, 1e-4f);
+    EXPECT_NEAR(horn->volume, 0.4f, 1e-4f);
+    EXPECT_NEAR(hall->volume, 0.5f, 1e-4f);
 }
 
 }  // namespace
