@@ -13,21 +13,21 @@ class Database {
 public:
     V& Set(const K& key, V value) {
         if (V* known = Find(key)) return *known = std::move(value);
-        std::size_t slot = slots_.size();
-        if (free_.empty()) {
-            slots_.emplace_back();
+        std::size_t slot = _slots.size();
+        if (_free.empty()) {
+            _slots.emplace_back();
         } else {
-            slot = free_.back();
-            free_.pop_back();
+            slot = _free.back();
+            _free.pop_back();
         }
-        places_.emplace(key, slot);
-        slots_[slot].emplace(key, std::move(value));
-        return slots_[slot]->second;
+        _places.emplace(key, slot);
+        _slots[slot].emplace(key, std::move(value));
+        return _slots[slot]->second;
     }
 
     V* Find(const K& key) {  // none if there is no such record
-        const auto place = places_.find(key);
-        return place == places_.end() ? nullptr : &slots_[place->second]->second;
+        const auto place = _places.find(key);
+        return place == _places.end() ? nullptr : &_slots[place->second]->second;
     }
     const V* Find(const K& key) const { return const_cast<Database*>(this)->Find(key); }
     V Get(const K& key) const {  // a new V if there is no such record
@@ -39,43 +39,43 @@ public:
         return found ? *found : Set(key, V{});
     }
     std::optional<K> GetKeyFromValue(const V& value) const {
-        for (const auto& slot : slots_)
+        for (const auto& slot : _slots)
             if (slot && slot->second == value) return slot->first;
         return std::nullopt;
     }
-    bool ContainsKey(const K& key) const { return places_.contains(key); }
-    std::size_t Count() const { return places_.size(); }
+    bool ContainsKey(const K& key) const { return _places.contains(key); }
+    std::size_t Count() const { return _places.size(); }
 
     void Remove(const K& key) {
-        const auto place = places_.find(key);
-        if (place == places_.end()) return;
-        slots_[place->second].reset();
-        free_.push_back(place->second);
-        places_.erase(place);
+        const auto place = _places.find(key);
+        if (place == _places.end()) return;
+        _slots[place->second].reset();
+        _free.push_back(place->second);
+        _places.erase(place);
     }
     void Clear() {
-        slots_.clear();
-        free_.clear();
-        places_.clear();
+        _slots.clear();
+        _free.clear();
+        _places.clear();
     }
 
     std::vector<K> ToArrayKey() const {
         std::vector<K> keys;
-        for (const auto& slot : slots_)
+        for (const auto& slot : _slots)
             if (slot) keys.push_back(slot->first);
         return keys;
     }
     std::vector<V> ToArrayValue() const {
         std::vector<V> values;
-        for (const auto& slot : slots_)
+        for (const auto& slot : _slots)
             if (slot) values.push_back(slot->second);
         return values;
     }
 
 private:
-    std::vector<std::optional<std::pair<K, V>>> slots_;
-    std::vector<std::size_t> free_;  // the one freed last is taken first
-    std::unordered_map<K, std::size_t> places_;
+    std::vector<std::optional<std::pair<K, V>>> _slots;
+    std::vector<std::size_t> _free;  // the one freed last is taken first
+    std::unordered_map<K, std::size_t> _places;
 };
 
 // Hands out its items one after the other, and then from the beginning again.

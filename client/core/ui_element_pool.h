@@ -1,7 +1,7 @@
 // The rows of a list: hidden ones are used again before new ones are made.
 //
-//     rows_.InitPool(&grid->Owner());             // what stands there already; the last one is copied
-//     for (const auto& mail : mails) rows_.GetPoolElement()->Set(mail);
+//     _rows.InitPool(&grid->Owner());             // what stands there already; the last one is copied
+//     for (const auto& mail : mails) _rows.GetPoolElement()->Set(mail);
 #pragma once
 
 #include <algorithm>
@@ -16,16 +16,16 @@ public:
 
     Row InitPool(const engine::Ref<engine::SceneObject>& parent) {  // answers the last row
         _parent = parent;
-        rows_.clear();
+        _rows.clear();
         for (const auto& child : parent->Children()) {
-            if (const Row row = child->GetBelow<T>()) rows_.push_back(row);
+            if (const Row row = child->GetBelow<T>()) _rows.push_back(row);
             _clone = child;
         }
-        return rows_.empty() ? nullptr : rows_.back();
+        return _rows.empty() ? nullptr : _rows.back();
     }
 
     Row GetPoolElement() {  // still hidden: whoever asks shows it
-        for (const Row& row : rows_) {
+        for (const Row& row : _rows) {
             if (!row || row->Owner().SwitchedOn()) continue;
             row->Owner().SetLocalPosition({0, 0, 0});
             return row;
@@ -37,22 +37,22 @@ public:
         copy->SetActive(false);
         copy->SetLocalScale({1, 1, 1});
         copy->SetLocalPosition({0, -10000, 0});
-        return rows_.emplace_back(copy->template GetBelow<T>());
+        return _rows.emplace_back(copy->template GetBelow<T>());
     }
 
     template <class Fits>
     Row FindPoolElement(Fits fits) const {
-        const auto found = std::ranges::find_if(rows_, [&](const Row& row) { return row && fits(*row); });
-        return found == rows_.end() ? nullptr : *found;
+        const auto found = std::ranges::find_if(_rows, [&](const Row& row) { return row && fits(*row); });
+        return found == _rows.end() ? nullptr : *found;
     }
-    const std::vector<Row>& TTypeToList() const { return rows_; }
+    const std::vector<Row>& TTypeToList() const { return _rows; }
 
     void DisableObjects() {
-        for (const Row& row : rows_)
+        for (const Row& row : _rows)
             if (row) row->Owner().SetActive(false);
     }
 
 private:
-    std::vector<Row> rows_;
+    std::vector<Row> _rows;
     engine::Ref<engine::SceneObject> _parent, _clone;
 };

@@ -8,9 +8,9 @@
 
 class FrameBudget {
 public:
-    bool Spent() const { return std::chrono::steady_clock::now() > end_; }
+    bool Spent() const { return std::chrono::steady_clock::now() > _end; }
 
 private:
-    std::chrono::steady_clock::time_point end_ =
+    std::chrono::steady_clock::time_point _end =
         std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
 };

@@ -65,9 +65,3 @@ void LoginUIImpl::OnNicknameClosed() {
 }
 
 void LoginUIImpl::HideNicknameUI() { _nickNamePopup->OnClose(); }
-
-void LoginUIImpl::SetNicknameFail(int stringID, const std::string& key) {
-    _nickNamePopup->SetFailLabel(stringID);
-    _nickNamePopup->ShowCurrView(key);
-    _nickNamePopup->SetInteractable(true);
-}

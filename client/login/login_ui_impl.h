@@ -14,7 +14,7 @@ public:
 
     void SpawnNickNameUI(engine::Handler<const std::string&> callback);
     void HideNicknameUI();
-    void SetNicknameFail(int stringID, const std::string& key);
+    void SetNicknameFail(int stringID) { _nickNamePopup->ShowFailure(stringID); }
 
 private:
     void OnClickFacebookLogin();

@@ -198,8 +198,7 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     request.NN = nickname;
     const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
         if (answer.RS != 0)
-            return _loginUIImpl->SetNicknameFail(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719,
-                                                 "fail");
+            return _loginUIImpl->SetNicknameFail(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719);
         MyInfo::Instance().NickName = nickname;
         _loginUIImpl->HideNicknameUI();
         ReqChannelList();

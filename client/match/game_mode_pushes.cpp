@@ -541,11 +541,11 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player)
         _gamePlayer->UpdateDropWeaponSlot(static_cast<eEquipSlot>(dropSlot));
     if (player) player->RemoveWeapon();
-    DropItemElement::Create(drop, "", false);
+    DropItemElement::Create(drop);
 }
 
 void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
-    if (drop.ID != 0) DropItemElement::Create(drop, "", false);
+    if (drop.ID != 0) DropItemElement::Create(drop);
 }
 
 void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {

@@ -7,23 +7,23 @@
 
 static_assert(std::endian::native == std::endian::little);
 
-Packet::Packet(int type) : type_(type), start_(kHeader), position_(kHeader), end_(kHeader) {}
+Packet::Packet(int type) : _type(type), _start(kHeader), _position(kHeader), _end(kHeader) {}
 
 Packet::Packet(Bytes buffer, std::size_t position)
-    : start_(position), position_(position), buffer_(std::move(buffer)) {
-    end_ = buffer_.size();
-    if (position > end_) throw std::out_of_range("no packet there");
-    type_ = read<std::int16_t>();
+    : _start(position), _position(position), _buffer(std::move(buffer)) {
+    _end = _buffer.size();
+    if (position > _end) throw std::out_of_range("no packet there");
+    _type = read<std::int16_t>();
     const auto length = static_cast<std::size_t>(read<std::uint16_t>());
-    if (length < kHeader || length > buffer_.size() - position) throw std::out_of_range("no whole packet");
-    start_ = position_;
-    end_ = position + length;
+    if (length < kHeader || length > _buffer.size() - position) throw std::out_of_range("no whole packet");
+    _start = _position;
+    _end = position + length;
 }
 
 Packet& Packet::Append(const void* bytes, std::size_t count) {
-    if (kHeader + buffer_.size() + count > kMost) throw std::length_error("too much for one packet");
+    if (kHeader + _buffer.size() + count > kMost) throw std::length_error("too much for one packet");
     const auto* first = static_cast<const std::uint8_t*>(bytes);
-    buffer_.insert(buffer_.end(), first, first + count);
+    _buffer.insert(_buffer.end(), first, first + count);
     return *this;
 }
 
@@ -35,18 +35,18 @@ Packet& Packet::write(std::string_view text) {
 
 Packet::Bytes Packet::makeArray() const {
     Bytes bytes;
-    for (const int value : {type_, static_cast<int>(kHeader + buffer_.size())}) {
+    for (const int value : {_type, static_cast<int>(kHeader + _buffer.size())}) {
         bytes.push_back(static_cast<std::uint8_t>(value));
         bytes.push_back(static_cast<std::uint8_t>(value >> 8));
     }
-    bytes.insert(bytes.end(), buffer_.begin(), buffer_.end());
+    bytes.insert(bytes.end(), _buffer.begin(), _buffer.end());
     return bytes;
 }
 
 const std::uint8_t* Packet::Next(std::size_t count) {
-    if (count > end_ - position_) throw std::out_of_range("the packet ends here");
-    const std::uint8_t* bytes = buffer_.data() + position_;
-    position_ += count;
+    if (count > _end - _position) throw std::out_of_range("the packet ends here");
+    const std::uint8_t* bytes = _buffer.data() + _position;
+    _position += count;
     return bytes;
 }
 

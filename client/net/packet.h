@@ -47,10 +47,10 @@ public:
             return value;
         }
     }
-    void PntReadSetting() { position_ = start_; }  // back to the first value
+    void PntReadSetting() { _position = _start; }  // back to the first value
 
-    int getType() const { return type_; }
-    std::size_t getLength() const { return end_ - start_ + kHeader; }
+    int getType() const { return _type; }
+    std::size_t getLength() const { return _end - _start + kHeader; }
 
 private:
     static constexpr std::size_t kHeader = 4, kMost = 4096;
@@ -59,7 +59,7 @@ private:
     const std::uint8_t* Next(std::size_t count);
     std::string ReadText();
 
-    int type_;
-    std::size_t start_, position_, end_;
-    Bytes buffer_;
+    int _type;
+    std::size_t _start, _position, _end;
+    Bytes _buffer;
 };

@@ -316,7 +316,7 @@ bool AssaultZombieSyncObject::UpdateStep() {
 void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
-    _zombieAniname[walk] = "Walk1";
+    _zombieAniname[kWalk] = "Walk1";
     _damageStack = {60, 40};
     _movingAttackRatio = {20, 40, 80};
     _bossState = eBossState::normal;

@@ -57,8 +57,7 @@ public:
     virtual float RoomForPlayers() const { return Room() + 2; }
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
-    int _fromStage = 0;
-    int _id = 0;  // its row
+    int _id = 0;                                  // its row
     bool _isDead = false;
     engine::Ref<DisplayAttribute> _modelObj;
     std::shared_ptr<BaseAiState> _curState;
@@ -71,7 +70,6 @@ public:
 class NormalZombieSyncObject : public NPC {
 public:
     enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnis = 9 };
-    enum class eAniState : int { none = -1, normal, attack };
     // What its client may tell all others that it does now.
     enum eOrder : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
     struct ZombieStateInfo {
@@ -100,7 +98,6 @@ public:
     void SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox);
     void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
 
-    eAniState _AniState = eAniState::none;
     int targetIndex = -1;  // the player it is after
 
 protected:
@@ -144,7 +141,7 @@ public:
         missileReady,
         missileAttack
     };
-    enum eBossAni : int { idle = 1, walk, attack, hit, death, movingStart, movingAttack, movingEnd };
+    enum eBossAni : int { movingStart = kDeath + 1, movingAttack, movingEnd };
 
     void Init() override;
     void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;

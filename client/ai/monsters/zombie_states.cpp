@@ -23,11 +23,11 @@ double Now() { return World::now->clock.game; }
 
 void BaseZombieState::Enter(NPC& npc, const Sync& /*sync*/) {
     _subject = dynamic_cast<NormalZombieSyncObject*>(&npc);
-    enteredAt_ = Now();
+    _enteredAt = Now();
 }
 
 NavAgent& BaseZombieState::Agent() const { return *_subject->_navMeshAgent; }
-double BaseZombieState::SinceEntered() const { return Now() - enteredAt_; }
+double BaseZombieState::SinceEntered() const { return Now() - _enteredAt; }
 
 Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) {
     if (index < 0 || index >= static_cast<int>(playerList.size())) return nullptr;
@@ -74,7 +74,7 @@ void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
 }
 
 void IdleZombieState::Update(const PlayerList& /*playerList*/) {
-    if (SinceEntered() >= rest_) ChangeTo(eAiState::search);
+    if (SinceEntered() >= _rest) ChangeTo(eAiState::search);
 }
 
 // ---- deciding ----
@@ -95,17 +95,17 @@ void DecidingState::Update(const PlayerList& playerList) {
 
 bool DecidingState::Waits() const {
     constexpr double kPatience = 3;  // in seconds
-    return isSyncSend && Now() - sentAt_ < kPatience;
+    return isSyncSend && Now() - _sentAt < kPatience;
 }
 
 void DecidingState::SendState(std::int16_t state) {
     isSyncSend = true;
-    sentAt_ = Now();
+    _sentAt = Now();
     PVEMode::Now()->SendMonsterState(_subject->_uid, state);
 }
 void DecidingState::SendMove(const glm::vec3& to) {
     isSyncSend = true;
-    sentAt_ = Now();
+    _sentAt = Now();
     PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
 }
 

@@ -41,19 +41,19 @@ protected:
     NormalZombieSyncObject* _subject = nullptr;  // which owns this
 
 private:
-    double enteredAt_ = 0;
+    double _enteredAt = 0;
 };
 
 // ---- standing about ----
 
 class IdleZombieState : public BaseZombieState {
 public:
-    explicit IdleZombieState(float rest = 0.25f) : rest_(rest) {}
+    explicit IdleZombieState(float rest = 0.25f) : _rest(rest) {}
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
 
 private:
-    const float rest_;  // in seconds
+    const float _rest;  // in seconds
 };
 
 class IdleScoutZombieState : public IdleZombieState {  // looks around again at once
@@ -79,7 +79,7 @@ protected:
 
 private:
     bool isSyncSend = false;
-    double sentAt_ = 0;
+    double _sentAt = 0;
 };
 
 class SearchZomebieState : public DecidingState {  // takes the first player it sees

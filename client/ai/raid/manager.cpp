@@ -203,7 +203,7 @@ void Manager::ActiveInteractItem(int stageID, int uid, int getCost) {
 void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
     for (const StageInfo& stage : _stageInfoList)
         if (const auto* box = Find(stage.bil, uid, &BoxInfo::UID)) {
-            if (onCreateFieldItem) onCreateFieldItem(box->UID, box->ID, position, "", "HUD_A");
+            if (onCreateFieldItem) onCreateFieldItem(box->UID, box->ID, position);
             return;
         }
 }

@@ -78,9 +78,7 @@ public:
     void ActiveInteractItem(int stageID, int uid, int getCost);
     void MonsterDropItem(int uid, const glm::vec3& position);
 
-    std::function<void(int uid, int id, const glm::vec3& position, const std::string& replaceModel,
-                       const std::string& traceMark)>
-        onCreateFieldItem;
+    std::function<void(int uid, int id, const glm::vec3& position)> onCreateFieldItem;
     std::function<void(int stageID, int spawnIndex, const glm::vec3& position, const glm::quat& rotation,
                        const std::string& modelName)>
         onCreateInteractItem;

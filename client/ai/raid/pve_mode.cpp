@@ -244,8 +244,7 @@ int PVEMode::StageReady(float waitTime, int startStageID) {
 int PVEMode::MapSetup(int startStageID) {
     Manager& stages = Stages();
     stages.Init();
-    stages.onCreateFieldItem = [](int uid, int id, const glm::vec3& position, const std::string& replaceModel,
-                                  const std::string& /*traceMark*/) {
+    stages.onCreateFieldItem = [](int uid, int id, const glm::vec3& position) {
         constexpr int kSeconds = 15;
         DropItem drop;
         drop.GUID = uid;
@@ -254,7 +253,7 @@ int PVEMode::MapSetup(int startStageID) {
         drop.pos.vP = position;
         drop.pos.vVel = glm::vec3(0, -1, 0);
         drop.pos.rot = glm::quat(1, 0, 0, 0);
-        DropItemElement::Create(drop, replaceModel, true);
+        DropItemElement::Create(drop);
     };
     stages.onCreateInteractItem = &InteractItemElement::Create;
     stages.onInteractItemActive = [](int stageID, int spawnIndex, int uid, int id, int getCost) {

@@ -23,7 +23,7 @@ IgnoreUiEventManager::Hold IgnoreUiEventManager::HoldFor(std::string tag) {
 }
 
 void IgnoreUiEventManager::Hold::Release() {
-    const int number = std::exchange(number_, 0);
+    const int number = std::exchange(_number, 0);
     if (number == 0) return;
     State::Now().held.erase(number);
     State::Now().Apply();

@@ -1,6 +1,6 @@
 // Keeps the player from starting a second thing while the first one waits.
 //
-//     block_ = IgnoreUiEventManager::HoldFor("mail, take all");    // until block_ is released or gone
+//     _block = IgnoreUiEventManager::HoldFor("mail, take all");    // until _block is released or gone
 #pragma once
 
 #include <string>
@@ -12,20 +12,20 @@ public:
     class Hold {
     public:
         Hold() = default;
-        Hold(Hold&& other) noexcept : number_(std::exchange(other.number_, 0)) {}
+        Hold(Hold&& other) noexcept : _number(std::exchange(other._number, 0)) {}
         Hold& operator=(Hold&& other) noexcept {
-            std::swap(number_, other.number_);
+            std::swap(_number, other._number);
             return *this;
         }
         ~Hold() { Release(); }
 
         void Release();  // again, or after Clear(): nothing happens
-        explicit operator bool() const { return number_ != 0; }
+        explicit operator bool() const { return _number != 0; }
 
     private:
         friend class IgnoreUiEventManager;
-        explicit Hold(int number) : number_(number) {}
-        int number_ = 0;
+        explicit Hold(int number) : _number(number) {}
+        int _number = 0;
     };
 
     [[nodiscard]] static Hold HoldFor(std::string tag);  // the tag says who, for whoever looks for it

@@ -9,10 +9,10 @@ FIELDS(PagePopup, void, onBack)
 REGISTER_COMPONENT(PagePopup)
 
 void PagePopup::OnSwitchedOff() {
-    backKey_.Release();
+    _backKey.Release();
     Owner().SetActive(false);
 }
 
 void PagePopup::OnFrame() {
-    if (backKey_.TakesBackKey()) onBack.Empty() ? Owner().SetActive(false) : onBack();
+    if (_backKey.TakesBackKey()) onBack.Empty() ? Owner().SetActive(false) : onBack();
 }

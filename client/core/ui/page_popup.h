@@ -14,9 +14,9 @@ public:
     HAS_FIELDS(PagePopup)
 
 private:
-    void OnSwitchedOn() override { backKey_.Take(); }
+    void OnSwitchedOn() override { _backKey.Take(); }
     void OnSwitchedOff() override;
     void OnFrame() override;
 
-    PopupManager::Token backKey_;
+    PopupManager::Token _backKey;
 };

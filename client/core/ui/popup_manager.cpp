@@ -39,28 +39,28 @@ struct PopupManager::State {
     }
 };
 
-PopupText::PopupText(int id) : text_(UILabelEx::GetString(id)) {}
+PopupText::PopupText(int id) : _text(UILabelEx::GetString(id)) {}
 
 // ---- tokens ----
 
 void PopupManager::Token::Take() {
     Release();
     auto& state = State::Now();
-    number_ = ++state.lastToken;
-    state.openTokens[number_] = World::now->clock.frame;
+    _number = ++state.lastToken;
+    state.openTokens[_number] = World::now->clock.frame;
 }
 
 void PopupManager::Token::Release() {
-    if (number_ != -1) State::Now().openTokens.erase(std::exchange(number_, -1));
+    if (_number != -1) State::Now().openTokens.erase(std::exchange(_number, -1));
 }
 
 // The press that opened a popup doesn't close it, and one press closes one.
 bool PopupManager::Token::TakesBackKey() const {
-    if (number_ == -1 || !Controls::Now().Pressed(keys::Escape)) return false;
+    if (_number == -1 || !Controls::Now().Pressed(keys::Escape)) return false;
     auto& state = State::Now();
     const long now = World::now->clock.frame;
     const auto& [front, taken] = *state.openTokens.rbegin();
-    if (front != number_ || taken == now || state.backKeyTaken == now || Ui::now->blocked) return false;
+    if (front != _number || taken == now || state.backKeyTaken == now || Ui::now->blocked) return false;
     state.backKeyTaken = now;
     return true;
 }

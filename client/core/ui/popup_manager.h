@@ -17,12 +17,12 @@ class TextViewPopup;
 class PopupText {
 public:
     PopupText(int id);
-    PopupText(std::string text) : text_(std::move(text)) {}
-    PopupText(const char* text) : text_(text) {}
-    operator const std::string&() const { return text_; }
+    PopupText(std::string text) : _text(std::move(text)) {}
+    PopupText(const char* text) : _text(text) {}
+    operator const std::string&() const { return _text; }
 
 private:
-    std::string text_;
+    std::string _text;
 };
 
 class PopupManager {
@@ -56,7 +56,7 @@ public:
         bool TakesBackKey() const;  // it was just pressed, and nobody else has taken it
 
     private:
-        int number_ = -1;
+        int _number = -1;
     };
     static bool IsActiveIssueToken();  // or one has just closed by the back key
 

@@ -77,28 +77,28 @@ public:
 
     const Row* Find(const Records<Row>& table, Key value) const {
         const auto& rows = table.Infos.Info;
-        if (known_ != rows.size()) Read(rows);
+        if (_known != rows.size()) Read(rows);
         return rows.empty() ? nullptr : Place(value);
     }
 
 private:
     void Read(const std::vector<Row>& rows) const {
-        places_.assign(std::bit_ceil(rows.size() * 2), nullptr);
+        _places.assign(std::bit_ceil(rows.size() * 2), nullptr);
         for (const Row& row : rows)
             if (const Row*& place = Place(row.*kField); !place || !kFirst) place = &row;
-        known_ = rows.size();
+        _known = rows.size();
     }
     // Where that value's row stands or would stand: the first place from its hash on that is free.
     const Row*& Place(Key value) const {
         std::size_t at = std::hash<Key>()(value) * 0x9E3779B97F4A7C15u >> 32;
         for (;; ++at) {
-            const Row*& place = places_[at & (places_.size() - 1)];
+            const Row*& place = _places[at & (_places.size() - 1)];
             if (!place || Key(place->*kField) == value) return place;
         }
     }
 
-    mutable std::vector<const Row*> places_;
-    mutable std::size_t known_ = 0;
+    mutable std::vector<const Row*> _places;
+    mutable std::size_t _known = 0;
 };
 
 // Columns that are numbered: ColumnAfter(weapon, &Info::CameraYawAndPitch1, 2) is CameraYawAndPitch3.

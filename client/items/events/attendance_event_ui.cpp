@@ -40,8 +40,8 @@ const char* CoinOf(int counter) { return counter == static_cast<int>(eFixedItem:
 void AttendanceExtraCheckPopup::ShowPopUp(int valueType, int require, Handler<> clickEvent) {
     const int cur = ItemManager::Instance().GetFixedItemCountByIdx(valueType);
     _onClickEvent = std::move(clickEvent);
-    valueType_ = valueType;
-    enough_ = cur >= require;
+    _valueType = valueType;
+    _enough = cur >= require;
     _curValue->text = Format("{0:N0}", cur);
     _requireValue->text = Format("{0:N0}", require);
     _afterValue->text = Format("{0:N0}", cur - require);
@@ -52,8 +52,8 @@ void AttendanceExtraCheckPopup::ShowPopUp(int valueType, int require, Handler<> 
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto confirmed = std::exchange(_onClickEvent, {});
-    if (enough_) return confirmed();
-    const bool isGold = valueType_ == static_cast<int>(eFixedItem::Point1);
+    if (_enough) return confirmed();
+    const bool isGold = _valueType == static_cast<int>(eFixedItem::Point1);
     const std::string money = UILabelEx::GetString(isGold ? 200027 : 200028);
     const auto shop = isGold ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, Format(UILabelEx::GetString(100550), money),
@@ -116,9 +116,9 @@ void AttendanceProductObject::OnClickEvent() {
 
 void AttendanceProductObject::ShowItemInfo() {
     const int time = _productInfo.ramainTime;
-    item_ = ItemManager::MakeItem(_productInfo.ItemID, time, false, time == -1 ? -1 : time / 3600,
+    _item = ItemManager::MakeItem(_productInfo.ItemID, time, false, time == -1 ? -1 : time / 3600,
                                   _productInfo.ItemCount);
-    if (item_) InventoryEquipPopup::ShowPopup(item_.get(), InventoryUiItem::eItemLocate::attendance);
+    if (_item) InventoryEquipPopup::ShowPopup(_item.get(), InventoryUiItem::eItemLocate::attendance);
 }
 
 // ---- an event ----

@@ -25,8 +25,8 @@ public:
 
 private:
     engine::Handler<> _onClickEvent;
-    int valueType_ = 0;
-    bool enough_ = false;
+    int _valueType = 0;
+    bool _enough = false;
 };
 
 class AttendanceProductObject : public engine::Component {
@@ -49,7 +49,7 @@ public:
 private:
     AttendanceProductInfo _productInfo;
     engine::Ref<AttendanceExtraCheckPopup> _checkPopup;
-    engine::Owned<ItemBase> item_;  // while the player looks at it
+    engine::Owned<ItemBase> _item;  // while the player looks at it
 };
 
 class AttendanceEventTabUi : public engine::Component {

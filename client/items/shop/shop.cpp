@@ -42,7 +42,6 @@ void Shop::Page::Clear() {
     onRequestShowBuyPopup = {};
     _SetSelect = {};
     _SelectedCheck = {};
-    _OnItemOver = {};
     _ServerTiemCheck = {};
     _ChangeHold = {};
     _notifiOwned = {};

@@ -23,7 +23,6 @@ public:
         Handler<int /*row*/> onRequestShowBuyPopup;
         Handler<ShopItem&> _SetSelect;
         Handler<const Row&, bool& /*answer*/> _SelectedCheck;
-        Handler<ShopItem* /*none: it left*/> _OnItemOver;
         Handler<const Row&, bool& /*answer*/> _ServerTiemCheck;  // is it on sale now?
         Handler<const Row&> _ChangeHold;                         // another price of what is being bought
         Handler<bool /*can buy again*/, const Handler<>& /*yes*/> _notifiOwned;

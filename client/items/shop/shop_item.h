@@ -20,7 +20,6 @@ public:
 
 private:
     bool UpdateUi() override { return false; }  // it isn't the player's: no time runs
-    void OnHover(bool over) override { Shop::Open()._OnItemOver(over ? this : nullptr); }
 
     int _itmeID = -1;
 };

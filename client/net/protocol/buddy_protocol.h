@@ -147,8 +147,4 @@ struct ANS_REFRESH_RECOMMEND_FRIEND : ANS_BASE {
     HAS_FIELDS(ANS_REFRESH_RECOMMEND_FRIEND)
 };
 
-struct test {
-    HAS_FIELDS(test)
-};
-
 }  // namespace QivServerCommon::BuddyProtocol

@@ -5,24 +5,24 @@
 class Trigger {
 public:
     void Pull() {  // in every frame with the finger on it
-        if (state_ == State::Released) state_ = State::Pressed;
+        if (_state == State::Released) _state = State::Pressed;
     }
-    void Release() { state_ = State::Released; }
+    void Release() { _state = State::Released; }
 
     // Something has come of it: what doesn't go on by itself needs another pull.
     void Use() {
-        if (state_ == State::Pressed) state_ = State::Held;
+        if (_state == State::Pressed) _state = State::Held;
     }
     // Nothing more comes of this pull, whatever the hands take up.
     void Cancel() {
-        if (state_ != State::Released) state_ = State::Cancelled;
+        if (_state != State::Released) _state = State::Cancelled;
     }
 
-    bool Begins() const { return state_ == State::Pressed; }  // it has set off nothing yet
-    bool Works() const { return state_ == State::Pressed || state_ == State::Held; }
+    bool Begins() const { return _state == State::Pressed; }  // it has set off nothing yet
+    bool Works() const { return _state == State::Pressed || _state == State::Held; }
 
 private:
     enum class State { Released, Pressed, Held, Cancelled };
 
-    State state_ = State::Released;
+    State _state = State::Released;
 };

@@ -49,16 +49,16 @@ enum MemberList : int { kWaiting, kMembers };
 
 bool ClanHub::Connect() {
     if (Manager::IsAlive(eConnectAddressType::clan)) return false;
-    isLoggedIn_ = false;
+    _isLoggedIn = false;
     QivSignalR::ClanHub::Connecting({this, &ClanHub::req_login}, {this, &ClanHub::OnClosed});
     return true;
 }
 
-bool ClanHub::IsLoggingIn() const { return !isLoggedIn_ && Manager::IsAlive(eConnectAddressType::clan); }
+bool ClanHub::IsLoggingIn() const { return !_isLoggedIn && Manager::IsAlive(eConnectAddressType::clan); }
 
 // Later requests end by themselves; before the login nobody has asked anything yet.
 void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
-    if (!isLoggedIn_) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
+    if (!_isLoggedIn) Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
 }
 
 void ClanHub::req_login() {
@@ -69,7 +69,7 @@ void ClanHub::req_login() {
         Clan::Instance().OnReceiveClanState();
     };
     const auto answered = [this, known](const ANS_LOGIN&) {
-        isLoggedIn_ = true;
+        _isLoggedIn = true;
         req_clan_info({this, known});
     };
     Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, answered}, true);
@@ -86,7 +86,7 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
 }
 
 void ClanHub::LookForNews() {
-    if (!isLoggedIn_ || !Manager::IsAlive(eConnectAddressType::clan)) return;
+    if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto answered = [this](const ANS_CLAN_INFO& answer) {
         if (answer.RS != eRtn_Success || answer.S == static_cast<int>(Mine().State)) return;
         ans_clan_state(answer);

@@ -52,5 +52,5 @@ private:
                        const OnRequestResult& callback);
 
     std::string _cu;  // the clan's key, as the server said it last
-    bool isLoggedIn_ = false;
+    bool _isLoggedIn = false;
 };

@@ -50,7 +50,7 @@ void ClanMarkTextureToggle::Init(int id, bool isChosen) {
 
 void ClanMarkSettingUI::InitMarkTable() {
     for (int id = kFirstRow + 1; const auto* row = RowOf(id); ++id)
-        if (row->ValueType > 0 && row->ValueType < 4) idLists_[row->ValueType].push_back(id);
+        if (row->ValueType > 0 && row->ValueType < 4) _idLists[row->ValueType].push_back(id);
 }
 
 std::uint8_t& ClanMarkSettingUI::ByteOf(int type) {
@@ -66,7 +66,7 @@ void ClanMarkSettingUI::Begin() {
 void ClanMarkSettingUI::SetGrid(ClanMarkUI::eMarkType type) {
     for (std::size_t i = 0; i < _tabs.size(); ++i)
         _tabs[i]->SetSelect(static_cast<int>(i) + ClanMarkUI::Symbol == type);
-    const auto& ids = idLists_[type];
+    const auto& ids = _idLists[type];
     std::size_t next = 0;
     for (const auto& cell : _clanMarkGrid->GetAllBelow<ClanMarkTextureToggle>()) {
         cell->Owner().SetActive(next < ids.size());

@@ -52,5 +52,5 @@ private:
     void InitMarkTable();
     std::uint8_t& ByteOf(int type);
 
-    std::array<std::vector<int>, 4> idLists_;  // rows of the table, by eMarkType
+    std::array<std::vector<int>, 4> _idLists;  // rows of the table, by eMarkType
 };

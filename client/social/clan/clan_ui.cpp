@@ -116,14 +116,14 @@ void ClanUI::OnClose() {
 
 // Who waits for an answer has no other window to go back to: there the key closes the page.
 void ClanUI::OnFrame() {
-    if (backKey_.TakesBackKey()) OnClose();
+    if (_backKey.TakesBackKey()) OnClose();
 }
 
 // ---- windows ----
 
 void ClanUI::HideSubMenu() {
     Clan::Instance().CloseEvent = {};
-    backKey_.Release();
+    _backKey.Release();
     for (const auto& window : _subMenu) window->HideSubMenu();
 }
 
@@ -133,7 +133,7 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
     _subMenu[menu]->ShowSubMenu();
     SetWaitingPage(false);
     const bool waits = menu == FindClan && MyClanInfo::Instance().State == eClanJoinStatus::eJoinWating;
-    if (Clan::Instance().CloseEvent.Alive() && !waits) backKey_.Take();
+    if (Clan::Instance().CloseEvent.Alive() && !waits) _backKey.Take();
 }
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
@@ -155,13 +155,13 @@ void ClanUI::AskClanState() { Hub().req_clan_info({this, &ClanUI::OnReceiveClanS
 void ClanUI::OnReceiveClanState() {
     const bool belongs = MyClanInfo::Instance().State == eClanJoinStatus::eJoinClan;
     const bool needsMembers = belongs && Clan_Interwork::Now().sMemberData.empty();
-    if (!needsMembers || std::exchange(hasAskedMembers_, true)) return Soon({this, &ClanUI::ShowClanState});
+    if (!needsMembers || std::exchange(_hasAskedMembers, true)) return Soon({this, &ClanUI::ShowClanState});
     const auto askMembers = [this] { Hub().req_memeber_list(0, {this, &ClanUI::OnReceiveClanState}); };
     Soon({this, askMembers});
 }
 
 void ClanUI::ShowClanState() {
-    hasAskedMembers_ = false;
+    _hasAskedMembers = false;
     const eClanJoinStatus state = MyClanInfo::Instance().State;
     OpenSubMenu(state == eClanJoinStatus::eJoinClan     ? ClanInfo
                 : state == eClanJoinStatus::eJoinWating ? FindClan

@@ -69,6 +69,6 @@ private:
     void OnClickWaitUserList();
     void OnErrorMessage(int code);
 
-    bool hasAskedMembers_ = false;  // and nothing was shown since
-    PopupManager::Token backKey_;   // so that the lobby leaves the key alone
+    bool _hasAskedMembers = false;  // and nothing was shown since
+    PopupManager::Token _backKey;   // so that the lobby leaves the key alone
 };

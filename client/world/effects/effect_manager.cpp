@@ -77,7 +77,7 @@ struct EffectManager::Pools {
               float duration);
 };
 
-EffectManager::EffectManager() : pools_(std::make_unique<Pools>()) {}
+EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
 EffectManager::~EffectManager() = default;
 
 void EffectManager::SetEffectData(const std::string& json) { ProcessState::Of<EffectData>().json = json; }
@@ -85,8 +85,8 @@ void EffectManager::SetEffectData(const std::string& json) { ProcessState::Of<Ef
 // ---- before and after a match ----
 
 void EffectManager::SetUp() {
-    if (!pools_->kinds.empty()) return;
-    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, [this] { pools_->Read(); }}, 256);
+    if (!_pools->kinds.empty()) return;
+    Define::QivDataLoader()->LoadResourceBundle(kBundle, {this, [this] { _pools->Read(); }}, 256);
 }
 
 void EffectManager::Pools::Read() {
@@ -123,21 +123,21 @@ void EffectManager::Pools::Read() {
 }
 
 void EffectManager::OnExitWorld() {
-    for (auto& [name, kind] : pools_->kinds)
+    for (auto& [name, kind] : _pools->kinds)
         while (!kind.used.empty()) {
             const Effect effect = kind.used.front();
             kind.used.pop_front();
-            pools_->GiveBack(kind, effect);
+            _pools->GiveBack(kind, effect);
         }
-    pools_->spawns = 0;
+    _pools->spawns = 0;
 }
 
 void EffectManager::ReleasePool() {
-    if (pools_->waiting) {
+    if (_pools->waiting) {
         OnExitWorld();
-        Destroy(pools_->waiting);
+        Destroy(_pools->waiting);
     }
-    *pools_ = {};
+    *_pools = {};
 }
 
 // What went with a thing it was attached to is not made anew: the pool has one less.
@@ -194,29 +194,29 @@ int EffectManager::Spawn(eEventName eventName, const glm::vec3& pos, const glm::
     const eEffectLevel level = GameOption::LevelOf(eventName);
     if (level == eEffectLevel::Off) return -1;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
-    return pools_->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
+    return _pools->Start(eventName, false, nullptr, {pos, rot, scale}, duration);
 }
 int EffectManager::Spawn(eEventName eventName, const Ref<SceneObject>& parent, float duration,
                          const glm::vec3& scale) {
     if (GameOption::LevelOf(eventName) == eEffectLevel::Off) return -1;
-    return parent ? pools_->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
+    return parent ? _pools->Start(eventName, true, parent, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration) : -1;
 }
 
 void EffectManager::Despawn(int spawnIndex, bool isImmediate) {
-    for (auto& [name, kind] : pools_->kinds)
+    for (auto& [name, kind] : _pools->kinds)
         for (auto effect = kind.used.begin(); effect != kind.used.end(); ++effect) {
             if (effect->index != spawnIndex) continue;
             effect->end = 0;
             if (!isImmediate) return;
             const Effect ended = *effect;
             kind.used.erase(effect);
-            return pools_->GiveBack(kind, ended);
+            return _pools->GiveBack(kind, ended);
         }
 }
 
 void EffectManager::Update() {
     const double now = World::now->clock.real;
-    for (auto& [name, kind] : pools_->kinds)
+    for (auto& [name, kind] : _pools->kinds)
         for (std::size_t i = 0; i < kind.used.size();) {
             Effect& effect = kind.used[i];
             const bool hidden = effect.object && !effect.object->Active();
@@ -230,6 +230,6 @@ void EffectManager::Update() {
             }
             const Effect ended = effect;
             kind.used.erase(kind.used.begin() + static_cast<std::ptrdiff_t>(i));
-            pools_->GiveBack(kind, ended);
+            _pools->GiveBack(kind, ended);
         }
 }

@@ -70,5 +70,5 @@ public:
 
 private:
     struct Pools;
-    std::unique_ptr<Pools> pools_;
+    std::unique_ptr<Pools> _pools;
 };

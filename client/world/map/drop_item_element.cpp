@@ -42,8 +42,7 @@ const QivData::ConsumableInfo::Info* Consumable(int itemID) {
 
 DropItemElement::~DropItemElement() = default;
 
-void DropItemElement::Create(const DropItem& dropItem, const std::string& /*replaceModel*/,
-                             bool /*traceMark*/) {
+void DropItemElement::Create(const DropItem& dropItem) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
     const auto* consumable = Consumable(dropItem.ID);
     if (!weapon && !consumable) return;

@@ -24,8 +24,7 @@ public:
     bool OnClickChangeWeapon();                    // he wants it
     void OnExitBound();                            // he has gone away
 
-    static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem,
-                       const std::string& replaceModel, bool traceMark);
+    static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
     static void Remove(int uid);
     static void ClearManagedElement();
 

@@ -46,7 +46,7 @@ void WeaponSpawns::SpawnWeapons() {
         drop.pos.vP = _spawns[i]->Global().position;
         drop.pos.vVel = glm::vec3(0, -1, 0);
         drop.pos.rot = _spawns[i]->Global().rotation;
-        if (drop.ID > 0) DropItemElement::Create(drop, "", false);
+        if (drop.ID > 0) DropItemElement::Create(drop);
     }
 }
 
