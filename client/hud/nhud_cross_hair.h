@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/hud/nhud_base.h"
+#include "client/player/weapons/sight.h"
 #include "engine/core/colour.h"
 
 namespace engine {
@@ -31,16 +32,11 @@ public:
     void ShowFor(int weaponID);
 };
 
-class NHUDCrossHair : public NHUDBase {
+class NHUDCrossHair : public NHUDBase, public Sight {
 public:
     engine::Ref<CrossHair_TypeA> _TypeA;
     engine::Ref<CrossHair_TypeB> _TypeB;
     HAS_FIELDS(NHUDCrossHair)
-
-    int m_nCurDetailMoveIndex = 0;   // how he moves: the column of a weapon's tables
-    int m_nCurSideDirectState = 0;   // the row of its table of sideways kicks
-    float m_fCircleRealSize = 1;     // how far it has opened
-    float m_fLastTargetSize = 0;     // the same as a share, 0 to 1
 
     void OnShow(bool isShow, int weaponID);
     void CombateState(bool targetIsDead);

@@ -22,8 +22,8 @@
 #include "client/hud/nhud_util.h"
 #include "client/items/events/notification_manager.h"
 #include "client/lobby/rooms/game_room.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
-#include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/panel.h"
 
@@ -35,24 +35,20 @@ REGISTER_COMPONENT(NHUDManager)
 
 namespace {
 
-struct Shown {
-    Ref<NHUDManager> hud;
-};
-
 constexpr int kObservers = 2;  // their team
 
 }  // namespace
 
 // ---- the HUD ----
 
-Ref<NHUDManager> NHUDManager::instance() { return ProcessState::Of<Shown>().hud; }
+Ref<NHUDManager> NHUDManager::instance() { return MatchView::Now().hud; }
 
 void NHUDManager::OnCreated() {
-    ProcessState::Of<Shown>().hud = this;
     for (const auto& element : Owner().GetAllBelow<NHUDBase>()) {
         const NHUDBase& kind = *element;
         _hudDict.emplace(typeid(kind), element);
     }
+    ShowMatch(MatchView::Now());
 }
 
 void NHUDManager::InitIalize() {

@@ -6,6 +6,7 @@
 
 #include "client/hud/nhud_base.h"
 
+class MatchView;
 class NotificationManager;
 
 class NHUDManager : public engine::Component {
@@ -47,6 +48,7 @@ public:
 private:
     template <class... Elements>
     void Switch(bool shown);
+    void ShowMatch(MatchView& match);  // from now on
 
     std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;
 };

@@ -29,13 +29,11 @@ FIELDS(MinimapPlane, void, texture, size)
 FIELDS(NHUDMinimapProps, void, Icon)
 FIELDS(NHUDMap, NHUDBase, RotationObject, MapTexture, Mask, OriginProp)
 FIELDS(NHUDMinimap, NHUDMap, AreaNameLabel)
-FIELDS(AreaPosName, void, areaName)
 METHODS(NHUDMinimap, PlusScale, MinusScale)
 REGISTER_COMPONENT(MinimapPlane)
 REGISTER_COMPONENT(NHUDMinimapProps)
 REGISTER_COMPONENT(NHUDMinimap)
 REGISTER_COMPONENT(NHUDWideMap)
-REGISTER_COMPONENT(AreaPosName)
 
 namespace {
 
@@ -206,22 +204,4 @@ void NHUDMinimap::LeaveArea(int nameID) {
     if (area_ != nameID) return;  // he has entered the next one before he left this
     area_ = 0;
     hud::Write(AreaNameLabel, "");
-}
-
-void AreaPosName::OnTriggerEnter(Collider& other) {
-    if (!other.Owner().Get<GamePlayerObject>()) return;
-    if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->EnterArea(areaName);
-    inside_ = &other;
-    onEnter();
-}
-
-void AreaPosName::OnTriggerExit(Collider& other) {
-    if (!other.Owner().Get<GamePlayerObject>()) return;
-    if (const auto map = NHUDManager::Find<NHUDMinimap>(); map && areaName) map->LeaveArea(areaName);
-    inside_ = nullptr;
-    onExit();
-}
-
-void AreaPosName::OnSwitchedOff() {
-    if (inside_) OnTriggerExit(*inside_);
 }

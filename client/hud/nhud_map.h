@@ -101,20 +101,3 @@ private:
 };
 
 class NHUDWideMap : public NHUDMap {};
-
-// A part of the map that has a name, in maps: the minimap says it while the player is there.
-class AreaPosName : public engine::Component {
-public:
-    int areaName = 0;  // a number of the string table; 0 has none
-    HAS_FIELDS(AreaPosName)
-
-    engine::Signal<> onEnter, onExit;  // of the local player
-
-    void OnTriggerEnter(engine::Collider& other) override;
-    void OnTriggerExit(engine::Collider& other) override;
-
-private:
-    void OnSwitchedOff() override;
-
-    engine::Ref<engine::Collider> inside_;  // the local player
-};

@@ -312,6 +312,13 @@ void NHUDMobileInputUI::OnRadioButton() {
     if (RadioButton) RadioButton->Toggle();
 }
 
+bool NHUDMobileInputUI::ChooseCall(int place) {
+    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
+    if (!calls || !calls->UiRoot || !calls->UiRoot->SwitchedOn()) return false;
+    calls->InputPlayRadioSoundKey(place);
+    return true;
+}
+
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     Ref<NHUDBase> board = NHUDManager::Find<NHUDTabBoard>();
     if (hud::IsMode(ModeIndex_AIRaid)) board = NHUDManager::Find<NHUDZombieTabBoard>();

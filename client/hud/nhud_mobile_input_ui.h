@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
+#include "client/player/input/thumb_input.h"
 
 namespace engine {
 class Sprite;
@@ -17,7 +18,7 @@ class Widget;
 class FireButtonHandler;
 class NHUDMobileRadioMessage;
 
-class NHUDMobileInputUI : public NHUDBase {
+class NHUDMobileInputUI : public NHUDBase, public ThumbInput {
 public:
     engine::Ref<engine::SceneObject> commonRoot, inputRoot;  // always, and while the player lives
     engine::Ref<engine::TouchArea> MoveInput, AimInput, FireBtn, _infoBtn;
@@ -31,14 +32,6 @@ public:
         DragAreas;  // a drag that begins on a button in them turns the view
     std::vector<engine::Ref<engine::Widget>> OnlyThumbs, OnlyKeys;  // seen by who plays with these
     HAS_FIELDS(NHUDMobileInputUI)
-
-    // What the thumbs want; the player reads it in every frame.
-    glm::vec2 _stickDir{0, 0};   // right, ahead; as long as the stick is pulled
-    float _stickPower = 0;       // 0 to 1
-    glm::vec2 AngleDelta{0, 0};  // of the drags that turn the view, since the player last turned
-    bool IsFire = false, IsCancelFire = false, IsDuckMode = false;
-    bool IsAction = false;  // a finger is on one of the bomb's buttons
-    int ButtonKeyCode = 0;  // of a button that was pressed
 
     NHUDMobileInputUI();
     ~NHUDMobileInputUI() override;
@@ -65,7 +58,8 @@ public:
     void SetKeyCode(int key);
     void SwapWeapon();
     void OnClickDuck() { SetDuckMode(!IsDuckMode); }
-    void SetDuckMode(bool isDuck);
+    void SetDuckMode(bool isDuck) override;
+    bool ChooseCall(int place) override;
     void SwitchZoom() { SetKeyCode('z'); }
     void LetGoZoom();
     void ExitZoom();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
+#include "client/match/match_view.h"
 
 namespace engine {
 class Label;
@@ -13,8 +14,6 @@ class Sprite;
 namespace QivData::ConsumableInfo {
 struct Info;
 }
-
-enum class ObjectMarkType : int { None, BombSiteA, BombSiteB, DropedC4, PlacedC4, ObserverPlayerName };
 
 class NHUDObjectMark : public engine::Component {
 public:

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "client/ai/raid/raid_view.h"
 #include "client/hud/nhud_base.h"
 
 namespace engine {
@@ -14,16 +15,11 @@ class ProgressBar;
 class Sprite;
 class Tween;
 }  // namespace engine
-class Game3rdPlayer;
 class NHUDTabPlayerSlot;
 class NHUDWideMap;
 class UILabelEx;
 class UITextureLoader;
-enum class ItemFuncType : int;
 
-namespace MapTool {
-enum class eStageClearCondition : int;
-}
 namespace PVE {
 enum class RaidResapwnType : std::uint8_t;
 }
@@ -77,14 +73,14 @@ public:
     void OnInit() override;
 };
 
-class NHUDZombieReviveMenu : public NHUDBase {
+class NHUDZombieReviveMenu : public NHUDBase, public PVE::ReviveMenu {
 public:
     engine::Ref<engine::SceneObject> _revivePopupRoot, _reviveMessageRoot, _loadingRoot;
     engine::Ref<engine::Button> _reviveBtn, _exitBtn;
     engine::Ref<engine::Label> _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText;
     HAS_FIELDS(NHUDZombieReviveMenu)
 
-    bool IsRevivePopupActive() const;
+    bool IsRevivePopupActive() const override;
     void ShowRevivePopup(float waitTime);  // seconds to decide
     void ShowReviveMessage(const std::string& userName);
     void HidePopups();

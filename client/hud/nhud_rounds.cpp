@@ -5,7 +5,6 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/hud/nhud_bomb_timer.h"
-#include "client/hud/nhud_c4_have_ui.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
@@ -317,6 +316,3 @@ void NHUDProgressBar::Hide() {
     ProgCor.Stop();
     NHUDBase::Hide();
 }
-
-void NHUDC4HaveUi::GetC4() {}
-void NHUDC4HaveUi::SetInterectMessage(bool) {}

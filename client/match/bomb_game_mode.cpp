@@ -2,19 +2,12 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_bomb_timer.h"
-#include "client/hud/nhud_c4_have_ui.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match_info.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_object_marke_manager.h"
-#include "client/hud/nhud_player_infomation.h"
-#include "client/hud/nhud_progress_bar.h"
 #include "client/items/model/item_manager.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/ingame_loader.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -33,20 +26,6 @@ using enum ObjectMarkType;
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
 int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
-
-void Mark(ObjectMarkType what, bool shown) {
-    if (const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>()) marks->ShowMark(what, shown);
-}
-
-template <class T>
-void HideHud() {
-    if (const auto element = NHUDManager::Find<T>()) element->Hide();
-}
-
-void HideCarriersHud() {
-    HideHud<NHUDC4HaveUi>();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->SetC4Slot(false);
-}
 
 }  // namespace
 
@@ -74,12 +53,11 @@ void BombGameMode::EnterWorld() {
     GameMode::EnterWorld();
     dropedC4 = Create("C4")->Add<C4Script>();
     dropedC4->Init();
-    const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
-    if (!marks) return;
-    marks->InitTraceObject(BombSiteA, World::now->Find("BombSite1"), true);
-    marks->InitTraceObject(BombSiteB, World::now->Find("BombSite2"), true);
-    marks->InitTraceObject(PlacedC4, GetDroppedC4Transform(), false);
-    marks->InitTraceObject(DropedC4, GetDroppedC4Transform(), false);
+    MatchView& view = MatchView::Now();
+    view.marksPlaced(BombSiteA, World::now->Find("BombSite1"), true);
+    view.marksPlaced(BombSiteB, World::now->Find("BombSite2"), true);
+    view.marksPlaced(PlacedC4, GetDroppedC4Transform(), false);
+    view.marksPlaced(DropedC4, GetDroppedC4Transform(), false);
 }
 
 void BombGameMode::ExitWorld() {
@@ -176,17 +154,16 @@ void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
 void BombGameMode::OnGetC4(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
-    Mark(DropedC4, false);
+    MatchView::Now().marked(DropedC4, false);
     c4HavePlayerIndex = playerIndex;
     const auto player = GetBombPlayer();
     const bool mine = IsLocal(playerIndex);
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->SetC4Slot(mine);
+    MatchView::Now().carriesBomb(mine);
     const Player record = Get3rdPlayer(playerIndex);
     if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(mine, kC4Slot);
     if (!record) return;
     if (!mine) return record->ChangeWeapon(C4Item());
 
-    if (const auto hud = NHUDManager::Find<NHUDC4HaveUi>()) hud->GetC4();
     player->SendChangeWeaponSlot(kC4Slot);
     OnVisibleGVModel(record, false);
     playerDatas()[record->ukey]._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();
@@ -199,32 +176,33 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
 }
 
 void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity) {
-    HideCarriersHud();
+    MatchView::Now().carriesBomb(false);
     if (!dropedC4) return;
     if (velocity != glm::vec3(0))
         dropedC4->Throw(place, velocity);
     else
         dropedC4->Drop(place);
     const auto player = GetBombPlayer();
-    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) Mark(DropedC4, true);
+    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack)
+        MatchView::Now().marked(DropedC4, true);
 }
 
 // ---- planted, defused, exploded ----
 
 void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
-    HideCarriersHud();
+    MatchView::Now().carriesBomb(false);
     c4HavePlayerIndex = NOBODY;
     _curBombSite = static_cast<eBombSite>(BombSite);
     const auto player = GetBombPlayer();
     if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(false, kC4Slot);
-    if (const auto timer = NHUDManager::Find<NHUDBombTimer>()) timer->StartCountdown(BombTime, {});
+    MatchView::Now().bombTicks(BombTime);
     if (dropedC4) dropedC4->Setup(pos);
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
-        Mark(PlacedC4, true);
-        if (_curBombSite == BOBMSITE_B) Mark(BombSiteA, false);
-        if (_curBombSite == BOBMSITE_A) Mark(BombSiteB, false);
+        MatchView::Now().marked(PlacedC4, true);
+        if (_curBombSite == BOBMSITE_B) MatchView::Now().marked(BombSiteA, false);
+        if (_curBombSite == BOBMSITE_A) MatchView::Now().marked(BombSiteB, false);
     }
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->EnableSetUpBomb(false);
+    MatchView::Now().canPlant(false);
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
 }
 
@@ -236,7 +214,7 @@ void BombGameMode::ForgetBomb() {
 
 void BombGameMode::OnDefuseC4() {
     ForgetBomb();
-    Mark(PlacedC4, false);
+    MatchView::Now().marked(PlacedC4, false);
 }
 
 // ---- rounds ----
@@ -244,16 +222,14 @@ void BombGameMode::OnDefuseC4() {
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
     OnGetC4(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI);
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) {
-        controls->EnableSetUpBomb(false);
-        controls->EnableDisarmBomb(false);
-    }
+    MatchView::Now().canPlant(false);
+    MatchView::Now().canDefuse(false);
 }
 
 void BombGameMode::OnRecevieSetRoundStart() {
     GameMode::OnRecevieSetRoundStart();
     _curBombSite = BOBMSITE_NONE;
-    HideHud<NHUDBombTimer>();
+    MatchView::Now().bombQuiet();
     _isSendFindOutC4 = IsReceiveFindOutC4 = false;
 }
 
@@ -267,12 +243,11 @@ void BombGameMode::OnRoundEnd(int winTeam, bool exploded, int attackTeam) {
     ForgetBomb();
     const bool changesSides = std::exchange(currentAttackTeam, attackTeam) != attackTeam;
     if (changesSides) ChangeRule();
-    HideHud<NHUDBombTimer>();
-    if (const auto banner = NHUDManager::Find<NHUDMatchInfo>())
-        banner->OnRecRoundStartReady(winTeam, changesSides);
+    MatchView::Now().bombQuiet();
+    MatchView::Now().roundOver(winTeam, changesSides);
     for (const auto& [mark, shown] :
          {std::pair(BombSiteA, true), {BombSiteB, true}, {PlacedC4, false}, {DropedC4, false}})
-        Mark(mark, shown);
+        MatchView::Now().marked(mark, shown);
     PlayRoundEndBGM(winTeam);
 }
 
@@ -300,7 +275,7 @@ void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::s
 
 void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) ShowHudOfTheLiving();
+    if (IsLocal(charIndex)) MatchView::Now().lives();
 }
 
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
@@ -310,11 +285,9 @@ glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
 void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
     if (!IsLocal(charIndex)) return;
-    ShowHudOfWatchers();
+    MatchView::Now().watches();
     const auto player = GetBombPlayer();
-    if (!player || player->playerBombState == BombGamePlayer::PLAYER_BOMB_NONE) return;
-    HideHud<NHUDProgressBar>();
-    HideHud<NHUDC4HaveUi>();
+    if (player && player->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE) MatchView::Now().worksNoMore();
 }
 
 void BombGameMode::ObserveAfterDeath(const Player&) {

@@ -5,12 +5,9 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
-#include "client/hud/nhud_c4_have_ui.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_message_shower.h"
-#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -188,14 +185,7 @@ void C4Direction::OnTriggerEnter(Collider& other) {
     if (!player) return;
     player->SetCanInterectC4(true);
     player->SetPlayerInBombsite(true, BombSite);
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowSetUpBombButton();
-}
-
-void C4Direction::OnTriggerStay(Collider& other) {
-    const auto player = WhoTouched(other);
-    if (!player || player->PlayerRule != BombGamePlayer::BombRule::Attack) return;
-    if (!player->IsPlayer(BombGameMode::Now()->c4HavePlayerIndex)) return;
-    if (const auto hud = NHUDManager::Find<NHUDC4HaveUi>()) hud->SetInterectMessage(true);
+    MatchView::Now().canPlant(true);
 }
 
 void C4Direction::OnTriggerExit(Collider& other) {
@@ -204,7 +194,6 @@ void C4Direction::OnTriggerExit(Collider& other) {
     player->SetCanInterectC4(false);
     player->SetPlayerInBombsite(true, BombSite);  // what he gives up was at this one
     player->SetToCancleState();
-    if (const auto message = NHUDManager::Find<NHUDMessageShower>()) message->HIdeMessage();
-    if (const auto hud = NHUDManager::Find<NHUDC4HaveUi>()) hud->SetInterectMessage(false);
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->HideSetUpBombButton();
+    MatchView::Now().promptWithdrawn();
+    MatchView::Now().canPlant(false);
 }

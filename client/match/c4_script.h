@@ -60,6 +60,5 @@ public:
 private:
     void OnCreated() override;
     void OnTriggerEnter(engine::Collider& other) override;
-    void OnTriggerStay(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
 };

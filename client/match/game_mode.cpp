@@ -6,10 +6,10 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/player/game_player.h"
@@ -24,7 +24,6 @@
 #include "engine/core/process_state.h"
 #include "engine/render/camera.h"
 #include "engine/scene/world.h"
-#include "engine/ui/panel.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -229,11 +228,11 @@ Ref<NHUDManager> GameMode::GetGameHud() const { return _gameHud; }
 PvPlayerViewer& GameMode::GetPvPlayerViewer() const { return *_pvPlayerViewer; }
 
 void GameMode::SetShowGameHudRoot(bool show) {
-    if (const auto* hud = _gameHud.Get()) hud->Owner().SetActive(show);
+    if (_gameHud) MatchView::Now().shown(show);
 }
 
 void GameMode::SetGameHudRootAlpha(bool isShow, float /*duration*/) {
-    if (const auto panel = _gameHud ? _gameHud->Owner().Get<Panel>() : nullptr) panel->alpha = isShow ? 1 : 0;
+    if (_gameHud) MatchView::Now().unveiled(isShow);
 }
 
 // ---- the match in the frame ----
@@ -261,21 +260,21 @@ void GameMode::Initialize() {
     AddGamePlayerComponent(*body);
     _gamePlayer->Initialize();
 
-    _gameHud = NHUDManager::instance();
+    _gameHud = MatchView::Now().hud;
     InitHud();
     SetShowGameHudRoot(false);
     _gamePlayer->SetIsRoundReady(true);
 }
 
 void GameMode::InitHud() {
-    if (_gameHud) _gameHud->InitIalize();
+    if (_gameHud) MatchView::Now().begins();
 }
 
 void GameMode::EnterWorld() {
     if (const auto objects = Define::QivWorldObjMgr()) objects->EnterWorld();
     if (_gameHud) {
-        _gameHud->EnterWorld();
-        _gameHud->SetStartCameraHudActive(false);
+        MatchView::Now().entered();
+        MatchView::Now().firstCamera(false);
     }
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);  // until the loading screen has gone
@@ -292,7 +291,7 @@ void GameMode::ExitWorld() {
     DropItemElement::ClearManagedElement();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gamePlayer) _gamePlayer->OnExitWorld();
-    if (_gameHud) _gameHud->ExitWorld();
+    if (_gameHud) MatchView::Now().left();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
     _pvPlayerViewer = nullptr;
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();

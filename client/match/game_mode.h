@@ -257,10 +257,6 @@ protected:
     }
     void ListenToPlayers();  // all that matches with rounds and those without have in common
 
-    // What the HUD shows of a round while the local player lives in it, and when he only watches.
-    static void ShowHudOfTheLiving();
-    static void ShowHudOfWatchers();
-
     void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();

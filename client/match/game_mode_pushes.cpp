@@ -5,20 +5,13 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_observ_info.h"
-#include "client/hud/nhud_player_hp_bar.h"
-#include "client/hud/nhud_player_infomation.h"
-#include "client/hud/nhud_respawn.h"
-#include "client/hud/nhud_round_start.h"
 #include "client/items/events/mission_ui.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
@@ -138,7 +131,7 @@ void GameMode::ListenToPlayers() {
             mode.OnRecevieSetDropItem(m.charIndex, m.dropWSI, m.dp);
             Cameras::Instance().OnChangeWeapon(m.charIndex, m.WID);
             mode.OnRecevieSetWeaponInfo(m.charIndex, m.WID, m.NEWSI, true);
-            if (const auto weapons = NHUDManager::Find<NHUDPlayerInfomation>()) weapons->InitWeaponSlot();
+            MatchView::Now().slotsChanged();
         });
     Listen("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
@@ -325,7 +318,7 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
         OnVisibleGVModel(player, true);
         player->SetAnimLayerWeight(1, 1);
     }
-    if (const auto info = NHUDManager::Find<NHUDObservInfo>()) info->Hide();
+    MatchView::Now().watchesNobody();
     SetTeam(*player);
     player->replicationData._hp = 100;
     player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? 100 : 0;
@@ -333,11 +326,10 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
 
 void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
     if (std::ranges::count(intrusionUserKeys, mine.ukey) > 0 && _gamePlayer->isRoundReady) {  // it came late
-        if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->Hide();
+        MatchView::Now().roundRuns();
         _gamePlayer->SetIsRoundReady(false);
         isGamePlaying = true;
-        if (const auto bars = NHUDManager::Find<NHUDPlayerHpBar>()) bars->Show();
-        ShowHudOfTheLiving();
+        MatchView::Now().lives();
     }
     GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
     slots.RestoreToOriginal();
@@ -351,7 +343,7 @@ void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const g
     slots.SelectSlot(slot);
     _gamePlayer->OnRespawn(place, rotation);
     _gamePlayer->SendChangeWeaponSlot(slot);
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Show();
+    MatchView::Now().appears();
 }
 
 void GameMode::OnRecevieSetPlayerPoseState(int charIndex, int state) {
@@ -486,9 +478,8 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     victim->lastKillerIndex = killerIndex;
     if (IsLocal(charIndex)) {
         _gamePlayer->OnDie();
-        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
-        if (const auto respawn = NHUDManager::Find<NHUDRespawn>())
-            respawn->RespawnStart(killer->strUserName, killWeaponIndex);
+        MatchView::Now().aims(false, killWeaponIndex);
+        MatchView::Now().fell(killer->strUserName, killWeaponIndex);
     }
     if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
     if (victim != killer) SpeakOfDeath(*victim, *killer);
@@ -522,7 +513,7 @@ void GameMode::CountMultiKill() {
     _gamePlayer->ResetMultiKillTime();
     if (_gamePlayer->multikillCount <= 0) _gamePlayer->StartMultiKillTimer(kSeconds);
     _gamePlayer->SetMultikillCount(_gamePlayer->multikillCount + 1);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(true);
+    MatchView::Now().hits(true);
 }
 
 // ---- weapons, in hands and on the ground ----
@@ -567,8 +558,7 @@ void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponI
     const auto weapon = mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
     OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
     if (change) TakeUp(where, weapon);
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>())
-        controls->SetWeaponInfo(mine->playerIndex, weaponItemID);
+    MatchView::Now().tookWeapon(mine->playerIndex, weaponItemID);
 }
 
 // The local player has another weapon in his hands from now on.

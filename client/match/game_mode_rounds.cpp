@@ -5,20 +5,11 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_observ_info.h"
-#include "client/hud/nhud_observe_menu.h"
-#include "client/hud/nhud_player_hp_bar.h"
-#include "client/hud/nhud_player_infomation.h"
-#include "client/hud/nhud_round_start.h"
-#include "client/hud/nhud_score_board.h"
-#include "client/hud/nhud_tab_board.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/return_type.h"
@@ -101,7 +92,7 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
         if (!playerDatas().contains(player.UKey)) SetPlayerEquipData(EquipmentOf(player));
     }
     OnRecevieSetEnterWorld(keys);
-    const auto board = NHUDManager::Find<NHUDTabBoard>();
+    MatchView& view = MatchView::Now();
     for (const PlayerSnapshotInfo& player : answer.PSIL) {
         OnRecevieSetPlayerIn(player.UKey, player.CI, player.CID, player.T, player.NN, player.RT, player.PWI);
         const auto& counts = player.PRI;
@@ -109,24 +100,17 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
                                        counts.DS);
         OnRecevieSetReplicationInfo(player.CI, Score, counts.S);
         OnRecevieSetWeaponInfo(player.CI, player.CWID, player.CWS, true);
-        if (board) board->OnMsgSCPlayerIn(player.CI, player.T);
+        view.playerIn(player.CI, player.T);
         UpdateUserRank();
     }
 
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);
     OnRecevieSetGameReplicationInfoAll(answer.GSI.ATS, answer.GSI.BTS);
-    if (const auto bars = NHUDManager::Find<NHUDPlayerHpBar>()) bars->OnPlayersIn(keys), bars->Hide();
-    if (const auto scores = NHUDManager::Find<NHUDScoreBoard>()) {
-        const auto& rules = GameRoom::currentRoomInfo().RO;
-        scores->SetGameInfo(rules.GRW, -1, rules.GK);
-        scores->OnMsgSCRoundStart();
-    }
+    view.joinedLate(keys);
     Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
     StartDieCamera({});
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->Hide();
-    ShowHudOfWatchers();
-    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->Hide();
+    view.watches();
 }
 
 void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {
@@ -170,12 +154,7 @@ void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
     }
     EventObjectManager::SetEventObjectActive(true);
     DropItemElement::ClearManagedElement();
-    if (Cameras::isObserverTeam()) {
-        const auto menu = NHUDManager::Find<NHUDObserveMenu>();
-        if (!menu) return;
-        menu->OnRoundStartReady();
-    }
-    if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->OnRoundStartReady(waitingTime);
+    MatchView::Now().roundReady(waitingTime);
 }
 
 void GameMode::OnRecevieSetRoundStart() {
@@ -216,18 +195,6 @@ void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2)
     if (type == ATeam || type == BothTeams) RedTeamScore = value1;
     if (type == BTeam) BlueTeamScore = value1;
     if (type == BothTeams) BlueTeamScore = value2;
-}
-
-void GameMode::ShowHudOfTheLiving() {
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowLiveUI();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
-}
-
-void GameMode::ShowHudOfWatchers() {
-    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->ShowObserverUI();
-    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Show();
 }
 
 // ---- after death ----

@@ -6,9 +6,9 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_manager.h"
 #include "client/login/options/game_option.h"
 #include "client/match/in_game_loading_scene.h"
+#include "client/match/match_view.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/scene_load.h"
 #include "engine/assets/template.h"
@@ -73,12 +73,12 @@ Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
     loader.LoadResourceBundle(kHud, {this, [isDoneLoadIngameHud] { *isDoneLoadIngameHud = true; }}, 256);
     while (!*isDoneLoadIngameHud) co_await NextFrame();
     if (const auto hud = loader.GetAsset<Template>(kHud)) hud->Copy();
-    if (!qivWorld || !NHUDManager::instance()) {
+    if (!qivWorld || !MatchView::Now().hud) {
         QivLog::LogError("the map has no " + std::string(qivWorld ? "HUD" : "world") + " : " + curMapName);
         GiveUp();
         co_return;
     }
-    NHUDManager::instance()->Owner().SetActive(false);  // the match shows it later
+    MatchView::Now().shown(false);  // the match shows it later
     loader.StopLoadCoroutine();
     try {
         DoAfterSceneLoad();

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_match_info.h"
-#include "client/hud/nhud_mobile_weapon_info.h"
+#include "client/match/match_view.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/mode_players.h"
@@ -76,7 +74,7 @@ void GameMode_Eliminate::OnRecevieSetRoundStartReady(float startWaitTime) {
     const auto weapons = WeaponSpawns::instance();
     if (!weapons) return;
     weapons->SpawnWeapons();
-    if (const auto slots = NHUDManager::Find<NHUDMobileWeaponInfo>()) slots->UpdateInfomation();
+    MatchView::Now().slotsChanged();
 }
 
 void GameMode_Eliminate::OnRecevieSetRoundEnd() {
@@ -90,18 +88,17 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     RedTeamScore = end.teamAScore;
     BlueTeamScore = end.teamBScore;
     PlayRoundEndBGM(end.winTeam);
-    if (const auto banner = NHUDManager::Find<NHUDMatchInfo>())
-        banner->OnRecRoundStartReady(end.winTeam, false);
+    MatchView::Now().roundOver(end.winTeam, false);
 }
 
 void GameMode_Eliminate::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) ShowHudOfTheLiving();
+    if (IsLocal(charIndex)) MatchView::Now().lives();
 }
 
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
-    if (IsLocal(charIndex)) ShowHudOfWatchers();
+    if (IsLocal(charIndex)) MatchView::Now().watches();
 }
 
 void GameMode_Eliminate::ExitWorld() {

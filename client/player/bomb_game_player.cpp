@@ -2,15 +2,13 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_c4_have_ui.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_progress_bar.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player_object.h"
+#include "client/player/input/thumb_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/physics/casts.h"
@@ -35,11 +33,6 @@ const WEAPONINFO* C4() {
 glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
 glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
 
-template <class T>
-void HideHud() {
-    if (const auto element = NHUDManager::Find<T>()) element->Hide();
-}
-
 }  // namespace
 
 void BombGamePlayer::Initialize() { GamePlayer::Initialize(); }
@@ -49,11 +42,6 @@ void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     playerBombState = PLAYER_BOMB_NONE;
     _CanInterectC4 = false;
     _action = {};
-}
-
-void BombGamePlayer::SetDeadState(bool dead) {
-    GamePlayer::SetDeadState(dead);
-    HideHud<NHUDC4HaveUi>();
 }
 
 void BombGamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
@@ -83,13 +71,13 @@ void BombGamePlayer::UpdateCheckInput() {
     _isActing = false;
     GamePlayer::UpdateCheckInput();
     if (_bDead) return CheckCancelC4SetUpDefuse(false);
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    const auto thumbs = MatchView::Now().thumbs;
     if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
         _action.Pull();
     else
         _action.Release();
     UpdateAction();
-    if (thumbs) thumbs->EnableDisarmBomb(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
+    MatchView::Now().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
 }
 
 void BombGamePlayer::UpdateAction() {
@@ -133,8 +121,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
     SendSyncGVAnimType(GVSync_Custom_A);
-    if (const auto bar = NHUDManager::Find<NHUDProgressBar>())
-        bar->ShowProgress(kPlantingText, kPlanting, {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
+    MatchView::Now().works(kPlantingText, kPlanting, {this, [this, Pos, Rot] { DonePlaceC4(Pos, Rot); }});
 }
 
 void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
@@ -145,7 +132,6 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
         Weapon first;
         ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot(first));
     }
-    HideHud<NHUDC4HaveUi>();
 }
 
 // ---- defusing ----
@@ -155,8 +141,7 @@ void BombGamePlayer::StartDefuseBomb() {
     playerBombState = PLAYER_BOMB_DEFUSE;
     _action.Use();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
-    if (const auto bar = NHUDManager::Find<NHUDProgressBar>())
-        bar->ShowProgress(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
+    MatchView::Now().works(kDefusingText, kDefusing, {this, &BombGamePlayer::DoneDefuse});
 }
 
 void BombGamePlayer::DoneDefuse() {
@@ -171,7 +156,7 @@ void BombGamePlayer::EndAction() {
     playerBombState = PLAYER_BOMB_NONE;
     _action.Cancel();
     _trigger.Cancel();  // or the next weapon would go on with it
-    HideHud<NHUDProgressBar>();
+    MatchView::Now().worksNoMore();
 }
 
 void BombGamePlayer::SetToCancleState() {

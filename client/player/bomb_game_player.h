@@ -11,7 +11,6 @@ public:
 
     void Initialize() override;
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
-    void SetDeadState(bool dead) override;
     void SendChangeWeaponSlot(eEquipSlot slot) override;
     void UpdateCheckInput() override;
     bool ActionByModeItem() override;  // the fire button with the bomb in hand

@@ -4,13 +4,10 @@
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_weapon_info.h"
-#include "client/hud/nhud_player_infomation.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/game_player_object.h"
 #include "client/player/mode_players.h"
@@ -120,23 +117,16 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
 
     if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
-        QivSceneManager::UnLoadInGameLoadingScene({this, [] {
-                                                       if (const auto hud = NHUDManager::instance())
-                                                           hud->SetStartCameraHudActive(true);
-                                                   }});
+        QivSceneManager::UnLoadInGameLoadingScene({this, [] { MatchView::Now().firstCamera(true); }});
         Mode().SetShowGameHudRoot(true);
         QivCursor::SetVisible(false);  // from now on touches and keys are his
         isStartEnGagement = false;
     }
     SetMovementType(MOVETYPE_RUN, false);
     viewer.SetSuperMode(3);
-    if (const auto weapons = NHUDManager::Find<NHUDMobileWeaponInfo>()) weapons->UpdateInfomation();
-    if (const WEAPONINFO* weapon = CurWeaponInfo()) {
-        if (const auto cross = NHUDManager::Find<NHUDCrossHair>())
-            cross->OnShow(weapon->nWeaponClass != WEAPON_CLASS_SNIPER, _curWeapon->weaponItemID);
-        const auto info = NHUDManager::Find<NHUDPlayerInfomation>();
-        if (info && team != Game3rdPlayer::OBSERVER_TEAM) info->Show();
-    }
+    MatchView::Now().slotsChanged();
+    if (const WEAPONINFO* weapon = CurWeaponInfo())
+        MatchView::Now().aims(weapon->nWeaponClass != WEAPON_CLASS_SNIPER, _curWeapon->weaponItemID);
 }
 
 void GamePlayer::Face(const glm::quat& rot) {

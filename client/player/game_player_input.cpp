@@ -2,11 +2,10 @@
 // The mouse's way turns his eyes, see game_player_look.cpp.
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_game_menu.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/input/match_keys.h"
+#include "client/player/input/thumb_input.h"
 #include "engine/input/controls.h"
 
 using namespace engine;
@@ -35,7 +34,7 @@ void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
 }
 
 void GamePlayer::UpdateCheckInputMobile() {
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    const auto thumbs = MatchView::Now().thumbs;
     if (!thumbs) return;
     if (thumbs->_stickPower > 0)
         AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
@@ -47,7 +46,7 @@ void GamePlayer::UpdateCheckInputMobile() {
         UpdateInputWeaponSlot(key);
         switch (key) {
             case keys::Escape:
-                if (const auto menu = NHUDManager::Find<NHUDGameMenu>()) menu->Show();
+                MatchView::Now().menuWanted();
                 break;
             case keys::Space:
                 OnCommandOn_Jump();

@@ -7,16 +7,16 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/assist_collider.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
+#include "client/player/input/thumb_input.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/sight.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/maths.h"
 #include "engine/input/controls.h"
@@ -35,7 +35,7 @@ void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_frameTimes.size() > 10) _frameTimes.pop_front();
     const float average = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f) /
                           static_cast<float>(_frameTimes.size());
-    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    const auto thumbs = MatchView::Now().thumbs;
     if (!thumbs || frameTime > 2 * average) return UpdateRotation(0, 0, 0);
 
     const glm::vec2 drag = std::exchange(thumbs->AngleDelta, {0, 0});
@@ -175,7 +175,7 @@ const SHOTREACT& ReactTo(int shot, const std::array<SHOTREACT, 13>& rows, float 
 
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const auto cross = MatchView::Now().sight;
     if (!weapon) return;
     constexpr float kRate = 100, kRollBack = 0.7853982f;
     const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;

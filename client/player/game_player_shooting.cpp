@@ -5,17 +5,14 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/json_loader.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_game_menu.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_talk.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/sight.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/models/ak47_controller.h"
 #include "client/world/sound/sound_mgr.h"
@@ -300,7 +297,7 @@ int GamePlayer::TappedCount(int count) {
 void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const auto cross = MatchView::Now().sight;
     const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
     const auto column = static_cast<std::size_t>(move);
     float yaw = weapon->fDetailReactYawShotRatio[0][column],
@@ -329,7 +326,7 @@ float GamePlayer::SideOf(float yaw) {
         m_byGunRotLeftCenterRight = Define::rand() % 2 == 0 ? GUN_ROTATION_RIGHT : GUN_ROTATION_LEFT;
         return yaw * static_cast<float>(Define::rand() % 2 * 2 - 1);
     }
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const auto cross = MatchView::Now().sight;
     const int state = cross ? cross->m_nCurSideDirectState : 0;
     if (Capped(m_nShotRepeatCount) == 1) {
         m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
@@ -374,7 +371,7 @@ void GamePlayer::ProcessShooting() {
     const float recoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? 0.5f : 1;
     const glm::quat gun = FromAngles(glm::degrees(
         glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    const auto cross = MatchView::Now().sight;
     const glm::vec3 eye = Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false);
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {

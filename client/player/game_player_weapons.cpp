@@ -8,13 +8,11 @@
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_weapon_info.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -75,14 +73,13 @@ void GamePlayer::ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weapon
     const auto dashes = [](PV_ANIM_IDX index) {
         return index == PV_ANIM_IDX_IDLE_TO_DASH || index == PV_ANIM_IDX_DASH;
     };
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
+    MatchView& view = MatchView::Now();
     if (dashes(_curAnimIndex) && !dashes(next)) {
         SendSyncGVAnimType(GVSync_DashEnd);
-        if (cross && weaponInfo)
-            cross->OnShow(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
+        if (weaponInfo) view.aims(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
     } else if (next == PV_ANIM_IDX_IDLE_TO_DASH) {
         SendSyncGVAnimType(GVSync_DashStart);
-        if (cross) cross->OnShow(false, 0);
+        view.aims(false, 0);
         if (_curAnimIndex == PV_ANIM_IDX_ZOOM || _curAnimIndex == PV_ANIM_IDX_IDLE_TO_ZOOM ||
             _curAnimIndex == PV_ANIM_IDX_ZOOM_FIRE)
             ResetCameraFov();
@@ -313,7 +310,7 @@ bool GamePlayer::KnifeBlow() {
     Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, box->ParentCharacterIndex,
                            static_cast<int>(box->type), kAhead);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    MatchView::Now().hits(false);
     return true;
 }
 
@@ -394,10 +391,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) {
-        const bool shown = !Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom);
-        cross->OnShow(shown, shown ? weapon->weaponItemID : 0);
-    }
+    MatchView::Now().aims(!Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom), weapon->weaponItemID);
     ResetCameraFov();
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     SetZoom(*info, 0, true);
@@ -472,9 +466,7 @@ void GamePlayer::FindChangeEnableWeapon(int direction) {
     }
 }
 
-void GamePlayer::OnSlotEvent(eEquipSlot) {
-    if (const auto weapons = NHUDManager::Find<NHUDMobileWeaponInfo>()) weapons->UpdateInfomation();
-}
+void GamePlayer::OnSlotEvent(eEquipSlot) { MatchView::Now().slotsChanged(); }
 
 // ---- dropping and taking ----
 

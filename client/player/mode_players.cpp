@@ -1,7 +1,6 @@
 #include "client/player/mode_players.h"
 
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_cross_hair.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "engine/scene/world.h"

@@ -5,12 +5,10 @@
 #include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_zoom_scope.h"
 #include "client/match/attack_ray_result.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
@@ -46,7 +44,9 @@ void Restart(RoutineHandle& running, Routine next) {
     running = Define::QivClient()->StartRoutine(std::move(next));
 }
 
-bool HasFullZoom(const WEAPONINFO& weapon) { return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
+bool HasFullZoom(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+}
 
 double Length(const Ref<QivPVModelObject>& model) {
     return model && model->GetAnimator() ? model->GetAnimator()->Now().seconds : 0;
@@ -92,7 +92,8 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     if (!arms) return;
     arms->SetActive(true);
     const auto model = parts_->model = arms->Get<QivPVModelObject>();
-    if (!model) return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
+    if (!model)
+        return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
     model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
                                   if (parts_->onKey) parts_->onKey(of, key);
                               }};
@@ -108,7 +109,8 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     currentWeapon = itemID;
     const auto& model = parts_->model;
     if (!model) return;
-    if (const auto& old = model->_WeaponObj; old && old->GetAnimator()) old->RebindAnimator();  // at rest in its pool
+    if (const auto& old = model->_WeaponObj; old && old->GetAnimator())
+        old->RebindAnimator();  // at rest in its pool
     Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
@@ -121,7 +123,8 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
 void PvPlayerViewer::ShowModel(bool shown) {
     const auto& model = parts_->model;
     if (!model) return;
-    for (const Ref<QivModelObject>& part : {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
+    for (const Ref<QivModelObject>& part :
+         {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
         if (part) shown ? part->Show() : part->Hide();
 }
 
@@ -183,7 +186,8 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
-    if (!parts_->model) return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
+    if (!parts_->model)
+        return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
     if (const auto& animator = parts_->model->GetAnimator()) animator->speed = speed;
 }
 
@@ -223,7 +227,8 @@ void PvPlayerViewer::FinishReload() {
 void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent eventKey) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(currentWeapon);
     const auto index = static_cast<std::size_t>(eventKey);  // None is beyond the last one
-    if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty()) return;
+    if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
+        return;
     Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
 }
 
@@ -242,7 +247,8 @@ glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLef
     if (!muzzle) return glm::vec3(0);
     auto& cameras = Cameras::Instance();
     return cameras.GetScreenToWorldPoint(
-        CameraType::GameCamera, cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position));
+        CameraType::GameCamera,
+        cameras.GetWorldToScreenPoint(CameraType::PvCamera, muzzle->Global().position));
 }
 
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
@@ -268,7 +274,7 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
         const bool head = rayResult.hitNodeType == eHitBoxType::Head;
         if (std::exchange(_lastHit, World::now->clock.frame) != World::now->clock.frame)  // a shell has many
             Define::SoundMgr().PlaySound(head ? "headshot_e" : "hit_mark", nullptr, false);
-        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+        MatchView::Now().hits(false);
     }
     const glm::vec3 start = MuzzleInWorld(weapon, isDualLeft);
     const glm::vec3 way = Normalised(rayResult.IsHit ? rayResult.point - start : shootDir);
@@ -296,16 +302,15 @@ void PvPlayerViewer::PlayHealEffect() {
 // ---- zoom ----
 
 void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate) {
-    const auto cross = NHUDManager::Find<NHUDCrossHair>();
-    const auto scope = NHUDManager::Find<NHUDZoomScope>();
+    MatchView& view = MatchView::Now();
     const bool full = HasFullZoom(weapon);
     if (toZoomStep == 2) return SetZoomCameraFov(weapon, 2, true);
     if (toZoomStep == 1) {
         if (full) {
             ShowModel(false);
-            if (scope) scope->Show();
-        } else if (cross) {
-            cross->OnShow(false, 0);
+            view.looksThroughScope(true);
+        } else {
+            view.aims(false, 0);
         }
         const bool immediate = prevZoomStep == 2 || isImmediate;
         SetZoomCameraFov(weapon, 1, immediate);
@@ -315,8 +320,8 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
         ShowModel(true);
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
-        if (scope) scope->Hide();
-        if (!full && cross) cross->OnShow(true, weapon.weaponItemID);
+        view.looksThroughScope(false);
+        if (!full) view.aims(true, weapon.weaponItemID);
     }
 }
 
@@ -325,7 +330,8 @@ void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
     parts_->pvFov.Stop();
     auto& cameras = Cameras::Instance();
     cameras.SetCameraFov(CameraType::GameCamera, GetScreenRatioFov(Define::_DEFAULT_FOV));
-    cameras.SetCameraFov(CameraType::PvCamera, weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov);
+    cameras.SetCameraFov(CameraType::PvCamera,
+                         weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov);
 }
 
 void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
@@ -350,7 +356,8 @@ Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     }
 }
 
-void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate, bool isZoomIn) {
+void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate,
+                                         bool isZoomIn) {
     const auto& fov = weapon._pvModelFov;
     parts_->pvFov.Stop();
     if (isImmediate)

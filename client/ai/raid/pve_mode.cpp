@@ -8,18 +8,17 @@
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_players.h"
+#include "client/ai/raid/raid_view.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_raid.h"
-#include "client/hud/nhud_round_start.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/ingame_loader.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/standing_pushes.h"
 #include "client/player/pv_player_viewer.h"
@@ -284,7 +283,7 @@ void PVEMode::StageStart() {
     OnRecevieSetRoundStart();
     Stages()._gameFrame = 0;
     Stages().SetPause(false);
-    if (const auto count = NHUDManager::Find<NHUDRoundStart>()) count->Hide();
+    MatchView::Now().roundRuns();
     const StageData* stage = Stages().playingStageData();
     if (!stage)
         return QivLog::LogError("[ OnSYNC_STAGE_START ] Start Stage Called but playingStageData is null");
@@ -303,7 +302,7 @@ int PVEMode::StageEnd(int NextStageID) {
         stages.SetPause(false);
         return result;
     }
-    if (_gameHud) _gameHud->Hide();
+    SetGameHudRootAlpha(false, 0);
     StageChangeUI(NextStageID);
     if (_gamePlayer) _gamePlayer->SetIsRoundReady(true);
 
@@ -330,13 +329,13 @@ void PVEMode::OnCutSceneEnd() {
     }
     if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);
     Stages().SetPause(false);
-    if (_gameHud) _gameHud->Show();
+    SetGameHudRootAlpha(true, 0);
     if (stage) ShowStageStartUi(*stage);
 }
 
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     Define::SoundMgr().StopBGM();
-    if (const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>()) menu->HidePopups();
+    RaidView::Now().reviveWithdrawn();
     GameMode::OnReceiveGameEnd(winTeam);
     for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
         if (monster)
@@ -393,9 +392,9 @@ void PVEMode::OnPlayerRevival(int charIndex) {
     if (IsLocal(charIndex)) return;
     const Player back = Get3rdPlayer(charIndex);
     if (!back) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
-    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
-    if (!menu) return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
-    menu->ShowReviveMessage(back->strUserName);
+    auto& revived = RaidView::Now().revived;
+    if (revived.Empty()) return QivLog::LogError(" [ ShowReviveMessageUi ] NHUDZombieReviveMenu is null");
+    revived(back->strUserName);
 }
 
 }  // namespace PVE

@@ -8,14 +8,11 @@
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
+#include "client/ai/raid/raid_view.h"
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_hit_effect.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_observ_info.h"
-#include "client/hud/nhud_raid.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/pv_player_viewer.h"
@@ -40,10 +37,10 @@ NormalZombieSyncObject* Zombie(const Manager::Npc& npc) {
     return dynamic_cast<NormalZombieSyncObject*>(npc.Get());
 }
 
-// To come back for a coin: none once he has decided, or if he has no coin.
-Ref<NHUDZombieReviveMenu> Offer() {
-    const auto menu = NHUDManager::Find<NHUDZombieReviveMenu>();
-    return menu && menu->IsRevivePopupActive() ? menu : nullptr;
+// To come back for a coin: not once he has decided, or if he has no coin.
+bool MayComeBack() {
+    const auto menu = RaidView::Now().reviveMenu;
+    return menu && menu->IsRevivePopupActive();
 }
 
 void TellOfHits(int weaponIndex, std::vector<std::int16_t> monsters) {
@@ -95,7 +92,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     if (IsLocal(charIndex)) {
         OnVisibleGVModel(victim, true);
         _gamePlayer->OnDie();
-        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, killWeaponIndex);
+        MatchView::Now().aims(false, killWeaponIndex);
         victim->replicationData._hp = 0;
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
@@ -109,21 +106,21 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     auto& cameras = Cameras::Instance();
     if (!_isOut || cameras.currentPlayer != charIndex || ObserveNextPlayer()) return;
     cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);  // nobody is left
-    if (const auto watched = NHUDManager::Find<NHUDObservInfo>()) watched->Hide();
+    MatchView::Now().watchesNobody();
 }
 
 // ---- who has fallen for good watches the others ----
 
 void PVEMode::ObserveAfterDeath(const Player&) {
-    if (Offer()) return;
+    if (MayComeBack()) return;
     _isOut = true;
     if (!ObserveNextPlayer()) return;
-    ShowHudOfWatchers();
-    if (const auto wounds = NHUDManager::Find<NHUDHitEffect>()) wounds->Hide();  // they were his
+    MatchView::Now().watches();
+    RaidView::Now().woundsForgotten();  // they were his
 }
 
 void PVEMode::GiveUp() {
-    if (const auto menu = Offer()) menu->HidePopups();
+    if (MayComeBack()) RaidView::Now().reviveWithdrawn();
     ObserveAfterDeath({});
 }
 
@@ -134,15 +131,15 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
         _isOut = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
         GetPvPlayerViewer().SetSuperMode(superModeTime);
-        if (const auto menu = Offer()) menu->HidePopups();
-        return ShowHudOfTheLiving();
+        if (MayComeBack()) RaidView::Now().reviveWithdrawn();
+        return MatchView::Now().lives();
     }
     if (!_isOut) return;
     if (Cameras::Instance().currentState != Cameras::CameraState::ObservePV) {
         _coDieCamera.Stop();
         ObserveNextPlayer(charIndex);
     }
-    ShowHudOfWatchers();
+    MatchView::Now().watches();
 }
 
 // ---- who does how well ----
@@ -181,8 +178,7 @@ bool PVEMode::SendGetGameConsumable(int uid) {
 
 void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
     const auto effect = static_cast<ItemFuncType>(push.FT);
-    const auto toast = NHUDManager::Find<NHUDToastMessage>();
-    if (toast && Cameras::Instance().currentPlayer == push.CI) toast->ShowMessage(effect);
+    if (Cameras::Instance().currentPlayer == push.CI) RaidView::Now().found(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
         AmmoPackEffect(push.CI);
         Define::SoundMgr().PlaySound("drop_item_magazine", nullptr, false);

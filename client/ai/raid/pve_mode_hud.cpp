@@ -1,28 +1,33 @@
 // What the raid shows. A HUD without one of its elements says so in the log.
 #include <algorithm>
+#include <type_traits>
 
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/raid_view.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_hit_effect.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_raid.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/match_view.h"
 
-using engine::Ref;
 using MapTool::eStageClearCondition;
 
 namespace PVE {
 
 namespace {
 
-template <class Element>
-Ref<Element> Find(const char* missing) {
-    const auto element = NHUDManager::Find<Element>();
-    if (!element) QivLog::LogError(missing);
-    return element;
+template <class... Said>
+bool IsShown(const engine::Signal<Said...>& event, const char* missing) {
+    if (event.Empty()) QivLog::LogError(missing);
+    return !event.Empty();
 }
+
+template <class... Said>
+void Say(engine::Signal<Said...>& event, const char* missing, const std::type_identity_t<Said>&... said) {
+    if (IsShown(event, missing)) event(said...);
+}
+
+RaidView& View() { return RaidView::Now(); }
 
 }  // namespace
 
@@ -43,8 +48,7 @@ void PVEMode::ShowStageStartUi(const StageData& stage) {
     int titleID = 0, messageID = 0;
     std::string iconName;
     if (!GetStageInfoMessage(stage, titleID, messageID, iconName)) return;
-    if (const auto banner = Find<NHUDZombieStageInfo>("[ ShowStageStartUi ] NHUDZombieStageInfo is null"))
-        banner->ShowStageInfo(titleID, messageID, iconName);
+    Say(View().stageBegins, "[ ShowStageStartUi ] NHUDZombieStageInfo is null", titleID, messageID, iconName);
 }
 
 bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& messageID,
@@ -72,79 +76,62 @@ bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& mes
 // ---- scores ----
 
 void PVEMode::ResetScoreBoard() {
-    const auto board = Find<NHUDZombieScoreBoard>("[ ResetScoreBoard ] ScoreBoardHUD is null");
-    if (!board) return;
-    board->SetScore(0, 0);
-    board->ResetGoalValues();
+    Say(View().kills, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
+    View().goalsGone();
 }
 
 void PVEMode::InitScoreBoardUi(const StageData& stage) {
-    const auto board = Find<NHUDZombieScoreBoard>("[ SetScoreBoardUi ] ScoreBoardHUD is null");
-    if (!board) return;
-    board->ResetGoalValues();
-    for (const auto& condition : stage._stageClearCondList)
-        board->InitGoalUi(condition._scc, condition._vbscc);
+    Say(View().goalsGone, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    for (const auto& condition : stage._stageClearCondList) View().goal(condition._scc, condition._vbscc);
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {
-    if (const auto board = Find<NHUDZombieScoreBoard>("[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null"))
-        board->UpdateGoalValueText(killCount);
+    Say(View().goalCount, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
 }
 
 void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
-    if (const auto board =
-            Find<NHUDZombieScoreBoard>("[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null"))
-        board->SetScore(myKillCount, allKillCount);
+    Say(View().kills, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null", myKillCount, allKillCount);
 }
 
 void PVEMode::UpdateRanks() {
     const auto rank = GetUserRank();
-    if (const auto board = Find<NHUDZombieTabBoard>("[ InitTabBoardUI ] NHUDZombieTabBoard is null"))
-        board->UpdateScore(rank);
-    if (const auto list = Find<NHUDZombieRank>("[ NHUDZombieRank ] NHUDZombieRank is null"))
-        list->UpdateRank(rank);
+    Say(View().table, "[ InitTabBoardUI ] NHUDZombieTabBoard is null", rank);
+    Say(View().ranks, "[ NHUDZombieRank ] NHUDZombieRank is null", rank);
 }
 
 // ---- the boss ----
 
 void PVEMode::CheckBossStage(const StageData& stage) {
-    const auto bar = Find<NHUDZombieHPinfo>("[ CheckBossStage ] NHUDZombieHPinfo is null");
     const auto* info = Manager::Instance().playingStageInfo();
-    if (!bar || !info) return;
+    if (!IsShown(View().bossAppears, "[ CheckBossStage ] NHUDZombieHPinfo is null") || !info) return;
     const auto& goals = stage._stageClearCondList;
     const auto boss = std::ranges::find(goals, eStageClearCondition::tagetMonsterKill,
                                         &MapTool::StageClearConditionInfo::_scc);
-    if (boss == goals.end()) return bar->Hide();
+    if (boss == goals.end()) return View().bossGone();
     const auto* monsters = QivData::GameData::getZombieInfoTable();
     const auto* row = monsters ? monsters->GetItem(boss->_vbscc) : nullptr;
     if (!row)
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
                                 std::to_string(boss->_vbscc));
-    bar->ShowHPBar(row->ThumbNail, row->NameID, info->TGMH, info->TGMH);
+    View().bossAppears(row->ThumbNail, row->NameID, info->TGMH, info->TGMH);
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {
-    if (const auto bar = Find<NHUDZombieHPinfo>("[ DamageUpdate ] NHUDZombieHPinfo is null"))
-        bar->SetHP(maxHP, curHP);
+    Say(View().bossHealth, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
 }
 
-void PVEMode::HideBossHPUi() {
-    if (const auto bar = Find<NHUDZombieHPinfo>("[ ResetHPBarUi ] NHUDZombieHPinfo is null")) bar->Hide();
-}
+void PVEMode::HideBossHPUi() { Say(View().bossGone, "[ ResetHPBarUi ] NHUDZombieHPinfo is null"); }
 
 // ---- the player ----
 
 void PVEMode::ShowHitUi(int characterIndex, int attackerIndex, int damage) {
     if (GameCameraManager::Instance().currentPlayer != characterIndex) return;
-    const auto effect = Find<NHUDHitEffect>(" [ OnPlayerGetDamage ] NHUDHitEffect is null");
-    if (!effect) return;
-    effect->ShowHitScreen(characterIndex, damage);
-    effect->ShowDamageArrow(attackerIndex);
+    Say(MatchView::Now().hurt, " [ OnPlayerGetDamage ] NHUDHitEffect is null", characterIndex, damage,
+        attackerIndex);
 }
 
 void PVEMode::ShowReviveMenuUi(float dieWaitTime) {
-    if (const auto menu = Find<NHUDZombieReviveMenu>(" [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null"))
-        menu->ShowRevivePopup(dieWaitTime);
+    Say(View().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
 }
 
 }  // namespace PVE

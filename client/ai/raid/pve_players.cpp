@@ -3,9 +3,8 @@
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
 #include "client/core/define.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
 #include "client/match/attack_ray_result.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/sound/sound_mgr.h"
@@ -22,7 +21,7 @@ void PVEGamePlayer::OnPellet(const AttackRayResult& hit, const glm::vec3& from, 
     uidList.push_back(hit.hitCharIndex);
     const auto& layers = engine::World::now->layers;
     if (hit.hitLayer != layers.Number("HitBox_BL") && hit.hitLayer != layers.Number("HitBox_GR")) return;
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    MatchView::Now().hits(false);
     const auto monster = PVE::Manager::Instance().GetLiveNpc(hit.hitCharIndex);
     if (auto* zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get()))
         zombie->SpawnBloodEffect(from, hit.point);

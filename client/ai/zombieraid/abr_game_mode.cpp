@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "client/ai/raid/raid_view.h"
 #include "client/ai/zombieraid/abr_players.h"
 #include "client/ai/zombieraid/ai_manager.h"
 #include "client/ai/zombieraid/zombie_kinds.h"
@@ -13,14 +14,12 @@
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
-#include "client/hud/nhud_hit_effect.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_raid.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/ingame_loader.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
@@ -178,7 +177,7 @@ void ABRGameMode::OnLifeChange(int charIdx, int value, std::int64_t itemUID) {
 void ABRGameMode::OnRaidDamage(int victim, int damage) {
     if (!IsLocal(victim)) return;
     _gamePlayer->OnDamage(-1);
-    if (const auto effect = NHUDManager::Find<NHUDHitEffect>()) effect->ShowHitScreen(victim, damage);
+    MatchView::Now().hurt(victim, damage, -1);
 }
 
 // Zombies have numbers like players, but no names: he falls by himself.
@@ -198,8 +197,8 @@ void ABRGameMode::UpdateUserRank() {
     for (const auto& [index, player] : _3rdPlayers)
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM) UserRank.push_back(player);
     std::ranges::sort(UserRank, &SortUserByScore);
-    if (const auto board = NHUDManager::Find<NHUDZombieTabBoard>()) board->UpdateScore(UserRank);
-    if (const auto list = NHUDManager::Find<NHUDZombieRank>()) list->UpdateRank(UserRank);
+    PVE::RaidView::Now().table(UserRank);
+    PVE::RaidView::Now().ranks(UserRank);
 }
 
 int ABRGameMode::GetAllScore() const {

@@ -3,11 +3,9 @@
 #include "client/ai/zombieraid/ai_manager.h"
 #include "client/ai/zombieraid/ai_zombie_base.h"
 #include "client/core/define.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_progress_bar.h"
 #include "client/match/attack_ray_result.h"
 #include "client/match/game_interwork.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/sound/sound_mgr.h"
@@ -67,7 +65,7 @@ bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from)
     if (!zombie || zombie->IsDead()) return false;
     Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
     Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hit.point, Looking(hit.point - from), 3);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+    MatchView::Now().hits(false);
     const WEAPONINFO* const weapon = CurWeaponInfo();
     zombie->OnHit(weapon ? weapon->weaponItemID : -1, m_nPlayerIndex, hit.hitNodeType, 0, -1);
     return true;
@@ -92,16 +90,12 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         float seconds;
     };
     constexpr Use kUses[] = {{100443, 10}, {100444, 2}, {100445, 2}};
-    const auto bar = NHUDManager::Find<NHUDProgressBar>();
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;
     SupplyType = type;
-    if (!SupplyEndCallback.Alive()) {
-        if (bar) bar->HIdeProgress();
-        return;
-    }
-    if (!bar || isUsingSpecialWeapon || type < 0 || type >= static_cast<int>(std::size(kUses))) return;
-    bar->ShowProgress(kUses[type].text, kUses[type].seconds, {this, &ABRGamePlayer::OnSupplyEnd});
+    if (!SupplyEndCallback.Alive()) return MatchView::Now().worksNoMore();
+    if (isUsingSpecialWeapon || type < 0 || type >= static_cast<int>(std::size(kUses))) return;
+    MatchView::Now().works(kUses[type].text, kUses[type].seconds, {this, &ABRGamePlayer::OnSupplyEnd});
 }
 
 void ABRGamePlayer::OnSupplyEnd() { std::exchange(SupplyEndCallback, {})(); }

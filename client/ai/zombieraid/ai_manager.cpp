@@ -11,9 +11,8 @@
 #include "client/core/qiv_log.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_message_shower.h"
 #include "client/lobby/rooms/game_room.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -130,8 +129,7 @@ Routine AIManager::WaitForEnd(float ForceTime) {
 
 void AIManager::ShowSupplies(int wave) {
     for (const auto& [number, supplies] : std::map(Shared::Now().supplies)) {
-        const auto message = number == wave ? NHUDManager::Find<NHUDMessageShower>() : nullptr;
-        if (message) message->ShowMessage("Special Weapon Dropped", 3);
+        if (number == wave) MatchView::Now().prompted("Special Weapon Dropped", 3);
         for (const auto& supply : supplies)
             if (supply) supply->Active(number == wave);
     }

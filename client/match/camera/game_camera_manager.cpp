@@ -5,11 +5,10 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_zoom_scope.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -107,7 +106,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) {
         mode.OnVisibleGVModel(player, true);
-        if (const auto scope = NHUDManager::Find<NHUDZoomScope>()) scope->Hide();
+        MatchView::Now().looksThroughScope(false);
     }
     if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)
         if (previous && previous != player) mode.OnVisibleGVModel(previous, true);

@@ -1,9 +1,8 @@
 #include "client/player/input/match_keys.h"
 
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_talk.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
+#include "client/player/input/thumb_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/use_offer.h"
 #include "engine/input/keys.h"
@@ -20,16 +19,13 @@ void Walk(GamePlayer& me) {
 
 template <bool On>
 void Duck(GamePlayer&) {
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SetDuckMode(On);
+    if (const auto thumbs = MatchView::Now().thumbs) thumbs->SetDuckMode(On);
 }
 
 template <int Number>
 void Take(GamePlayer& me) {  // a weapon, or one of the calls that are listed
-    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
-    if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn())
-        calls->InputPlayRadioSoundKey(Number - '1');
-    else
-        me.UpdateInputWeaponSlot(Number);
+    const auto thumbs = MatchView::Now().thumbs;
+    if (!thumbs || !thumbs->ChooseCall(Number - '1')) me.UpdateInputWeaponSlot(Number);
 }
 
 constexpr MatchKey kKeys[] = {

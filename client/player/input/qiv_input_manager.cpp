@@ -6,9 +6,8 @@
 #include <map>
 #include <numbers>
 
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
+#include "client/match/match_view.h"
 #include "client/social/chat/chatting_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -43,9 +42,8 @@ ButtonState StateOf(int key) {
 
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
-    if (const auto chat = NHUDManager::Find<NHUDMobileChatting>())
-        chat->AddMessage(engine::Format(text, QivInputManager::MouseSensitivity()),
-                         ChattingType::SystemMessage);
+    MatchView::Now().said(engine::Format(text, QivInputManager::MouseSensitivity()),
+                          ChattingType::SystemMessage);
     GameOption::Save();
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }

@@ -4,11 +4,9 @@
 #include "client/ai/zombieraid/abr_game_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_flash_bang.h"
-#include "client/hud/nhud_manager.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -124,7 +122,7 @@ void Grenade::CheckBoom(const glm::vec3& place) {
         if (distance > _WeaponInfo->fRange || !CanHitGrenade(place, *player)) continue;
         const float part = std::max(0.0f, 1 - distance * 0.01f * _WeaponInfo->fDamageFactorByDistance);
         if (part * _WeaponInfo->fAmmoDamage < 1) continue;
-        if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->CombateState(false);
+        MatchView::Now().hits(false);
         Mode().SendHitGrenade(m_nThrowIndex, place, weaponItemID, index);
     }
 }
@@ -178,7 +176,6 @@ Routine Grenade::FlashBang() {
     Define::EffectManager().Spawn(eEventName::FlashBangExplosion, place, {1, 0, 0, 0}, 3);
     Define::SoundMgr().PlaySound("sound_exp_drum", place);
     co_await Seconds(0.02);
-    const auto screen = NHUDManager::Find<NHUDFlashBang>();
-    if (blind > 0 && screen) screen->ShowFlashBangScreen(blind);
+    if (blind > 0) MatchView::Now().blinded(blind);
     End();
 }

@@ -6,10 +6,9 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
-#include "client/hud/nhud_chatting.h"
-#include "client/hud/nhud_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
+#include "client/match/match_view.h"
 #include "client/social/chat/lobby_chat_hub.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
@@ -23,11 +22,6 @@ constexpr std::string_view kWhisper = "/w ";
 bool IsInRoom() {
     const int room = GameRoom::currentRoomInfo().RN;
     return room != 0 && room != -1;
-}
-
-engine::Ref<NHUDChatting> MatchChat() {
-    const auto hud = NHUDManager::instance();
-    return hud ? hud->Owner().GetBelow<NHUDChatting>() : nullptr;
 }
 
 }  // namespace
@@ -125,7 +119,7 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,
                                           const std::string& message) {
     const std::string line = MakeString(userName, message, type);
-    if (const auto chat = MatchChat()) chat->AddMessage(line, type);
+    MatchView::Now().said(line, type);
     _newestLine = line;
     _OnTextcallBackList(line, type);
     if (_LobbyChattingCallBack.Alive()) return _LobbyChattingCallBack(line, type);
@@ -141,7 +135,7 @@ void ChattingManager::OnGetChattingExeption(ChattingException type) {
 
 void ChattingManager::OnGetChatting_Game(const std::string& userName, ChattingType type,
                                          const std::string& message) {
-    if (const auto chat = MatchChat()) chat->AddMessage(MakeString(userName, message, type), type);
+    MatchView::Now().said(MakeString(userName, message, type), type);
 }
 
 void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {

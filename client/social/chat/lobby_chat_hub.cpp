@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
-#include "client/hud/nhud_match.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/chat_hubs.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/chat_protocol.h"
 #include "client/net/standing_pushes.h"
+#include "client/player/game_player.h"
 #include "client/social/chat/chatting_manager.h"
 
 using namespace QivServerCommon::ChatProtocol;
@@ -81,9 +83,11 @@ void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
 }
 
 void OnGameConnected() {
+    const auto client = Define::QivClient();
+    const GamePlayer* me = client ? client->GetGamePlayer() : nullptr;
     REQ_GAME_CHAT_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    login.team = static_cast<std::uint8_t>(std::max(hud::MyTeam(), 0));
+    login.team = static_cast<std::uint8_t>(me ? std::max<int>(me->team, 0) : 0);
     login.RN = GameRoom::currentRoomInfo().RN;
     Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin, true);
 }

@@ -3,8 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_weapon_change.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -100,9 +99,8 @@ void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
         return;
     }
     _onClickChangeWeapon = std::move(onInteractSuccess);
-    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>())
-        prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                 _dropItem->ID);
+    MatchView::Now().weaponOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
+                                   _dropItem->ID);
 }
 
 bool DropItemElement::OnClickChangeWeapon() {
@@ -119,7 +117,7 @@ bool DropItemElement::OnClickChangeWeapon() {
 
 void DropItemElement::OnExitBound() {
     if (!std::exchange(_onClickChangeWeapon, {})) return;  // another one is on offer
-    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>()) prompt->HideWeaponChange(_dropItem->ID);
+    MatchView::Now().weaponWithdrawn(_dropItem->ID);
 }
 
 // ---- gone ----

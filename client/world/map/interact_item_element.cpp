@@ -4,11 +4,10 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_map.h"
-#include "client/hud/nhud_weapon_change.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/area_pos_name.h"
 #include "client/world/models/qiv_animation_object.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"
@@ -152,9 +151,8 @@ bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost
     }
     if (_dropItem->ID == 0) return true;  // empty
     _onClickChangeWeapon = std::move(onInteractSuccess);
-    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>())
-        prompt->ShowWeaponChange([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
-                                 _dropItem->ID);
+    MatchView::Now().weaponOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
+                                   _dropItem->ID);
     return true;
 }
 
@@ -171,7 +169,7 @@ bool InteractItemElement::OnClickChangeWeapon() {
 
 void InteractItemElement::OnExitBound() {
     if (!std::exchange(_onClickChangeWeapon, {}) || !_dropItem) return;
-    if (const auto prompt = NHUDManager::Find<NHUDWeaponChange>()) prompt->HideWeaponChange(_dropItem->ID);
+    MatchView::Now().weaponWithdrawn(_dropItem->ID);
 }
 
 void InteractItemElement::OnDestroyed() {

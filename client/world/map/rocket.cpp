@@ -4,10 +4,9 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -118,8 +117,7 @@ void QivRoketObject::DoExplosion() {
         auto* const raid = PVE::PVEMode::Now();
         const auto hurt = raid ? raid->CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
                                : CheckBoom(*weapon, place);
-        const auto cross = hurt.empty() ? nullptr : NHUDManager::Find<NHUDCrossHair>();
-        if (cross) cross->CombateState(false);
+        if (!hurt.empty()) MatchView::Now().hits(false);
         Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, {hurt.begin(), hurt.end()});
     }
     std::exchange(_destroyThis, {})(*this);

@@ -4,8 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_message_shower.h"
+#include "client/match/match_view.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
@@ -32,14 +31,13 @@ void UseOffer::Make(const Component& thing, const std::string& prompt) {
     auto& things = Offers::Now().things;
     if (std::ranges::count(things, Ref(&thing)) > 0) return;
     things.emplace_back(&thing);
-    const auto line = NHUDManager::Find<NHUDMessageShower>();
-    if (line && !prompt.empty()) line->ShowMessage(prompt, 0);
+    if (!prompt.empty()) MatchView::Now().prompted(prompt, 0);
 }
 
 void UseOffer::Withdraw(const Component& thing) {
     auto& things = Offers::Now().things;
     if (std::erase(things, Ref(&thing)) == 0 || Stands()) return;
-    if (const auto line = NHUDManager::Find<NHUDMessageShower>()) line->HIdeMessage();
+    MatchView::Now().promptWithdrawn();
 }
 
 bool UseOffer::Stands() {

@@ -1,7 +1,9 @@
 #include "client/world/models/qiv_out_line_object.h"
 
-#include "client/hud/nhud_map.h"
-#include "client/hud/nhud_match.h"
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/match/game_mode.h"
+#include "client/world/map/area_pos_name.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -11,7 +13,9 @@ REGISTER_COMPONENT(QivOutLineObject)
 
 void QivOutLineObject::OnStart() {
     if (!_meshRenderer) _meshRenderer = Owner().Get<Renderer>();
-    if (hud::IsMode(ModeIndex_DeathMatch) || !_meshRenderer || !_outLineMaterial) return;
+    const auto client = Define::QivClient();
+    const GameMode* mode = client ? client->GetGameMode() : nullptr;
+    if ((mode && mode->gameModeIndex == ModeIndex_DeathMatch) || !_meshRenderer || !_outLineMaterial) return;
     for (const auto& area : _areaPosName) {
         if (!area) continue;
         area->onEnter.Add({this, &QivOutLineObject::TriggerEnterEvnetFunc});

@@ -1,0 +1,21 @@
+// A part of the map that has a name: the minimap says it while the player is there.
+#pragma once
+
+#include "engine/core/signal.h"
+#include "engine/scene/component.h"
+
+class AreaPosName : public engine::Component {
+public:
+    int areaName = 0;  // a number of the string table; 0 has none
+    HAS_FIELDS(AreaPosName)
+
+    engine::Signal<> onEnter, onExit;  // of the local player
+
+    void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerExit(engine::Collider& other) override;
+
+private:
+    void OnSwitchedOff() override;
+
+    engine::Ref<engine::Collider> inside_;  // the local player
+};
