@@ -84,7 +84,7 @@ public:
         arms->SetParent(&hand_->Owner());
         rifle->SetParent(arms->Find("weapon"));
         for (const auto& held : {arms, rifle}) held->SetLocal({});
-        for (int i = 0; draws && i < 8; ++i) Draw();  // until the scene has come to rest
+        for (int i = 0; draws && i < 8; ++i) Draw(), window.Settle();  // until the scene has come to rest
     }
 
     void Step() {
@@ -148,6 +148,7 @@ void DrawBare(benchmark::State& state, const char* map) {
         for (std::size_t i = 0; i < match.Places() + 8; ++i) {
             match.Step();
             scenery.Gather(match.Eyes());
+            scenery.landscape.Await();
             if (i >= 8)
                 frames.push_back(
                     {scenery.still, scenery.solid.draws, scenery.solid.instances, scenery.view.ToClip()});

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <glm/common.hpp>
+#include <glm/geometric.hpp>
 #include <glm/vec3.hpp>
 
 namespace engine {
@@ -11,6 +12,9 @@ struct Box {
 
     glm::vec3 Middle() const { return (low + high) / 2.0f; }
     glm::vec3 Size() const { return high - low; }
+    float Distance(const glm::vec3& point) const {
+        return glm::length(glm::max(glm::max(low - point, point - high), 0.0f));
+    }
     void Include(const glm::vec3& point) {
         low = glm::min(low, point);
         high = glm::max(high, point);

@@ -292,7 +292,7 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     camera->Owner().SetPosition({0, 22, -16});
     camera->LookAt({0, 0, 0});
     const auto rest = [&] {
-        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw();
+        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.Settle();
     };
     const glm::vec3 top(0, 1, 0), shaded(0.9f, 0, 0), open(1.6f, 0, 1.5f);  // seen from a box
     const auto look = [&](int box) {
@@ -353,6 +353,7 @@ TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
                 stage.Frames(1);
                 window.Clear({0, 0, 0, 1});
                 window.Draw(*camera);
+                window.Settle();
             }
             pictures[phone] = window.Picture();
         }

@@ -1,0 +1,365 @@
+#include "engine/render/relief.h"
+
+#include <algorithm>
+#include <glm/ext/matrix_clip_space.hpp>
+#include <map>
+
+#include "engine/core/maths.h"
+
+namespace engine {
+
+namespace {
+
+constexpr float kWide = 50;        // metres: nothing but ground, walls and water is so long
+constexpr float kAround = 25;      // metres around where most things stand that still matter
+constexpr float kOnGround = 0.1f;  // metres above it that what is painted on it lies
+
+std::uint32_t Pack(const glm::vec3& colour, float most, int bits) {
+    const glm::uvec3 parts(glm::clamp(colour, 0.0f, 1.0f) * most + 0.5f);
+    return parts.x | parts.y << bits | parts.z << 2 * bits;
+}
+
+std::uint32_t PackNormal(const glm::vec3& normal) {
+    std::uint32_t packed = 0;
+    for (int i = 0; i < 3; ++i)
+        packed |= (static_cast<std::uint32_t>(std::lround(normal[i] * 127)) & 255) << i * 8;
+    return packed;
+}
+
+glm::vec3 CornerOf(int which) { return {which & 1 ? 1 : -1, which & 2 ? 1 : -1, which & 4 ? 1 : -1}; }
+
+float Distance(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
+    const glm::vec3 way = to - from;
+    const float part = glm::dot(point - from, way) / std::max(glm::dot(way, way), 1e-9f);
+    return glm::distance(point, from + way * Clamp01(part));
+}
+
+}  // namespace
+
+Relief::Relief(std::vector<Piece> pieces, Lighting lighting)
+    : pieces_(std::move(pieces)), lighting_(std::move(lighting)) {
+    for (Piece& piece : pieces_) AddBlocks(piece);
+    FindSun();
+    SortBlocks();
+    for (Piece& piece : pieces_) {
+        for (const bool coarse : {false, true}) AddSurface(piece, coarse);
+        piece.mesh = nullptr;
+    }
+    LightGround();
+}
+
+void Relief::AddBlocks(Piece& piece) {
+    const Pose& pose = piece.pose;
+    piece.blocks.first = static_cast<std::uint32_t>(blocks_.size());
+    for (const Mesh::Block& block : piece.mesh->blocks) {
+        Block& added = blocks_.emplace_back();
+        added.pose = {pose.Outside(block.middle), pose.rotation * block.turned, {1, 1, 1}};
+        added.half = block.half * glm::abs(pose.scale);
+        added.box = {added.pose.position, added.pose.position};
+        for (int corner = 0; corner < 8; ++corner)
+            added.box.Include(added.pose.Outside(added.half * CornerOf(corner)));
+    }
+    piece.blocks.count = static_cast<std::uint32_t>(blocks_.size()) - piece.blocks.first;
+}
+
+// ---- where it stands ----
+
+// The sun's picture shows where most things stand, turned so that it fits best.
+void Relief::FindSun() {
+    std::array<std::vector<float>, 2> places;  // across and ahead
+    std::map<int, int> heights;                // in decimetres
+    float top = 0;
+    for (const Piece& piece : pieces_) {
+        const glm::vec3 size = piece.box.Size(), middle = piece.box.Middle();
+        if (std::max(size.x, size.z) > kWide) continue;
+        places[0].push_back(middle.x), places[1].push_back(middle.z);
+        ++heights[static_cast<int>(std::lround(piece.box.low.y * 10))];
+        top = std::max(top, piece.box.high.y);
+    }
+    if (places[0].empty()) places = {{{0}, {0}}};
+    for (auto& along : places) std::ranges::sort(along);
+    const auto part = [&](int axis, float where) {
+        const auto& along = places[static_cast<std::size_t>(axis)];
+        return along[static_cast<std::size_t>(static_cast<float>(along.size() - 1) * where)];
+    };
+    region_ = {{part(0, 0.03f) - kAround, -5, part(1, 0.03f) - kAround},
+               {part(0, 0.97f) + kAround, std::min(top, 45.0f), part(1, 0.97f) + kAround}};
+    const auto most = std::ranges::max_element(heights, {}, [](const auto& one) { return one.second; });
+    groundHeight_ =
+        most == heights.end() ? std::nullopt : std::optional(static_cast<float>(most->first) / 10);
+
+    float best = 1e30f;
+    for (float roll = 0; roll < 90; roll += 5) {
+        const glm::quat turned = Looking(-lighting_.sunWay) * AroundAxis({0, 0, 1}, roll);
+        const Pose stands{region_.Middle(), turned, {1, 1, 1}};
+        glm::vec3 reach(0);
+        for (int corner = 0; corner < 8; ++corner)
+            reach = glm::max(
+                reach, glm::abs(stands.Inside(region_.Middle() + region_.Size() / 2.0f * CornerOf(corner))));
+        if (reach.x * reach.y >= best) continue;
+        best = reach.x * reach.y;
+        sunWidth_ = std::max(reach.x, reach.y) * 2;
+        sunView_ = View(glm::orthoLH_NO(-reach.x, reach.x, -reach.y, reach.y, -reach.z - 20, reach.z + 20) *
+                        glm::inverse(stands.Matrix()));
+    }
+}
+
+constexpr float kCell = 8;       // metres
+constexpr float kCorner = 1.3f;  // metres that a corner is dark
+
+void Relief::SortBlocks() {
+    const glm::ivec2 cells(glm::vec2(region_.Size().x, region_.Size().z) / kCell + 1.0f);
+    blocksAt_.assign(static_cast<std::size_t>(cells.x * cells.y), {});
+    wideBlocks_.clear();
+    for (std::uint32_t i = 0; i < blocks_.size(); ++i) {
+        const Box& box = blocks_[i].box;
+        if (std::max(box.Size().x, box.Size().z) > kWide) {
+            wideBlocks_.push_back(i);
+            continue;
+        }
+        const auto cell = [&](const glm::vec3& place) {
+            const glm::vec2 from = glm::vec2(place.x - region_.low.x, place.z - region_.low.z) / kCell;
+            return glm::clamp(glm::ivec2(glm::floor(from)), glm::ivec2(0), cells - 1);
+        };
+        const glm::ivec2 low = cell(box.low - 2 * kCorner), high = cell(box.high + 2 * kCorner);
+        for (int z = low.y; z <= high.y; ++z)
+            for (int x = low.x; x <= high.x; ++x)
+                blocksAt_[static_cast<std::size_t>(z * cells.x + x)].push_back(i);
+    }
+}
+
+// ---- its light ----
+
+namespace {
+
+// The part of a ball around this place that a block takes up.
+float Filled(const Pose& block, const glm::vec3& half, const glm::vec3& place) {
+    const glm::vec3 from = glm::abs(block.Inside(place));
+    const glm::vec3 part = glm::min((half + kCorner - from) / (2 * kCorner), glm::min(half / kCorner, 1.0f));
+    return part.x <= 0 || part.y <= 0 || part.z <= 0 ? 0 : part.x * part.y * part.z;
+}
+
+constexpr float kDarkest = 0.8f;  // of the light from everywhere, that a filled corner keeps away
+
+}  // namespace
+
+float Relief::Open(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const {
+    if (!lighting_.corners) return 1;
+    const glm::vec3 before = place + normal * kCorner;
+    const glm::ivec2 cells(glm::vec2(region_.Size().x, region_.Size().z) / kCell + 1.0f);
+    const glm::ivec2 at = glm::floor(glm::vec2(before.x - region_.low.x, before.z - region_.low.z) / kCell);
+    float open = 1;
+    const auto look = [&](const std::vector<std::uint32_t>& blocks) {
+        for (const std::uint32_t i : blocks) {
+            if (i - piece.blocks.first < piece.blocks.count) continue;  // its own parts are close anyway
+            const Block& block = blocks_[i];
+            const glm::vec3 away = glm::max(block.box.low - before, before - block.box.high);
+            if (std::max({away.x, away.y, away.z}) < 2 * kCorner)
+                open *= 1 - Filled(block.pose, block.half, before);
+        }
+    };
+    look(wideBlocks_);
+    if (at.x >= 0 && at.y >= 0 && at.x < cells.x && at.y < cells.y)
+        look(blocksAt_[static_cast<std::size_t>(at.y * cells.x + at.x)]);
+    return 1 - kDarkest * (1 - open);
+}
+
+Relief::Corner Relief::Lit(const Piece& piece, const glm::vec3& place, const glm::vec3& normal,
+                           const Colour& colour, Side side) const {
+    const glm::vec3 base(colour.r, colour.g, colour.b), sun = lighting_.OfSun(normal);
+    const bool isGround = side == Ground || side == Lines;
+    const float open = isGround ? 1 : Open(piece, place, normal);
+    const glm::vec3 around = isGround ? glm::vec3(1)
+                                      : lighting_.Around(normal) * open + sun * Lighting::kInShade +
+                                            lighting_.OfLamps(place, normal);
+    return {place, PackNormal(normal), Pack(base * around / 2.0f, 255, 8),
+            Pack(base * sun * (1 - Lighting::kInShade) * (0.5f + 0.5f * open) / 2.0f, 255, 8)};
+}
+
+// Light changes fast near a lamp, so edges there are halved until they are short. That depends on the edge
+// alone: triangles that share one cut it at the same place, and no gap opens.
+void Relief::AddSurface(Piece& piece, bool coarse) {
+    const Mesh& mesh = *piece.mesh;
+    if (coarse && mesh.coarse.empty()) {
+        piece.parts[1] = piece.parts[2] = piece.parts[0];
+        return;
+    }
+    const auto& triangles = coarse ? mesh.coarse : mesh.triangles;
+    const Pose& pose = piece.pose;
+    const bool mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
+    struct Point {
+        glm::vec3 place, normal;
+        Colour colour;
+        glm::vec3 toMiddle;  // of a line
+        std::uint32_t index = ~0u;
+    };
+    std::vector<Point> points;
+    points.reserve(mesh.corners.size());
+    for (const Mesh::Corner& corner : mesh.corners) {
+        const auto byte = [&](int shift) { return static_cast<float>(corner.colour >> shift & 255) / 255; };
+        points.push_back({pose.Outside(corner.position),
+                          Normalised(pose.rotation * (corner.normal / pose.scale)),
+                          Colour{byte(0), byte(8), byte(16), 1} * piece.colour,
+                          pose.rotation * (pose.scale * glm::vec3(corner.texel.x, 0, corner.texel.y))});
+    }
+    constexpr std::size_t kWays = 7;  // along and against three axes, and all others
+    std::array<std::vector<std::uint32_t>, kSides * kWays> parts;
+    const auto wayOf = [&](const glm::vec3& normal) -> std::size_t {
+        const glm::vec3 own = glm::inverse(pose.rotation) * normal;
+        for (std::size_t axis = 0; axis < 3; ++axis)
+            if (std::abs(own[static_cast<int>(axis)]) > 0.99999f)
+                return axis * 2 + (own[static_cast<int>(axis)] > 0);
+        return kWays - 1;
+    };
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves;
+    std::vector<glm::vec4> lamps;  // that reach it
+    for (const glm::vec4& lamp : lighting_.lamps)
+        if (piece.box.Distance(glm::vec3(lamp)) < lamp.w) lamps.push_back(lamp);
+    const auto isLong = [&](std::uint32_t from, std::uint32_t to) {
+        const glm::vec3 &a = points[from].place, &b = points[to].place;
+        const float length = glm::distance(a, b);
+        if (length < 1.5f) return false;
+        // Haze changes along it, too.
+        const float beyond = Distance(a, b, region_.Middle()) - glm::length(region_.Size()) / 2;
+        if (length > std::max(kWide / 2, beyond / 2)) return true;
+        return std::ranges::any_of(lamps, [&](const glm::vec4& lamp) {
+            const float away = Distance(a, b, lamp);
+            return away < lamp.w && length > std::max(1.5f, away * 0.7f);
+        });
+    };
+    const auto add = [&](auto& self, std::array<std::uint32_t, 3> corners, Side side,
+                         std::vector<std::uint32_t>& part, int depth) -> void {
+        if (side < Ground && depth < 14) {
+            int longest = -1;
+            float length = 0;
+            for (int i = 0; i < 3; ++i) {
+                const std::uint32_t from = corners[i], to = corners[(i + 1) % 3];
+                const float own = glm::distance(points[from].place, points[to].place);
+                if (own > length && isLong(from, to)) longest = i, length = own;
+            }
+            if (longest >= 0) {
+                const std::uint32_t from = corners[longest], to = corners[(longest + 1) % 3],
+                                    last = corners[(longest + 2) % 3];
+                const auto [half, isNew] =
+                    halves.try_emplace(std::minmax(from, to), static_cast<std::uint32_t>(points.size()));
+                if (isNew) {
+                    Point point = points[from];
+                    point.place = (point.place + points[to].place) / 2.0f;
+                    point.index = ~0u;
+                    points.push_back(point);
+                }
+                self(self, {from, half->second, last}, side, part, depth + 1);
+                self(self, {half->second, to, last}, side, part, depth + 1);
+                return;
+            }
+        }
+        for (const std::uint32_t corner : corners) {
+            Point& point = points[corner];
+            if (point.index == ~0u) {
+                point.index = static_cast<std::uint32_t>(corners_.size());
+                corners_.push_back(Lit(piece, point.place, point.normal, point.colour, side));
+                if (side == Lines) {
+                    Corner& corner = corners_.back();
+                    corner.place += point.toMiddle;
+                    const float half = std::min(glm::length(point.toMiddle), kLineWidth);
+                    corner.normal = PackNormal(-Normalised(point.toMiddle)) |
+                                    static_cast<std::uint32_t>(std::lround(half / kLineWidth * 127)) << 24;
+                }
+            }
+            part.push_back(point.index);
+        }
+    };
+    std::array<std::size_t, kSides * kWays> far{};  // the first of them are enough from afar
+    for (std::size_t i = 0; i < triangles.size(); i += 3) {
+        if (i == mesh.farCount)
+            for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
+        const std::array corners{triangles[i], triangles[mirrored ? i + 2 : i + 1],
+                                 triangles[mirrored ? i + 1 : i + 2]};
+        const Point& any = points[corners[0]];
+        const float across = glm::distance(any.place, points[corners[1]].place) +
+                             glm::distance(any.place, points[corners[2]].place);
+        const float above = any.place.y - groundHeight_.value_or(0);
+        if (groundHeight_ && any.normal.y < -0.99f && above < kOnGround) continue;  // nobody sees it
+        const bool isGround = any.normal.y > 0.99f && groundHeight_ && above < kOnGround &&
+                              (above > -kOnGround || across > kWide * 2);
+        const bool isLine = isGround && any.toMiddle != glm::vec3(0);
+        const Side side = isLine                                           ? Lines
+                          : isGround                                       ? Ground
+                          : glm::dot(any.normal, lighting_.sunWay) > 0.01f ? Sunny
+                                                                           : Shaded;
+        auto& part = parts[side * kWays + wayOf(any.normal)];
+        add(add, corners, side, part, 0);
+        if (side == Ground && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
+            groundCorner_ = corners_[part.back()];
+    }
+    if (mesh.farCount == triangles.size())
+        for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        if (parts[i].empty()) continue;
+        Part part{
+            static_cast<int>(i / kWays),
+            {static_cast<std::uint32_t>(triangles_.size()), static_cast<std::uint32_t>(parts[i].size())}};
+        if (const std::size_t way = i % kWays; way + 1 < kWays) {
+            glm::vec3 axis(0);
+            axis[static_cast<int>(way / 2)] = way % 2 ? 1 : -1;
+            part.normal = pose.rotation * axis;
+            part.least = 1e30f;
+            for (const std::uint32_t corner : parts[i])
+                part.least = std::min(part.least, glm::dot(part.normal, corners_[corner].place));
+        }
+        triangles_.insert(triangles_.end(), parts[i].begin(), parts[i].end());
+        piece.parts[coarse].push_back(part);
+        part.triangles.count = static_cast<std::uint32_t>(far[i]);
+        if (coarse && far[i] > 0) piece.parts[2].push_back(part);
+    }
+}
+
+void Relief::LightGround() {
+    constexpr float kPixel = 0.3f;  // metres
+    GroundLight& light = groundLight_;
+    light.area = {{region_.low.x, region_.low.z}, {region_.high.x, region_.high.z}};
+    light.size = glm::clamp(glm::ivec2(light.area.Size() / kPixel), glm::ivec2(1), glm::ivec2(1024));
+    const glm::vec2 pixel = light.area.Size() / glm::vec2(light.size);
+    const float height = groundHeight_.value_or(0);
+    const glm::vec3 up(0, 1, 0);
+    const auto index = [&](int x, int y) { return static_cast<std::size_t>(y * light.size.x + x); };
+    const auto placeOf = [&](int x, int y) {
+        const glm::vec2 at = light.area.low + (glm::vec2(x, y) + 0.5f) * pixel;
+        return glm::vec3(at.x, height, at.y);
+    };
+    // Calls it for the pixels within this box.
+    const auto within = [&](const glm::vec3& low, const glm::vec3& high, auto&& act) {
+        const glm::ivec2 from = glm::max(glm::ivec2((glm::vec2(low.x, low.z) - light.area.low) / pixel), 0),
+                         to = glm::min(glm::ivec2((glm::vec2(high.x, high.z) - light.area.low) / pixel) + 1,
+                                       light.size);
+        for (int y = from.y; y < to.y; ++y)
+            for (int x = from.x; x < to.x; ++x) act(x, y);
+    };
+    std::vector<float> open(index(0, light.size.y), 1);
+    if (lighting_.corners)
+        for (const Block& block : blocks_) {
+            if (block.box.low.y > height + 2 * kCorner || block.box.high.y < height + 0.1f) continue;
+            within(block.box.low - 2 * kCorner, block.box.high + 2 * kCorner, [&](int x, int y) {
+                open[index(x, y)] *= 1 - Filled(block.pose, block.half, placeOf(x, y) + up * kCorner);
+            });
+        }
+    const glm::vec3 around = lighting_.Around(up), sun = lighting_.OfSun(up) * Lighting::kInShade;
+    std::vector<glm::vec3> colours(open.size());
+    for (std::size_t i = 0; i < open.size(); ++i) colours[i] = around * (1 - kDarkest * (1 - open[i])) + sun;
+    for (std::size_t i = 0; i < lighting_.lamps.size(); ++i) {
+        Lighting one;
+        one.lamps = {lighting_.lamps[i]}, one.colours = {lighting_.colours[i]};
+        const glm::vec3 place(one.lamps[0]), reach(one.lamps[0].w);
+        within(place - reach, place + reach,
+               [&](int x, int y) { colours[index(x, y)] += one.OfLamps(placeOf(x, y), up); });
+    }
+    // The border goes on for ever, so it has no stains.
+    for (int x = 0; x < light.size.x; ++x)
+        colours[index(x, 0)] = colours[index(x, light.size.y - 1)] = around + sun;
+    for (int y = 0; y < light.size.y; ++y)
+        colours[index(0, y)] = colours[index(light.size.x - 1, y)] = around + sun;
+    light.pixels.resize(open.size());
+    for (std::size_t i = 0; i < open.size(); ++i) light.pixels[i] = Pack(colours[i] / 2.0f, 1023, 10);
+}
+
+}  // namespace engine

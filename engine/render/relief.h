@@ -1,0 +1,98 @@
+// The surface of all that stands still. Its light is worked out once, corner by corner: that takes long, so
+// it can be made on any thread, and knows neither the world nor a graphics library.
+#pragma once
+
+#include <array>
+#include <glm/vec4.hpp>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/core/rect.h"
+#include "engine/render/lighting.h"
+#include "engine/render/renderer.h"
+#include "engine/render/view.h"
+#include "engine/scene/transform.h"
+
+namespace engine {
+
+class Relief {
+public:
+    struct Corner {
+        glm::vec3 place;
+        std::uint32_t normal;  // 0xzzyyxx, signed
+        std::uint32_t shade;   // what is seen of it without the sun, by half; 0xbbggrr
+        std::uint32_t sunny;   // what the sun adds where no shadow falls, by half
+    };
+    // Those turned from the sun need no look at its shadows; the ground is so large that its light is a
+    // picture. Lines on the ground stand at their middle, and their normal is the way from there, see
+    // kLineWidth.
+    enum Side : int { Sunny, Shaded, Ground, Lines };
+    static constexpr int kSides = 4;
+    static constexpr float kLineWidth = 0.4f;  // the widest, in metres
+
+    struct GroundLight {
+        Rect area;  // x and z in the world
+        glm::ivec2 size{0, 0};
+        std::vector<std::uint32_t> pixels;  // all but what the sun adds, by half; ten bits a colour
+    };
+    struct Range {
+        std::uint32_t first = 0, count = 0;
+    };
+    struct Part {  // triangles of one side that look the same way
+        int side;
+        Range triangles;
+        glm::vec3 normal{0, 0, 0};  // none: they look anywhere
+        float least = 0;            // whoever isn't so far along it sees none of them
+    };
+    struct Piece {
+        std::shared_ptr<const Mesh> mesh;  // until it is made
+        Pose pose;
+        Ref<MeshRenderer> of;  // once it is taken in: only the main thread may know whose it is
+        const Material* material = nullptr;
+        Colour colour;
+        unsigned moves = 0;
+        int layer = 0;
+        bool stands = true;
+        Box box;
+        std::array<std::vector<Part>, 3> parts;  // by detail, see Quality
+        Range blocks;
+    };
+
+    Relief() = default;
+    Relief(std::vector<Piece> pieces, Lighting lighting);
+
+protected:
+    struct Block {
+        Pose pose;
+        glm::vec3 half;
+        Box box;
+    };
+
+    std::vector<Piece> pieces_;
+    std::vector<Corner> corners_;
+    std::vector<std::uint32_t> triangles_;
+    std::vector<Block> blocks_;
+    Lighting lighting_;
+    View sunView_{glm::mat4(1)};
+    float sunWidth_ = 1;
+    GroundLight groundLight_;
+    Corner groundCorner_{};
+
+private:
+    void AddBlocks(Piece& piece);
+    void FindSun();
+    void SortBlocks();
+    void AddSurface(Piece& piece, bool coarse);
+    void LightGround();
+    float Open(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const;
+    Corner Lit(const Piece& piece, const glm::vec3& place, const glm::vec3& normal, const Colour& colour,
+               Side side) const;
+
+    std::vector<std::vector<std::uint32_t>> blocksAt_;  // by where they stand in `region_`
+    std::vector<std::uint32_t> wideBlocks_;
+    Box region_;                         // where most of it stands
+    std::optional<float> groundHeight_;  // most things stand there
+};
+
+}  // namespace engine
