@@ -287,7 +287,6 @@ Program::Program(Options options)
       start_(std::chrono::steady_clock::now()),
       due_(start_) {
     Screen::Now().size = window.Size();
-    Screen::Now().safe = {{0, 0}, Screen::Now().size};
     if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
     world.onInput.Add({hands_.get(), &Hands::Take});
     world.onDraw.Add({hands_.get(), [this] { Draw(); }});
@@ -324,7 +323,7 @@ void Program::Follow() {
         application.neverSleeps ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     Screen& screen = Screen::Now();
     screen.size = window.Size();
-    screen.safe = {application.hiddenLow, screen.size - application.hiddenHigh};
+    screen.hiddenLow = application.hiddenLow, screen.hiddenHigh = application.hiddenHigh;
 }
 
 // As long as there are only widgets and none of them changes, the picture stays and the graphics card rests.

@@ -16,8 +16,8 @@ void AnchorSafeArea::OnCreated() {
 void AnchorSafeArea::UpdateAnchorSafeArea() {
     using Side = ScreenAnchor::Side;
     const Screen& screen = Screen::Now();
-    if (!_anchor || safeArea == screen.safe) return;
-    safeArea = screen.safe;
+    if (!_anchor || safeArea == screen.Safe()) return;
+    safeArea = screen.Safe();
     const auto clear = [](float notch) { return notch < PIXEL_OVER_LIMIT ? 0 : notch; };
     switch (_anchor->side) {
         case Side::BottomLeft:
