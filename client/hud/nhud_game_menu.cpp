@@ -44,7 +44,10 @@ void NHUDGameMenu::OnFrame() {
     if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
     if (show) return Hide();
     const auto options = NHUDManager::Find<NHUDOption>();
-    if (options && options->UiRoot && options->UiRoot->SwitchedOn()) return options->Hide();
+    if (options && options->UiRoot && options->UiRoot->SwitchedOn()) {  // back to where they were opened
+        options->Hide();
+        return Show();
+    }
     const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     if (chat && chat->isChattingShow) return chat->HideChatting();
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();

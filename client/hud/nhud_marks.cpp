@@ -16,6 +16,7 @@
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/sprite.h"
@@ -212,7 +213,25 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto mine = hud::MyRecord();
     if (!mine) return;
     const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
+    constexpr float kLine = 22;
     std::array<float, 2> waiting{};  // on the left and on the right
+    std::vector<NHUDHpBarProp*> placed;
+    const auto place = [&](NHUDHpBarProp& plate, glm::vec2 at) {  // who stands behind another is above him
+        const auto width = [](const NHUDHpBarProp& one) {
+            return one.PlayerName ? one.PlayerName->Size().x : 0;
+        };
+        const float most = std::max(half.x - width(plate) / 2 - 8, 0.0f);  // else its end is cut off
+        at.x = std::clamp(at.x, -most, most);
+        const auto hides = [&](const NHUDHpBarProp* other) {
+            const glm::vec2 way = glm::abs(glm::vec2(other->Owner().Global().position) - at);
+            return way.x < (width(plate) + width(*other)) / 2 && way.y < kLine - 0.5f;
+        };
+        for (auto other = std::ranges::find_if(placed, hides); other != placed.end();
+             other = std::ranges::find_if(placed, hides))
+            at.y = (*other)->Owner().Global().position.y + kLine;
+        plate.Owner().SetPosition({at, 0});
+        placed.push_back(&plate);
+    };
     for (auto at = playerHpBarList.begin(); at != playerHpBarList.end();) {
         const auto& [index, plate] = *at;
         const auto player = hud::Player(index);
@@ -236,14 +255,14 @@ void NHUDPlayerHpBar::OnUpdate() {
         if (plate->PlayerName) plate->PlayerName->alpha = isInView ? 1 : 0.6f;
         if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
             const float side = (seen.z > 0) == (seen.x > 0) ? 0.93f : -0.93f;
-            constexpr float kLine = 22, kTop = 60;  // one below the other
-            plate->Owner().SetPosition({side * half.x, kTop - kLine * waiting[side > 0]++, 0});
+            constexpr float kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
+            const float inwards = side > 0 && Controls::Now().byFinger ? kThumb : 0;
+            place(*plate,
+                  {side * half.x - inwards, kTop - kLine * waiting[side > 0]++});  // one below the other
             continue;
         }
         const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
-        plate->Owner().SetPosition({std::clamp(seen.x, -0.95f * half.x, 0.95f * half.x),
-                                    isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y),
-                                    0});
+        place(*plate, {seen.x, isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y)});
     }
 }
 

@@ -104,12 +104,19 @@ struct LobbyScene::Static {
     std::vector<ContentsInfo> pages;  // everybody changes the same ones
     bool isShowNewShopItems = false;
     std::vector<std::string> newEventIndicators;  // keys of buttons that have news
+    std::string newsOf;                           // the player whose news they are
 
     Static() {
         for (const Page& page : kPages)
             pages.push_back({page.openEvent, page.contentsKey, page.background, page.btnName, page.stringID});
     }
     static Static& Now() { return ProcessState::Of<Static>(); }
+    static std::vector<std::string>& News() {
+        Static& now = Now();
+        const std::string& player = MyInfo::Instance().UKey;
+        if (std::exchange(now.newsOf, player) != player) now.newEventIndicators.clear();
+        return now.newEventIndicators;
+    }
 };
 
 Ref<LobbyScene> LobbyScene::instance() { return Static::Now().instance; }
@@ -195,11 +202,14 @@ void LobbyScene::ShowChannel() {
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;
     const auto* main = uiContentsLoader->GetMainContents();
-    const bool isHome = main && main->contentsInfo->openEvent == lobbymain;
-    if (!isHome || uiContentsLoader->IsOpenPopup())
-        ContentsToBack();
-    else
-        OnClickBackToChannel();
+    const eLoadContents page = main ? main->contentsInfo->openEvent : none;
+    const bool waitsWithOthers = page == quickjoin || page == joinroom || page == makeroom;
+    if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
+    if (page == lobbymain) return OnClickBackToChannel();
+    if (!waitsWithOthers) return ContentsToBack();
+    constexpr int kLeaveRoom = 110855;  // somebody else may have his place at once
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kLeaveRoom, {this, &LobbyScene::ContentsToBack},
+                                  {});
 }
 
 // ---- pages ----
@@ -334,18 +344,16 @@ void LobbyScene::SetLobbyMainIndicator() {
 }
 
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
-    auto& waiting = Static::Now().newEventIndicators;
+    auto& waiting = Static::News();
     if (std::ranges::count(waiting, key) == 0) waiting.push_back(key);
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
-void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
-    std::erase(Static::Now().newEventIndicators, key);
-}
+void LobbyScene::RemoveNewEventIndicator(const std::string& key) { std::erase(Static::News(), key); }
 
 // They stay through a match, until the player looks.
 void LobbyScene::ApplyNewEventIndicator() {
-    for (const std::string& key : Static::Now().newEventIndicators) NewEventIndicator(key);
+    for (const std::string& key : Static::News()) NewEventIndicator(key);
 }
 
 bool LobbyScene::NewEventIndicator(const std::string& name) {

@@ -312,7 +312,7 @@ protected:
     void CheckGrenadeAmmo();
     void PlayPVGunFireSound();
     void ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo);
-    void UpdateDisplayDropItem();
+    bool UpdateDisplayDropItem();
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);

@@ -512,18 +512,27 @@ void GamePlayer::OnInteractDropItem(DropItemElement& item) {
 
 void GamePlayer::OnExitDropItem(DropItemElement& item) {
     std::erase_if(_dropItemElements, [&](const auto& each) { return !each || each == &item; });
-    if (_dropItemElements.empty())
-        item.OnExitBound();
-    else
-        UpdateDisplayDropItem();
+    if (!UpdateDisplayDropItem()) item.OnExitBound();
 }
 
-void GamePlayer::UpdateDisplayDropItem() {
+// Answers whether something is on offer: nobody needs a second one of what he has rounds for.
+bool GamePlayer::UpdateDisplayDropItem() {
     std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
-    if (_dropItemElements.empty()) return;
+    const auto slots = weaponSlotMgr();
+    const auto has = [&](int itemID) {
+        for (int slot = 0; slots && slot < static_cast<int>(eEquipSlot::MODEITEMSLOT1); ++slot) {
+            const Weapon own = slots->GetPlayerWeapon(static_cast<eEquipSlot>(slot));
+            if (own && own->weaponItemID == itemID && own->IsExistFullAmmo()) return true;
+        }
+        return false;
+    };
+    const auto offer =
+        std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
+    if (offer == _dropItemElements.end()) return false;
     const Ref<GamePlayer> self = this;
-    _dropItemElements.front()->OnInteraction(
+    (*offer)->OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
+    return true;
 }
 
 void GamePlayer::ClearDropWeaponList() {

@@ -56,8 +56,13 @@ void UIDropDown::OnCreated() {
     SetInteractable(Interactable);
 }
 
-void UIDropDown::OnDestroyed() {
-    if (Current() == this) Current() = nullptr;
+// Who is led away from an open list finds it closed when he comes back.
+void UIDropDown::OnSwitchedOff() {
+    backKey_.Release();
+    if (Current() != this) return;
+    Current() = nullptr;
+    for (const auto& line : DropDowns)
+        if (line) line->Owner().SetActive(false);
 }
 
 // A touch beside it closes it.

@@ -67,8 +67,8 @@ public:
 
 protected:
     void OnCreated() override;
-    void OnDestroyed() override;
     void OnFrame() override;
+    void OnSwitchedOff() override;
     virtual void ShowDropDown(bool _show);
 
     std::vector<engine::Ref<UIDropDownElement>> DropDowns;

@@ -93,6 +93,8 @@ Routine DropItemElement::Rest() {
 
 // ---- taking it ----
 
+int DropItemElement::ItemID() const { return _dropItem->ID; }
+
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
     if (Consumable(_dropItem->ID)) {
         onInteractSuccess(_dropItem->ID, _dropItem->GUID);

@@ -23,6 +23,7 @@ public:
     void OnInteraction(OnPick onInteractSuccess);  // offers itself to the local player
     bool OnClickChangeWeapon();                    // he wants it
     void OnExitBound();                            // he has gone away
+    int ItemID() const;
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
     static void Remove(int uid);

@@ -135,6 +135,7 @@ void SoundMgr::PlayClip(const std::shared_ptr<Sound>& clip, const glm::vec3& pos
 }
 
 void SoundMgr::PlayOwnShot(const std::string& fileName) {
+    _ownShot = -1;  // the shot before doesn't lower this one
     PlaySound(fileName, nullptr, false);
     _ownShot = World::now->clock.real;
 }

@@ -157,6 +157,11 @@ TEST_F(ScreenKit, OneListIsOpenAtATime) {
     stage.Touch(0, Touch::Phase::Down, {1, 1});
     stage.Advance(0.5);
     EXPECT_FALSE(At("regions/lines/line2")->Active()) << "a touch beside it closes it";
+
+    Tap("regions/header");
+    EXPECT_TRUE(PopupManager::IsActiveIssueToken());
+    At("regions")->SetActive(false);
+    EXPECT_FALSE(PopupManager::IsActiveIssueToken()) << "or the back key would be its for ever";
 }
 
 TEST_F(ScreenKit, InputIsFreeWhenTheLastHoldEnds) {

@@ -10,6 +10,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/lobby/lobby_scene_btn.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
@@ -226,6 +227,19 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
         EXPECT_EQ(open(), left);
     }
     EXPECT_FALSE(At("back")->Active());
+}
+
+TEST_F(Road, NewsAreTheirsWhoGotThem) {
+    Show("lobbyscene_new");
+    const auto hasMail = [this] { return At("mail")->Get<LobbySceneBtn>()->indicator->Owner().SwitchedOn(); };
+    MyInfo::Instance().UKey = "anna";
+    LobbyScene::AddNewEventIndicator("mail");
+    EXPECT_TRUE(hasMail());
+    Show("lobbyscene_new");
+    EXPECT_TRUE(hasMail()) << "she hasn't looked";
+    MyInfo::Instance().UKey = "bruno";
+    Show("lobbyscene_new");
+    EXPECT_FALSE(hasMail());
 }
 
 TEST_F(Road, TheLobbyChangesItsLanguageAtOnce) {
