@@ -230,9 +230,9 @@ void AuthHub::GiveName(Account& account, const std::string& name) {
     if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
-ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player&, const REQ_GAME_CHANNEL_LIST&) {
+ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
     ANS_GAME_CHANNEL_LIST answer;
-    answer.ChList = Channels();
+    answer.ChList = Channels(player);
     return answer;
 }
 
@@ -248,15 +248,15 @@ ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MO
     realm_.players.Bind(from, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
     answer.SKey = player->moveKey;
-    answer.ChList = Channels();
+    answer.ChList = Channels(*player);
     answer.HashKey = player->lobbyKey;
     return answer;
 }
 
-std::vector<ChannelInfo> AuthHub::Channels() const {
+std::vector<ChannelInfo> AuthHub::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = "Harbour";
+    channel.ChName = realm_.facts.InWords("#110720", player.language);
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
     channel.MU = kChannelHolds;
     channel.CCU = realm_.players.InLobby();

@@ -40,7 +40,7 @@ private:
     Account OfDevice(const std::string& device);
     void GiveFirstName(Account& account, const std::string& name);
     void GiveName(Account& account, const std::string& name);
-    std::vector<auth::ChannelInfo> Channels() const;
+    std::vector<auth::ChannelInfo> Channels(const Player& player) const;
 
     Realm& realm_;
 };

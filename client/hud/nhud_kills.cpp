@@ -70,8 +70,7 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
     if (!hud::IsMe(_killIndex) && !_hadFirstKill && victim != killer) {
         ++killer->killCombo;
-        if (killer->team == hud::MyTeam())
-            FirstKillOf(*killer, killer->team == 0 ? "RED" : "BLUE", victim->strUserName);
+        if (killer->team == hud::MyTeam()) FirstKillOf(*killer, victim->strUserName);
     }
     if (hud::IsMe(_dieIndex)) {
         victim->killCombo = 0;
@@ -85,8 +84,7 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     if (isHead) Add(HeadShot);
     if (const auto row = NHUDManager::Find<NHUDKillMarkSaver>())
         row->AddKillMark(isHead ? "icon_aim" : "icon_skull");
-    if (!_hadFirstKill)
-        FirstKillOf(*killer, UILabelEx::GetString(killer->team == 0 ? 590 : 589), victim->strUserName);
+    if (!_hadFirstKill) FirstKillOf(*killer, victim->strUserName);
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
 }
 
@@ -97,9 +95,10 @@ void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
                   Mark{type, wait, std::move(text), kMarks[static_cast<std::size_t>(type)].voice});
 }
 
-void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& team,
-                                     const std::string& victim) {
+void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& victim) {
+    constexpr int kBlue = 589, kRed = 590;
     _hadFirstKill = true;
+    const std::string team = UILabelEx::GetString(killer.team == 0 ? kRed : kBlue);
     Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(1316), team, killer.strUserName, victim));
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
 }

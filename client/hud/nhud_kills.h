@@ -40,7 +40,7 @@ private:
         std::string text, sound;
     };
     engine::Routine ShowKillMark();
-    void FirstKillOf(const Game3rdPlayer& killer, const std::string& team, const std::string& victim);
+    void FirstKillOf(const Game3rdPlayer& killer, const std::string& victim);
     void DropOwnMarks();
     void Add(int type, float wait = 0, std::string text = "");
 

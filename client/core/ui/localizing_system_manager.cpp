@@ -7,6 +7,7 @@
 #include "engine/assets/material.h"
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
+#include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/atlas.h"
 #include "engine/ui/shared_font.h"
@@ -23,13 +24,15 @@ struct LocalizingSystem {
     const char* StringTableSuffix;
     const char* font;
     const char* rankMaterial;
+    NumberMarks numbers = {};
+    const char* day = nullptr;  // as Date::Show takes it; none: as everywhere
 };
 constexpr LocalizingSystem kSystems[] = {
     {"", "", ""},
     {"KOR", "sdswaggerttf", "atlas_rank_ko_mat"},
     {"ENG", "sdswaggerttf", "atlas_rank_ko_mat"},
     {"CN", "notosanscjksc-regular", "atlas_rank_cn_mat"},
-    {"PTBR", "bebasneue-regular", "atlas_rank_ko_mat"},
+    {"PTBR", "bebasneue-regular", "atlas_rank_ko_mat", {'.', ','}, "dd/MM/yyyy"},
 };
 
 const LocalizingSystem& SystemOf(eLocalizing type) {
@@ -48,11 +51,16 @@ std::shared_ptr<T> Loaded(const char* name) {
 void LocalizingSystemManager::Setup() {
     int stored;
     if (_localizingType == eLocalizing::none && GetUserLocalizeInfomation(stored))
-        _localizingType = static_cast<eLocalizing>(stored);
+        SetLocalizingType(static_cast<eLocalizing>(stored));
+}
+
+void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
+    _localizingType = toType;
+    NumberMarks::Now() = SystemOf(toType).numbers;
 }
 
 std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
-    _localizingType = _type;
+    SetLocalizingType(_type);
     const LocalizingSystem& system = SystemOf(_type);
     std::vector<std::string> missing;
     for (const char* name : {kTargetFont, system.font, kRankAtlas, system.rankMaterial})
@@ -90,6 +98,17 @@ bool LocalizingSystemManager::IsLanguageSelected() const {
 
 std::string LocalizingSystemManager::GetStringTableSuffix() const {
     return SystemOf(_localizingType).StringTableSuffix;
+}
+
+std::string LocalizingSystemManager::ShowDay(const Date& day, const char* usual) const {
+    const char* const own = SystemOf(_localizingType).day;
+    return day.Show(own ? own : usual);
+}
+
+std::string LocalizingSystemManager::ShowDay(const std::string& day) const {
+    constexpr const char* kServers = "yyyy-MM-dd";
+    const auto known = Date::Parse(day, kServers);
+    return known ? ShowDay(*known, kServers) : day;
 }
 
 const std::vector<LocalizingSystemManager::LanguageDPInfomation>&

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/core/date.h"
 #include "engine/core/signal.h"
 
 enum class eLocalizing : int { none, ko, en, cn, br, max };
@@ -19,7 +20,7 @@ public:
     void Setup();  // takes the language that was chosen on this machine before
 
     eLocalizing localizingType() const { return _localizingType; }
-    void SetLocalizingType(eLocalizing toType) { _localizingType = toType; }  // nothing is loaded
+    void SetLocalizingType(eLocalizing toType);  // nothing is loaded
 
     // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
     // their names are the answer.
@@ -31,7 +32,9 @@ public:
     static void SaveUserLocalizeInfomation(int localizingFlag);  // -1: none
     bool IsLanguageSelected() const;
 
-    std::string GetStringTableSuffix() const;  // "ENG"; empty without a language
+    std::string GetStringTableSuffix() const;                               // "ENG"; empty without a language
+    std::string ShowDay(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
+    std::string ShowDay(const std::string& day) const;  // one that a server wrote, "2026-12-24"
     static const std::vector<LanguageDPInfomation>& LanguageDPInfomations();  // what pickers offer
 
 private:

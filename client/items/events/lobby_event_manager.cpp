@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/ui_label_ex.h"
+#include "client/login/service_manager.h"
 #include "engine/core/date.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -53,7 +54,9 @@ std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
 
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
     constexpr int kUntil = 100956;
-    return Format(UILabelEx::GetString(kUntil), Date{event.TE}.ToLocal().Show("yyyy-MM-dd HH:mm"));
+    const Date end = Date{event.TE}.ToLocal();
+    const std::string day = ServiceManager::Instance().localizing.ShowDay(end, "yyyy-MM-dd");
+    return Format(UILabelEx::GetString(kUntil), day + end.Show(" HH:mm"));
 }
 
 std::string LobbyEventManager::GetEventContentsString(const EventInfo& event) {

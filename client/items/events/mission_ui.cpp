@@ -119,11 +119,9 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
 }
 
 void MissionUI::UpdateReceiveItem(int _fixedItemIdx, int _count) {
+    const int before = ItemManager::Instance().GetFixedItemCountByIdx(_fixedItemIdx);
     MyInfo::Instance().SetFixedItemByIdx(_fixedItemIdx, _count);
-    const auto* items = QivData::GameData::getItemInfoTable();
     const int id = ItemManager::GetFixedItemID(static_cast<eFixedItem>(_fixedItemIdx));
-    const auto* item = items ? items->GetItem(id) : nullptr;
-    const std::string name = item ? UILabelEx::GetString(item->NameStringID) : "";
-    _signalBox->Show(Format(UILabelEx::GetString(kReceived), name),
+    _signalBox->Show(Format(UILabelEx::GetString(kReceived), ItemManager::InWords(id, _count - before)),
                      {this, [this] { OnClickMissionType(_currentType); }});
 }

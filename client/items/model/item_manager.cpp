@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "client/core/define.h"
+#include "client/core/ui/ui_label_ex.h"
 #include "client/data/texture_manager.h"
 #include "client/items/model/inventory.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/player/weapons/weapon_info.h"
+#include "engine/core/text.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 using engine::Owned;
@@ -94,6 +96,18 @@ int ItemManager::GetFixedItemIndexByItemID(int itemID) {
     const auto found = std::ranges::find(ids, itemID);
     const int idx = static_cast<int>(found - ids.begin());
     return found != ids.end() && IsCounter(idx) ? idx : -1;
+}
+
+std::string ItemManager::InWords(int itemID, int count) {
+    constexpr int kOfMoney = 110856;
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    if (!item) return "";
+    const std::string name = UILabelEx::GetString(item->NameStringID);
+    const int counter = GetFixedItemIndexByItemID(itemID);
+    const bool isMoney = counter >= 0 && counter <= static_cast<int>(eFixedItem::Point2);
+    if (!isMoney && count <= 1) return name;
+    return engine::Format(isMoney ? UILabelEx::GetString(kOfMoney) : "{1} x{0:N0}", count, name);
 }
 
 // ---- items ----

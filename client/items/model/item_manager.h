@@ -66,6 +66,7 @@ public:
     }
     static int GetFixedItemID(eFixedItem type);  // 0 if there is none
     static int GetFixedItemIndexByItemID(int itemID);
+    static std::string InWords(int itemID, int count);  // "3,000 Gold", "Box ticket x3"
 
     // ---- items ----
 

@@ -42,15 +42,11 @@ std::string PackageReward::Amount() const {
 
 std::string PackageReward::InWords() const {
     const auto* item = GameData::getItemInfoTable()->GetItem(id);
-    const auto* offer = GameData::getShopInfoTabel()->GetItemByGetItemCode(id);
-    if (!item || !offer) return "";
+    if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(id)) return "";
     const ItemBase::Kind kind = QivData::Table::GetCode(id);
-    const bool isGold = offer->Category1 == static_cast<int>(QivData::ShopItemInfo::ShopCategory::GP);
-    const char* const pattern = kind == ItemBase::Kind::character   ? "{0}"
-                                : isGold                            ? "{1} {0}"
-                                : kind == ItemBase::Kind::fixedItem ? "{0} x{1}"
-                                                                    : "{0} [{1}]";
-    return Format(pattern, UILabelEx::GetString(item->NameStringID), Amount());
+    if (kind == ItemBase::Kind::fixedItem) return ItemManager::InWords(id, count);
+    return Format(kind == ItemBase::Kind::character ? "{0}" : "{0} [{1}]",
+                  UILabelEx::GetString(item->NameStringID), Amount());
 }
 
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {

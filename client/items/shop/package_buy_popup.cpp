@@ -5,6 +5,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
 #include "client/login/my_info.h"
+#include "client/login/service_manager.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -42,7 +43,8 @@ void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoT
     firstBuyPackageMark->SetActive(isFirst);
     const std::string since = package.BuyChekStartday.substr(0, 10);  // the day will do
     firstBuyExplainText->text =
-        Format(UILabelEx::GetString(100938), since.empty() ? Date::Local().Show("yyyy-MM-dd") : since);
+        Format(UILabelEx::GetString(100938), ServiceManager::Instance().localizing.ShowDay(
+                                                 since.empty() ? Date::Local().Show("yyyy-MM-dd") : since));
     priceText->text = Shop::PriceOf(row);
     priceIcon->name = Shop::CoinOf(row.PriceType);
 }

@@ -224,10 +224,11 @@ void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     if (otherMode) GameRoom::onChangeMode()();
 }
 
-void ShowRefusal(int code, const char* whilePlaying) {
-    if (code == kNotMaster) MessageManager::AddMessage(MessageManager::Normal, "Not RoomMaster", 1);
-    if (code == kPlaying) MessageManager::AddMessage(MessageManager::Normal, whilePlaying, 1);
-    if (code == kObserverInside) MessageManager::AddMessage(100974, 1);
+void ShowRefusal(int code, int whilePlaying) {
+    constexpr int kOnlyTheMaster = 110858, kImpossibleNow = 100974;
+    if (code == kNotMaster) MessageManager::AddMessage(kOnlyTheMaster, 1);
+    if (code == kPlaying) MessageManager::AddMessage(whilePlaying, 1);
+    if (code == kObserverInside) MessageManager::AddMessage(kImpossibleNow, 1);
 }
 
 void ApplyAllowType(int type, int allowed) {
@@ -261,7 +262,7 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
     if (answer.RS == 0)
         OnRoomMasterSuccessChangeRoomInfo(State::Now().asked);
     else
-        ShowRefusal(answer.RS, "Room is Already Playing");
+        ShowRefusal(answer.RS, 110859);
     if (answer.RS != 0) onChangeRoomInfo()();  // the screen shows what was asked for
     onRefreshUserList()();
 }
@@ -279,7 +280,7 @@ void GameRoom::FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(const ANS_CHANGE_ROOM_ALLOW_TYPE&
     if (answer.RS == 0)
         ApplyAllowType(answer.RAT, answer.AF);
     else
-        ShowRefusal(answer.RS, "This GameRoom is Already Playing");
+        ShowRefusal(answer.RS, 110860);
 }
 
 // ---- what everybody does ----

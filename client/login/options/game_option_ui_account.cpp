@@ -82,7 +82,8 @@ void GameOptionUi::ShowPushToastMessage() {
     const auto word = [](bool agreed) { return UILabelEx::GetString(agreed ? 100835 : 100836); };
     MessageManager::AddMessage(
         MessageManager::Normal,
-        Format(UILabelEx::GetString(100834), Date::Local().Show("yyyy.MM.dd"),
+        Format(UILabelEx::GetString(100834),
+               ServiceManager::Instance().localizing.ShowDay(Date::Local(), "yyyy.MM.dd"),
                word(push && push->GetAgreeToProvide()), word(push && push->GetNightAgreeToProvide())),
         1);
 }

@@ -1,6 +1,7 @@
 #include "client/social/clan/clan_exit_window.h"
 
 #include "client/login/my_info.h"
+#include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
@@ -18,7 +19,7 @@ void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     const MyClanInfo& mine = MyClanInfo::Instance();
     _name->text = mine.ClanName;
-    _creatDate->text = mine.ClanCreateDay;
+    _creatDate->text = ServiceManager::Instance().localizing.ShowDay(mine.ClanCreateDay);
     _master->text = mine.MasterName;
     _memberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
     _record->text = mine.GetRecordString();

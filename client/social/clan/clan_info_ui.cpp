@@ -1,6 +1,7 @@
 #include "client/social/clan/clan_info_ui.h"
 
 #include "client/data/tables/game_data.h"
+#include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
@@ -40,7 +41,7 @@ void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     _name->text = info->NN;
     _point->text = Format("{0:n0}", info->P);
     _grade->text = NameOf(static_cast<eClanMemberGrade>(info->G));
-    _visitDay->text = info->VD;
+    _visitDay->text = ServiceManager::Instance().localizing.ShowDay(info->VD);
 }
 
 std::string ClanMemeberSimpleElement::RankOf(int experience) {
@@ -80,7 +81,7 @@ void ClanInfoUI::ShowSubMenu() {
     _clanLevel->text = std::to_string(mine.ClanLevel);
     _clanMasterName->text = mine.MasterName;
     _clanPoint->text = Format("{0:n0}", mine.ClanPoint);
-    _clanCreateDay->text = mine.ClanCreateDay;
+    _clanCreateDay->text = ServiceManager::Instance().localizing.ShowDay(mine.ClanCreateDay);
     _clanMemberCount->text = Format("{0} / {1}", mine.ClanMemberCount, mine.MamberMaxCount);
     _clanDescription->text = mine.ClanDescription;
     _clanRank->text = std::to_string(mine.ClanRank);

@@ -1,6 +1,7 @@
 #include "client/social/clan/clan_manage_ui.h"
 
 #include "client/login/my_info.h"
+#include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
@@ -57,7 +58,7 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     ClanMemeberSimpleElement::SetInfo(info);
     if (!info) return;
     _uKey = info->UKey;
-    _signUpDay->text = info->JD;
+    _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
     _combatCount->text = std::to_string(info->CMC);
     const bool onlyLooks = ClanUI::MenuState() == ClanUI::MemberListView;
     _manageBtn->SetActive(!onlyLooks && _uKey != MyInfo::Instance().UKey);
@@ -82,7 +83,9 @@ void ClanMemberListUI::UpdatePageView(int page) {
 void ClanMemberListUI::SearchMember() {
     if (_input->text.empty()) return UpdatePageView(0);
     Clan_Interwork::Now()._clanHub.req_clan_member_search(
-        _input->text, {this, [this] { CallLater(0.5, {this, &ClanMemberListUI::SearchResult}); }});
+        _input->text, {this, [this] {
+                           CallLater(0.5, {this, &ClanMemberListUI::SearchResult});
+                       }});
 }
 
 void ClanMemberListUI::SearchResult() {

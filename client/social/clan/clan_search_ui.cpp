@@ -1,5 +1,6 @@
 #include "client/social/clan/clan_search_ui.h"
 
+#include "client/login/service_manager.h"
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
@@ -54,7 +55,7 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     show(_clanRank, std::to_string(info->CR));
     show(_clanLevel, std::to_string(info->L));
     show(_clanMemberCount, Format("{0} / {1}", info->MC, info->MMC));
-    show(_clanCreateDay, info->DD);
+    show(_clanCreateDay, ServiceManager::Instance().localizing.ShowDay(info->DD));
     show(_clanDescription, info->DSC);
     _markUI->SetClanMark(info->MI);
 

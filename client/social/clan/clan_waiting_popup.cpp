@@ -1,5 +1,6 @@
 #include "client/social/clan/clan_waiting_popup.h"
 
+#include "client/login/service_manager.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/scene/class_info.h"
@@ -30,7 +31,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     user_ = *info;
     _rank->text = ClanMemeberSimpleElement::RankOf(info->P);
     _name->text = info->NN;
-    _signUpDay->text = info->JD;
+    _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
 }
 
 void ClanWaitingUserElement::Answer(bool isAllow) {

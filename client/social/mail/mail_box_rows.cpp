@@ -3,6 +3,7 @@
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/text_filter.h"
+#include "client/login/service_manager.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -68,7 +69,7 @@ void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
 }
 
 void MailBoxUIElement::Fill(const MailBox& mail) {
-    ShowText(_sendDate, mail.RD);
+    ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(mail.RD));
     ShowText(_title, mail.TT);
     ShowText(_msg, mail.DES);
     ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
@@ -78,7 +79,7 @@ void MailBoxUIElement::Fill(const MailBox& mail) {
 void MailBoxUILetterElement::Fill(const MailBox& note) {
     const auto most = static_cast<std::size_t>(_limitContentLengthCount);
     const bool whole = Utf16Length(note.DES) < most;
-    ShowText(_sendDate, note.RD);
+    ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(note.RD));
     ShowText(_title, note.SN);
     ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
 }
@@ -94,7 +95,7 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     ShowText(_title, mail.TT);
     ShowText(_sender, mail.SN);
     ShowText(_msg, mail.DES);
-    ShowText(_recieveDay, mail.RD);
+    ShowText(_recieveDay, ServiceManager::Instance().localizing.ShowDay(mail.RD));
     _takeBtn->SetEnabled(!taken_);
     _uiItem->Show(mail,
                   {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}});

@@ -21,12 +21,6 @@ namespace {
 
 int Deadline(int seconds) { return seconds == -1 ? -1 : seconds + static_cast<int>(World::now->clock.real); }
 
-std::string NameOfItem(int id) {
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(id) : nullptr;
-    return item ? UILabelEx::GetString(item->NameStringID) : "";
-}
-
 }  // namespace
 
 TAKES_PUSH("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
@@ -111,13 +105,10 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     if (mail == sData.end()) return;
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
-    lastItem_ = NameOfItem(mail->ID);
+    lastItem_ = ItemManager::InWords(mail->ID, mail->C);
     ++currentReceiveItemCount;
 
-    if (answer.II.UID == 0) {
-        if (mail->C > 1) lastItem_ = Format("{0:N0} {1}", mail->C, lastItem_);
-        return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
-    }
+    if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
     ItemManager::CreateItem(answer.II);
     ItemManager::Add_Inven_NewItem(answer.II.UID);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();

@@ -72,6 +72,9 @@ TEST(Texts, ShowNumbersAsPatternsSay) {
         {Format("{0:N99999999}{0:?}", 1), "11"},
     };
     for (const auto& [shown, expected] : cases) EXPECT_EQ(shown, expected);
+    NumberMarks::Now() = {'.', ','};
+    EXPECT_EQ(Format("{0:N0} {1:N2} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234.5");
+    ProcessState::ResetAll();
 }
 
 TEST(Dates, AreReadOnlyWhenTheyExist) {
