@@ -1,6 +1,5 @@
 #include "client/match/game_interwork.h"
 
-#include "client/ai/bots/ai_bot_local_server.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/items/model/item_manager.h"
@@ -188,12 +187,6 @@ void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _p
 
 void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
                                                const std::vector<int>& hitCharIndex) {
-    const auto client = Define::QivClient();
-    if (GamePlayer* const player = Define::AIBotLocalServer() ? client->GetGamePlayer() : nullptr) {
-        for (const int index : hitCharIndex)
-            client->GetGameMode()->SendHitGrenade(player->GetPlayerIndex(), _pos, _weaponItemID, index);
-        return;
-    }
     UPDATE_EXPLOSION_LAUNCHER update;
     update.WI = _weaponItemID;
     update.EP = _pos;
@@ -201,10 +194,7 @@ void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec
     Tell(update);
 }
 
-void Game_Interwork::update_SUICIDE() {
-    if (const auto training = Define::AIBotLocalServer()) return training->Suicide();
-    Tell(UPDATE_SUICIDE());
-}
+void Game_Interwork::update_SUICIDE() { Tell(UPDATE_SUICIDE()); }
 void Game_Interwork::update_RELOAD() { Tell(UPDATE_RELOAD()); }
 
 void Game_Interwork::update_reload_finish(int characterIndex) {

@@ -210,6 +210,8 @@ public:
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change);
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
+    virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);
+    virtual void SendSuicide();
     virtual void SendIntrusionLoadingEnd();
 
     // ---- between rounds, and after death ----
@@ -235,6 +237,10 @@ public:
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                      const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
+    virtual bool HasMonsters() const { return false; }  // whom explosions hurt in place of players: see next
+    virtual std::vector<std::int16_t> CheckAIBomb(int /*attacker*/, const WEAPONINFO&, const glm::vec3&) {
+        return {};
+    }
     virtual void ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
                                  const glm::vec3& vDir, int enemyHitBoxLayer, int comboCount);
 
@@ -262,7 +268,7 @@ protected:
     void CountMultiKill();
     void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
-    virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
+    virtual void ObserveAfterDeath(const Player& /*killer*/) {}  // two seconds later
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's

@@ -174,6 +174,13 @@ bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot
     return true;
 }
 
+void GameMode_AI_TD::SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) {
+    for (const int index : hurt) SendHitGrenade(_gamePlayer->GetPlayerIndex(), place, weaponItemID, index);
+}
+void GameMode_AI_TD::SendSuicide() {
+    if (_aiLocalServer) _aiLocalServer->Suicide();
+}
+
 // ---- the end: the one thing that a real server hears of ----
 
 void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {

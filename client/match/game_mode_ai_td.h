@@ -45,6 +45,8 @@ public:
                       const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                       int curAmmo) override;
     bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) override;
+    void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
+    void SendSuicide() override;
 
     void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
     void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's

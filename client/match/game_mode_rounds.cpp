@@ -211,13 +211,6 @@ Routine GameMode::DieCamera(Player killer) {
     ObserveAfterDeath(killer);
 }
 
-void GameMode::ObserveAfterDeath(const Player& killer) {
-    if (gameModeIndex == ModeIndex_DeathMatch && killer && ObserveNextPlayer(killer->playerIndex)) return;
-    if (gameModeIndex == ModeIndex_DeathMatch || gameModeIndex == ModeIndex_TeamMatch ||
-        gameModeIndex == ModeIndex_Eliminate)
-        ObserveNextPlayer();
-}
-
 bool GameMode::ObserveNextPlayer() {
     int next = -1;
     if (!GetNextObserverPlayer(next)) return false;

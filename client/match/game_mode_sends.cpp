@@ -1,21 +1,10 @@
-// What the local player does goes through here to the server; modes without one send it elsewhere. Shots and
-// knife blows are traced here, too.
-#include "client/core/define.h"
+// What the local player does goes through here to the server; modes without one send it elsewhere.
 #include "client/core/qiv_client.h"
-#include "client/data/tables/game_data.h"
+#include "client/data/tables/match_tables.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "client/player/weapons/weapon_info.h"
-#include "client/world/effects/effect_manager.h"
-#include "client/world/map/breakables.h"
-#include "client/world/sound/sound_mgr.h"
-#include "engine/core/maths.h"
-#include "engine/core/random.h"
-#include "engine/physics/casts.h"
-#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -75,6 +64,11 @@ void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const
     Game_Interwork::update_DROP_C4(sender.playerIndex, _pos, _vel, _rot);
 }
 
+void GameMode::SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) {
+    Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, hurt);
+}
+void GameMode::SendSuicide() { Game_Interwork::update_SUICIDE(); }
+
 void GameMode::SendIntrusionLoadingEnd() {
     Game_Interwork::REQ_INTRUSION_LOADING_END({this, &GameMode::OnReceiveIntrusionLoadingEnd});
 }
@@ -101,92 +95,3 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
 }
 
 void GameMode::OnModelKey(QivModelObject&, const std::string&) {}
-
-// ---- shots ----
-
-AttackRayResult GameMode::CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
-                                         int enemyHitBoxLayer) {
-    AttackRayResult result;
-    const Layers& layers = World::now->layers;
-    const Hit hit =
-        CastRay(vStart, vDir, fDist,
-                static_cast<LayerMask>(enemyHitBoxLayer) | layers.Mask({"WorldModel", "Explosion"}));
-    if (!hit) return result;
-    const SceneObject& object = hit.Object();
-    result.IsHit = true;
-    result.point = hit.point;
-    result.normal = hit.normal;
-    result.object = &hit.Object();
-    result.hitLayer = object.layer;
-    result.hitTag = object.tag;
-    if (object.layer != layers.Number("HitBox_BL") && object.layer != layers.Number("HitBox_GR"))
-        return result;
-    if (const auto box = object.Get<HitBox>()) {
-        result.hitCharIndex = static_cast<std::int16_t>(box->ParentCharacterIndex);
-        result.hitNodeType = box->type;
-        result.Relative = box->RelativeRagdoll;
-    }
-    return result;
-}
-
-namespace {
-
-// What a bullet or a blade leaves on a wall; the first row is for all that has no tag of its own.
-struct Surface {
-    const char* tag;
-    eEventName impact, mark;  // of three marks the first
-    const char *bullet, *knife;
-};
-constexpr Surface kSurfaces[] = {
-    {"Metal", eEventName::MetalImpact, eEventName::BulletMark1, "sound_impact_bullet_metal_a",
-     "sound_knife_metal_01"},
-    {"Wood", eEventName::WoodImpact, eEventName::WoodMark1, "sound_impact_bullet_wood_a",
-     "sound_knife_wood_01"},
-    {"Stone", eEventName::ConcreteImpact, eEventName::BulletMark1, "sound_impact_bullet_stone_a",
-     "sound_knife_sand_01"},
-};
-
-const Surface& SurfaceOf(const std::string& tag) {
-    for (const Surface& surface : kSurfaces)
-        if (tag == surface.tag) return surface;
-    return kSurfaces[0];
-}
-
-bool IsWall(const AttackRayResult& ray) {
-    return ray.IsHit && ray.hitLayer == World::now->layers.Number("WorldModel");
-}
-
-}  // namespace
-
-void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
-    if (!IsWall(ray)) return;
-    const glm::quat rotation = AroundAxis(ray.normal, angle) * Looking(ray.normal);
-    Define::EffectManager().Spawn(eEventName::MeleeMark1, ray.point + ray.normal * 0.01f, rotation, 8,
-                                  glm::vec3(3));
-    Define::SoundMgr().PlaySound(SurfaceOf(ray.hitTag).knife, ray.point);
-}
-
-AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
-                                   const glm::vec3& vDir, int enemyHitBoxLayer, bool /*isMyShoot*/) {
-    const AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
-    if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
-        thing->GetHit(weaponInfo, vDir);
-    if (!IsWall(ray)) return ray;
-    constexpr float kSeconds = 3;
-    const Surface& surface = SurfaceOf(ray.hitTag);
-    auto& effects = Define::EffectManager();
-    effects.Spawn(surface.impact, ray.point, Looking(ray.normal), kSeconds);
-    const auto mark = static_cast<eEventName>(static_cast<int>(surface.mark) + Random::Now().Whole(0, 3));
-    effects.Spawn(mark, ray.point + ray.normal * 0.01f, FromTo({0, 1, 0}, ray.normal), kSeconds,
-                  glm::vec3(Random::Now().Real(2.5f, 2.8f)));
-    Define::SoundMgr().PlaySound(surface.bullet, ray.point);
-    return ray;
-}
-
-void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& vStart,
-                               const glm::vec3& vDir, int enemyHitBoxLayer, int /*comboCount*/) {
-    const bool isBig = attackType == 2;
-    const float range = (isBig ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
-    const float angle = (isBig ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
-    LeaveKnifeMark(CheckAttackRay(vStart, vDir, range, enemyHitBoxLayer), angle);
-}

@@ -40,6 +40,10 @@ void DMGameMode::UpdateUserRank() {
     std::ranges::sort(_UserRank, &SortUserScore);
 }
 
+void DMGameMode::ObserveAfterDeath(const Player& killer) {
+    if (!killer || !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
+}
+
 // ---- heads only ----
 
 void HeadShotTDGameMode::AddGamePlayerComponent(SceneObject& object) {

@@ -7,6 +7,7 @@ class TMGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
+    void ObserveAfterDeath(const Player&) override { ObserveNextPlayer(); }
 };
 
 // Everybody for himself, whatever team the server puts him in.
@@ -17,6 +18,7 @@ public:
     bool IsSameTeam(const Game3rdPlayer& a, const Game3rdPlayer& b) const override;
     bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const override;
     void UpdateUserRank() override;
+    void ObserveAfterDeath(const Player& killer) override;
     void SendRadioMessage(int, int) override {}  // there is nobody to talk to
     bool HasTeams() const override { return false; }
 
@@ -50,6 +52,7 @@ public:
     void OnRecevieSetRoundEnd() override;
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
+    void ObserveAfterDeath(const Player&) override { ObserveNextPlayer(); }
     void ExitWorld() override;
 
 private:

@@ -212,7 +212,7 @@ void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm
     Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, pos, dir);
 }
 void GamePlayer::OnCommandOn_Suicide() {
-    if (!_bDead) Game_Interwork::update_SUICIDE();
+    if (!_bDead) Mode().SendSuicide();
 }
 
 int GamePlayer::GetEnemyHitBoxLayer() const {

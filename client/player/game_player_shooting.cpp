@@ -182,7 +182,8 @@ bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
     return Milliseconds() >= m_dwPreheated;
 }
 
-// Whether enough time has passed for weapons that fire on while the key is held.
+// Weapons that fire on while the key is held shoot from here after their first shot. Answers whether enough
+// time has passed since the last one.
 bool GamePlayer::RepeatGate(const WEAPONINFO& weapon, bool first) {
     float interval = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent);
     const bool zoomed = FiresOnZoomed(weapon);

@@ -61,7 +61,9 @@ public:
     void GiveUp();                            // for good: from now on he watches the others
     std::vector<Player> GetUserRank() const;  // the best first
     bool SendGetGameConsumable(int uid);      // false while another one is being taken
-    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos);
+    bool HasMonsters() const override { return true; }
+    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
+                                          const glm::vec3& Expos) override;
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
 

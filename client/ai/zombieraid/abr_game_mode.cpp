@@ -244,11 +244,12 @@ void ABRGameMode::SendKnifeAttack(Game3rdPlayer& sender, int, int weaponIndex, i
     Game_Interwork::update_UPDATE_RAID_FIRE(mine->GetPlayerIndex(), weaponIndex, {hit.hitCharIndex}, {blow});
 }
 
-void ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos) {
+std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi,
+                                                   const glm::vec3& Expos) {
     constexpr glm::vec3 kChest{0, 2.5f, 0};
     const auto manager = AIManager::Instance();
-    if (!IsLocal(attacker) || !manager) return;
     std::vector<std::int16_t> hurt;
+    if (!IsLocal(attacker) || !manager) return hurt;
     for (const auto& [uid, zombie] : manager->GetZombieDict()) {
         if (!zombie || zombie->IsDead()) continue;
         const glm::vec3 way = zombie->Owner().Global().position + kChest - Expos;
@@ -263,4 +264,5 @@ void ABRGameMode::CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec
         zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, 0, -1);
     }
     if (!hurt.empty()) Game_Interwork::update_UPDATE_RAID_FIRE(attacker, wi.weaponItemID, hurt, {});
+    return hurt;
 }

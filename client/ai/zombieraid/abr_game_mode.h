@@ -37,7 +37,9 @@ public:
     void SendSupply(int playerIndex, int supplyType, int supplyValue, int supplyIndex);
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
-    void CheckAIBomb(int attacker, const WEAPONINFO& wi, const glm::vec3& Expos);
+    bool HasMonsters() const override { return true; }
+    std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
+                                          const glm::vec3& Expos) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetDieDropItem(const DropItem&) override {}  // he has nothing that others could use
 

@@ -1,7 +1,5 @@
 #include "client/player/weapons/grenade.h"
 
-#include "client/ai/raid/pve_mode.h"
-#include "client/ai/zombieraid/abr_game_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -110,11 +108,10 @@ Routine Grenade::Boom(float fuse) {
 }
 
 void Grenade::CheckBoom(const glm::vec3& place) {
-    if (auto* const raid = PVE::PVEMode::Now()) {
-        raid->CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
+    if (Mode().HasMonsters()) {
+        Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
         return;
     }
-    if (auto* const raid = ABRGameMode::Now()) return raid->CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
         if (!player) continue;

@@ -1,10 +1,8 @@
 #include "client/world/map/rocket.h"
 
-#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
 #include "client/player/game_player.h"
@@ -114,11 +112,12 @@ void QivRoketObject::DoExplosion() {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (std::exchange(_doExplosion, false) && weapon) {
         Explosion(place);
-        auto* const raid = PVE::PVEMode::Now();
-        const auto hurt = raid ? raid->CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
-                               : CheckBoom(*weapon, place);
+        GameMode& mode = *Define::QivClient()->GetGameMode();
+        const auto hurt = mode.HasMonsters()
+                              ? mode.CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
+                              : CheckBoom(*weapon, place);
         if (!hurt.empty()) MatchView::Now().hits(false);
-        Game_Interwork::update_EXPLOSION_LAUNCHER(weaponItemID, place, {hurt.begin(), hurt.end()});
+        mode.SendExplosion(weaponItemID, place, {hurt.begin(), hurt.end()});
     }
     std::exchange(_destroyThis, {})(*this);
 }

@@ -5,9 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
-#include "client/match/game_interwork.h"
 #include "client/player/game_player.h"
-#include "client/player/game_player_object.h"
 #include "engine/core/maths.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -86,8 +84,7 @@ void DeadZone::OnSwitchedOn() {
 
 void DeadZone::OnTriggerEnter(Collider& other) {
     const auto player = LocalPlayer();
-    if (other.Owner().layer == World::now->layers.Number("PV") && player && !player->GetDeadState())
-        Game_Interwork::update_SUICIDE();
+    if (player && other.Owner().layer == World::now->layers.Number("PV")) player->OnCommandOn_Suicide();
 }
 
 // ---- ladders ----

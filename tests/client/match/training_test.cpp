@@ -101,7 +101,7 @@ TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
 
 TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
     mode->AddGamePlayerComponent(*Create("me"));  // is Ann
-    Game_Interwork::update_SUICIDE();
+    mode->SendSuicide();
     EXPECT_TRUE(Who(Ann).IsDead);
     EXPECT_EQ(Who(Ann).replicationData._kill, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
