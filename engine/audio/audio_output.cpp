@@ -146,7 +146,7 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
         inside_ = nullptr;
         return;
     }
-    constexpr float kRoom = 0.8f;  // for several loud sounds at once
+    constexpr float kRoom = 0.7f;  // for several loud sounds at once
     alListenerf(AL_GAIN, kRoom);
     inside_->MakeFilter();
 }

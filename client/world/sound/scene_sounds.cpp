@@ -7,14 +7,17 @@
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
 FIELDS(BGMPlayer, void, bgmSource)
+FIELDS(StayingSound, void)
 FIELDS(SoundRandomPlayer, void, RandomAudios, MySource, RandomStartTime, RandomEndTime)
 FIELDS(QivLoopSound, void, loopTime, audioList)
 FIELDS(ButtonSound, void, sound)
 REGISTER_COMPONENT(BGMPlayer)
+REGISTER_COMPONENT(StayingSound)
 REGISTER_COMPONENT(SoundRandomPlayer)
 REGISTER_COMPONENT(QivLoopSound)
 REGISTER_COMPONENT(ButtonSound)
@@ -28,6 +31,7 @@ struct Music : Object {
 }  // namespace
 
 void BGMPlayer::OnCreated() {
+    if (const auto before = World::now->Find<StayingSound>()) Destroy(&before->Owner());
     SetFade(1);
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
@@ -51,14 +55,19 @@ void BGMPlayer::SetFade(float part) {
     AudioChannel::Of(kChannel).volume = part * GameOption::Now().BgmSound;
 }
 
+void StayingSound::OnStart() {
+    if (World::now->Kept().Child(Owner().name))
+        Destroy(&Owner());
+    else
+        Keep(&Owner());
+}
+
 // ---- sounds of a map ----
 
 namespace {
 
-std::shared_ptr<Sound> AnyOf(const std::vector<Ref<AudioSource>>& sources) {
-    if (sources.empty()) return nullptr;
-    const auto& source = sources[Random::Now().Whole(0, static_cast<int>(sources.size()))];
-    return source ? source->clip : nullptr;
+Ref<AudioSource> AnyOf(const std::vector<Ref<AudioSource>>& sources) {
+    return sources.empty() ? nullptr : sources[Random::Now().Whole(0, static_cast<int>(sources.size()))];
 }
 
 }  // namespace
@@ -70,10 +79,10 @@ void SoundRandomPlayer::OnStart() {
 Routine SoundRandomPlayer::PlayOn() {
     co_await Seconds(Random::Now().Real(0, RandomEndTime));  // not all at once when a match begins
     for (;;) {
-        if (const auto clip = AnyOf(RandomAudios)) {
-            MySource->clip = clip;
+        if (const auto one = AnyOf(RandomAudios); one && one->clip) {
+            MySource->clip = one->clip;
             MySource->Play();
-            co_await Seconds(clip->Seconds());
+            co_await Seconds(MySource->clip->Seconds());
         }
         co_await Seconds(Random::Now().Real(RandomStartTime, RandomEndTime));
     }
@@ -84,7 +93,7 @@ void QivLoopSound::OnStart() { StartRoutine(PlayOn()); }
 Routine QivLoopSound::PlayOn() {
     for (;;) {
         co_await Seconds(loopTime);
-        if (const auto source = Owner().Get<AudioSource>()) source->PlayOnce(AnyOf(audioList));
+        if (const auto one = AnyOf(audioList)) one->PlayOnce(one->clip);
     }
 }
 

@@ -26,6 +26,13 @@ private:
     static constexpr int kChannel = 100;  // has the music to itself
 };
 
+// Goes on from one scene to the next, until there is music.
+class StayingSound : public engine::Component {
+public:
+    void OnStart() override;
+    HAS_FIELDS(StayingSound)
+};
+
 // One of its sounds, a pause, the next one: birds, thunder, a far train.
 class SoundRandomPlayer : public engine::Component {
 public:
