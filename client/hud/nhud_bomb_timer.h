@@ -19,7 +19,7 @@ public:
 private:
     void OnFrame() override;
 
-    double end_ = 0;
-    int beeped_ = 0;
-    engine::Handler<> done_;
+    double _end = 0;
+    int _beeped = 0;
+    engine::Handler<> _done;
 };

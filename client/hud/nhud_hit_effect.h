@@ -34,6 +34,6 @@ private:
     static bool Aim(const Arrow& arrow);
     engine::Routine FadeOut();
 
-    std::vector<Arrow> arrows_;
+    std::vector<Arrow> _arrows;
     engine::RoutineHandle EffectCoroutine;
 };

@@ -55,7 +55,7 @@ constexpr std::array<MarkLook, 10> kMarks{{{"", ""},
 
 void NHUDKillMarkShower::OnInit() {
     Switch(KillMarkWidget, false);
-    marks_.clear();
+    _marks.clear();
     _hadFirstKill = false;
 }
 
@@ -90,8 +90,8 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
 
 // The newest shows first, but none cuts off the one on the screen.
 void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
-    const bool isOneShown = _showMarker.Running() && !marks_.empty();
-    marks_.insert(marks_.begin() + (isOneShown ? 1 : 0),
+    const bool isOneShown = _showMarker.Running() && !_marks.empty();
+    _marks.insert(_marks.begin() + (isOneShown ? 1 : 0),
                   Mark{type, wait, std::move(text), kMarks[static_cast<std::size_t>(type)].voice});
 }
 
@@ -106,10 +106,10 @@ void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::str
 // Those of the kills before; the first kill's is shown to its end.
 void NHUDKillMarkShower::DropOwnMarks() {
     if (!_showMarker.Running()) return;
-    if (voice_ && voice_->_audioSource) voice_->_audioSource->Stop();
-    voice_ = nullptr;
-    std::erase_if(marks_, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
-    if (!marks_.empty()) return;
+    if (_voice && _voice->_audioSource) _voice->_audioSource->Stop();
+    _voice = nullptr;
+    std::erase_if(_marks, [](const Mark& mark) { return mark.type != KillMark_FirstKill; });
+    if (!_marks.empty()) return;
     _showMarker.Stop();
     Switch(KillMarkWidget, false);
 }
@@ -117,14 +117,14 @@ void NHUDKillMarkShower::DropOwnMarks() {
 Routine NHUDKillMarkShower::ShowKillMark() {
     const auto size = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fade = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
-    while (!marks_.empty()) {
-        const Mark mark = marks_.front();
+    while (!_marks.empty()) {
+        const Mark mark = _marks.front();
         Switch(KillMarkText, false);
         if (KillMarkWidget) KillMarkWidget->alpha = 1;
         if (KillMarkImage) KillMarkImage->name = kMarks[static_cast<std::size_t>(mark.type)].sprite;
         Switch(KillMarkWidget, true);
         if (size) size->Restart();
-        if (!mark.sound.empty()) voice_ = Define::SoundMgr().PlaySound(mark.sound, Ref<SceneObject>(), false);
+        if (!mark.sound.empty()) _voice = Define::SoundMgr().PlaySound(mark.sound, Ref<SceneObject>(), false);
         co_await Seconds(size ? size->duration : 0);
         Write(KillMarkText, mark.text);
         Switch(KillMarkText, true);
@@ -132,7 +132,7 @@ Routine NHUDKillMarkShower::ShowKillMark() {
         if (fade) fade->Restart();
         co_await Seconds(fade ? fade->duration : 0);
         Switch(KillMarkWidget, false);
-        if (!marks_.empty()) marks_.pop_front();
+        if (!_marks.empty()) _marks.pop_front();
     }
 }
 

@@ -44,9 +44,9 @@ private:
     void DropOwnMarks();
     void Add(int type, float wait = 0, std::string text = "");
 
-    std::deque<Mark> marks_;  // the one on the screen is the first
+    std::deque<Mark> _marks;  // the one on the screen is the first
     engine::RoutineHandle _showMarker;
-    engine::Ref<SoundObject> voice_;
+    engine::Ref<SoundObject> _voice;
     bool _hadFirstKill = false;  // one is told a match
 };
 

@@ -23,13 +23,11 @@
 #include "client/items/events/notification_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/match_view.h"
-#include "client/net/manager.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/panel.h"
 
 using namespace engine;
 
-FIELDS(NHUDBase, void, useUpdate, UpdateTime, isHideOnStart, UiRoot)
 FIELDS(NHUDManager, void, notificationManager)
 REGISTER_COMPONENT(NHUDManager)
 
@@ -115,41 +113,4 @@ void NHUDManager::Hide() {
 
 void NHUDManager::LoadEndGameScene() {
     Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::endgamescene_new);
-}
-
-// ---- one element ----
-
-void NHUDBase::Show() {
-    if (UiRoot) UiRoot->SetActive(true);
-}
-void NHUDBase::Hide() {
-    if (UiRoot) UiRoot->SetActive(false);
-}
-
-void NHUDBase::OnSwitchedOn() {
-    if (useUpdate) _coUpdaterCoroutine = StartRoutine(Updator());
-    OnEnabled();
-}
-
-void NHUDBase::OnSwitchedOff() {
-    _coUpdaterCoroutine.Stop();
-    OnDisabled();
-}
-
-Routine NHUDBase::Updator() {
-    for (;;) {
-        co_await Seconds(UpdateTime);
-        if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();  // an error ends this update only
-    }
-}
-
-void NHUDBase::Init() {
-    if (isInitDone) return;
-    AddPacketListner();
-    OnInit();
-    isInitDone = true;
-}
-
-void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {
-    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, std::move(_callback));
 }

@@ -71,13 +71,13 @@ void NHUDMap::OnInit() {
         return;
     MapTexture->texture = plane->texture;
     MapTexture->size = glm::vec2(plane->texture->Size());
-    perUnit_ = MapTexture->size / plane->size;
+    _perUnit = MapTexture->size / plane->size;
     _miniMapScale = RotationObject->Local().scale.x;
     _isActive = true;
 }
 
 glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
-    return glm::vec2(place.x, place.z) * perUnit_;
+    return glm::vec2(place.x, place.z) * _perUnit;
 }
 
 NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
@@ -106,7 +106,7 @@ void NHUDMap::OnUpdate() {
     }
     PutBomb(next);
     PutRaid(next);
-    for (; next < marks_.size(); ++next) Switch(marks_[next], false);
+    for (; next < _marks.size(); ++next) Switch(_marks[next], false);
 }
 
 // The sites, while they matter to him, and the bomb where it lies.
@@ -137,11 +137,11 @@ void NHUDMap::PutRaid(std::size_t& next) {
 
 // Whatever is too far away stays at the rim.
 void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place, float turn) {
-    while (marks_.size() <= mark) {
+    while (_marks.size() <= mark) {
         const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
-        marks_.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
+        _marks.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
     }
-    const auto& prop = marks_[mark];
+    const auto& prop = _marks[mark];
     if (!prop || !prop->Icon) return;
     const PropInfomation& look = kProps[static_cast<std::size_t>(type)];
     if (std::exchange(prop->IconType, type) != type) {
@@ -165,7 +165,7 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
     UpdateMinimapScale(0.4f);
-    LeaveArea(area_);
+    LeaveArea(_area);
 }
 
 float NHUDMinimap::Turned() const {
@@ -196,12 +196,12 @@ void NHUDMinimap::UpdateMinimapScale(float value) {
 
 void NHUDMinimap::EnterArea(int nameID) {
     if (GameCameraManager::isObserverTeam()) return;  // he sees other places than the one he stands in
-    area_ = nameID;
+    _area = nameID;
     hud::Write(AreaNameLabel, UILabelEx::GetString(nameID));
 }
 
 void NHUDMinimap::LeaveArea(int nameID) {
-    if (area_ != nameID) return;  // he has entered the next one before he left this
-    area_ = 0;
+    if (_area != nameID) return;  // he has entered the next one before he left this
+    _area = 0;
     hud::Write(AreaNameLabel, "");
 }

@@ -73,8 +73,8 @@ private:
     void PutBomb(std::size_t& next);
     void PutRaid(std::size_t& next);
 
-    std::vector<engine::Ref<NHUDMinimapProps>> marks_;
-    glm::vec2 perUnit_{1, 1};  // pixels of the picture for a unit of the world
+    std::vector<engine::Ref<NHUDMinimapProps>> _marks;
+    glm::vec2 _perUnit{1, 1};  // pixels of the picture for a unit of the world
 };
 
 class NHUDMinimap : public NHUDMap {
@@ -97,7 +97,7 @@ private:
     float Turned() const override;
     void UpdateMinimapScale(float value);
 
-    int area_ = 0;  // where the player is; 0 has no name
+    int _area = 0;  // where the player is; 0 has no name
 };
 
 class NHUDWideMap : public NHUDMap {};

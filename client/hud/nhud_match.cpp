@@ -9,6 +9,7 @@
 #include "client/data/texture_manager.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/team_modes.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/sound/sound_mgr.h"
@@ -33,6 +34,8 @@ GamePlayer* Me() {
 }
 
 bool IsMe(int index) { return Me() && Me()->IsPlayer(index); }
+const DMGameMode* Deathmatch() { return dynamic_cast<const DMGameMode*>(Mode()); }
+bool IsWonBy(int team) { return team == MyTeam() || (team >= 0 && MyTeam() == Game3rdPlayer::OBSERVER_TEAM); }
 int MyTeam() { return Me() ? Me()->team : -1; }
 Ref<Game3rdPlayer> MyRecord() { return Me() ? Me()->GetMy3rdPlayer() : nullptr; }
 Ref<Game3rdPlayer> Player(int index) { return Mode() ? Mode()->Get3rdPlayer(index) : nullptr; }
@@ -46,6 +49,10 @@ glm::vec3 OnScreen(const glm::vec3& place) {
 }
 
 double Now() { return World::now->clock.real; }
+Wait RealTime(double when) {
+    return Until([when] { return Now() >= when; });
+}
+float FrameTime() { return static_cast<float>(World::now->clock.delta); }
 void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
 
 void ShowTime(const Ref<Label>& label, double seconds) {

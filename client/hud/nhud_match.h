@@ -5,9 +5,11 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/match/mode_index.h"
 #include "client/net/hub.h"
+#include "engine/core/routine.h"
 #include "engine/scene/scene_object.h"
 #include "engine/ui/picture.h"
 
+class DMGameMode;
 class Game3rdPlayer;
 class GameMode;
 class GamePlayer;
@@ -21,9 +23,11 @@ inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, 
 
 GameMode* Mode();  // none outside a match
 bool IsMode(eModeIndex mode);
-GamePlayer* Me();  // the local player
+const DMGameMode* Deathmatch();  // none in other modes
+GamePlayer* Me();                // the local player
 bool IsMe(int index);
-int MyTeam();  // -1 without him
+int MyTeam();            // -1 without him
+bool IsWonBy(int team);  // from where he stands: who watches has lost nothing
 Ref<Game3rdPlayer> MyRecord();
 Ref<Game3rdPlayer> Player(int index);
 Ref<Game3rdPlayer> Watched();  // whom the cameras follow
@@ -32,7 +36,10 @@ bool IsWatched(int index);
 // Where a place of the world is on the screen, in units; z is negative behind the camera.
 glm::vec3 OnScreen(const glm::vec3& place);
 
-double Now();                             // on the real-time clock, which runs on in a pause
+double Now();  // on the real-time clock, which runs on in a pause
+// The server doesn't wait for slow machines: what stands between rounds goes by the real time.
+engine::Wait RealTime(double when);
+float FrameTime();
 void PlaySound(const std::string& name);  // to the player, from nowhere
 void ShowTime(const Ref<engine::Label>& label,
               double seconds);  // "3 : 05"; the last minute is red and blinks

@@ -58,7 +58,7 @@ Ref<BombGamePlayer> BombPlayer() {
 
 class FireButtonHandler {  // it jumps to the finger and stays on its half of the screen
 public:
-    explicit FireButtonHandler(const Ref<TouchArea>& button) : button_(button) { Grow(button, false); }
+    explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) { Grow(button, false); }
     virtual ~FireButtonHandler() = default;
     virtual void OnClickEvent() { MoveTo(Finger()); }
     virtual void OnDragStartEvent() { MoveTo(Finger()); }
@@ -67,9 +67,9 @@ public:
 
 protected:
     void MoveTo(const glm::vec2& place) {
-        if (button_) button_->Owner().SetPosition({std::max(place.x, 0.0f), place.y, 0});
+        if (_button) _button->Owner().SetPosition({std::max(place.x, 0.0f), place.y, 0});
     }
-    Ref<TouchArea> button_;
+    Ref<TouchArea> _button;
 };
 
 namespace {
@@ -77,40 +77,40 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
 public:
     explicit FixedPositionHandler(const Ref<TouchArea>& button) : FireButtonHandler(button) {
-        if (button) home_ = button->Owner().Local().position;
+        if (button) _home = button->Owner().Local().position;
     }
     void OnClickEvent() override {
         if (glm::length(Way()) > kNear) return;
-        Grow(button_, true);
+        Grow(_button, true);
         MoveTo(Finger());
     }
     void OnDragStartEvent() override {
-        moves_ = glm::length(Way()) <= kNear;
-        if (moves_) MoveTo(Finger());
+        _moves = glm::length(Way()) <= kNear;
+        if (_moves) MoveTo(Finger());
     }
     void OnDragEvent() override {
-        if (!moves_) return;
+        if (!_moves) return;
         const glm::vec2 way = Way();
         const float length = glm::length(way);
         MoveTo(length < 110 ? Finger() : Home() + way / length * 90.0f);
     }
     void OnDragEndEvent() override {
-        moves_ = false;
-        if (button_) button_->Owner().SetLocalPosition(home_);
-        Grow(button_, false);
+        _moves = false;
+        if (_button) _button->Owner().SetLocalPosition(_home);
+        Grow(_button, false);
     }
 
 private:
     static constexpr float kNear = 140;
 
     glm::vec2 Home() const {
-        const auto parent = button_ ? button_->Owner().Parent() : nullptr;
-        return parent ? parent->Global().Outside(home_) : home_;
+        const auto parent = _button ? _button->Owner().Parent() : nullptr;
+        return parent ? parent->Global().Outside(_home) : _home;
     }
     glm::vec2 Way() const { return Finger() - Home(); }
 
-    glm::vec3 home_{0};
-    bool moves_ = false;
+    glm::vec3 _home{0};
+    bool _moves = false;
 };
 
 }  // namespace
@@ -380,17 +380,17 @@ void NHUDMobileInputUI::HideSetUpBombButton() { EnableSetUpBomb(false); }
 void DelayFire::OnPressFire() {
     const WEAPONINFO* weapon = MyWeapon();
     if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_SNIPER) return;
-    ending_.Stop();
+    _ending.Stop();
     isPress = true;
-    held_ = 0;
+    _held = 0;
 }
 
 void DelayFire::OnFrame() {
     constexpr float kLooks = 0.15f;  // seconds
     if (!isPress || !hud::Me() || hud::Me()->GetZoomStep() != 0) return;
-    held_ += static_cast<float>(World::now->clock.delta);
+    _held += static_cast<float>(World::now->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (held_ > kLooks && controls) controls->SetKeyCode('z');
+    if (_held > kLooks && controls) controls->SetKeyCode('z');
 }
 
 void DelayFire::OnReleaseFire() {
@@ -398,7 +398,7 @@ void DelayFire::OnReleaseFire() {
     if (!isPress || !controls) return;
     controls->SetFire(true);
     ClearButton();
-    ending_ = CallLater(0.1, {this, &DelayFire::EndShot});
+    _ending = CallLater(0.1, {this, &DelayFire::EndShot});
 }
 
 void DelayFire::EndShot() {
@@ -407,5 +407,5 @@ void DelayFire::EndShot() {
 
 void DelayFire::ClearButton() {
     isPress = false;
-    held_ = 0;
+    _held = 0;
 }

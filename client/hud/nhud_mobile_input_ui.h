@@ -108,7 +108,7 @@ private:
     void OnFrame() override;
     void EndShot();
 
-    float held_ = 0;
+    float _held = 0;
     bool isPress = false;
-    engine::RoutineHandle ending_;
+    engine::RoutineHandle _ending;
 };

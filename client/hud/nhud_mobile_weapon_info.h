@@ -28,7 +28,7 @@ public:
 private:
     void SetSelect(bool isSelected);
 
-    int shown_ = 0;  // the item
+    int _shown = 0;  // the item
 };
 
 class NHUDMobileWeaponInfo : public NHUDBase {

@@ -10,7 +10,6 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
-#include "client/hud/nhud_observ_info.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/match/game_mode.h"
@@ -36,11 +35,9 @@ FIELDS(NHUDObserveMenu, NHUDBase, _originRedProp, _originBlueProp, _redBtnRoot, 
        _changePVObserverBtn, _changeGVObserverBtn, _userLeftBtn, _userRightBtn, _pvObserverSelected,
        _gvObserverSelected, _userPropTweener, _openBtn, _closeBtn, _helpPopupCloseBtn, _helpPopup, _uiDrag,
        _showMenuTrigger, _showTabBoardTrigger)
-FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, LogoList)
 REGISTER_COMPONENT(ObserverUserProp)
 REGISTER_COMPONENT(ObserverUserInfo)
 REGISTER_COMPONENT(NHUDObserveMenu)
-REGISTER_COMPONENT(NHUDObservInfo)
 
 namespace {
 
@@ -61,7 +58,7 @@ void ObserverUserProp::UpdateUser(const Game3rdPlayer& player, bool isWatched) {
     hud::Paint(_userNameLabel, player.IsDead ? Colour{0.5f, 0.5f, 0.5f, 1} : hud::kWhite);
     Write(_userKDLabel, Format("{0}/{1}", counts._kill, counts._death));
     if (_userHpBar) _userHpBar->value = player.IsDead ? 0 : static_cast<float>(counts._hp) / 100;
-    ShowWeapon(_userWeapon, player, shown_);
+    ShowWeapon(_userWeapon, player, _shown);
     Switch(_selectedSprite, isWatched);
 }
 
@@ -70,17 +67,7 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
     Write(_userHpLabel, std::to_string(std::max(player.replicationData._hp, 0)));
     Write(_userApLabel, std::to_string(std::max(player.replicationData._ap, 0)));
     Write(_weaponName, hud::ItemName(player.curWeaponItemID));
-    ShowWeapon(_userWeaponTexture, player, shown_);
-}
-
-void NHUDObservInfo::OnUpdate() {
-    const auto watched = UiRoot && UiRoot->SwitchedOn() ? hud::Watched() : nullptr;
-    if (!watched) return;
-    Write(WeaponLable, hud::ItemName(watched->curWeaponItemID));
-    Write(PlayerNameLable, watched->strUserName);
-    Write(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));
-    for (std::size_t team = 0; team < LogoList.size(); ++team)
-        Switch(LogoList[team], static_cast<int>(team) == watched->team);
+    ShowWeapon(_userWeaponTexture, player, _shown);
 }
 
 // ---- the menu ----

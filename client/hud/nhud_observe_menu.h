@@ -33,7 +33,7 @@ public:
     void UpdateUser(const Game3rdPlayer& player, bool isWatched);
 
 private:
-    int shown_ = 0;  // the weapon
+    int _shown = 0;  // the weapon
 };
 
 class ObserverUserInfo : public engine::Component {  // the watched player
@@ -45,7 +45,7 @@ public:
     void UpdateUser(const Game3rdPlayer& player);
 
 private:
-    int shown_ = 0;
+    int _shown = 0;
 };
 
 class NHUDObserveMenu : public NHUDBase {

@@ -20,5 +20,5 @@ private:
     void OnFrame() override;
     void RespawnComplete();
 
-    double diedAt_ = 0;
+    double _diedAt = 0;
 };

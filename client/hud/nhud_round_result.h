@@ -21,5 +21,5 @@ private:
     void OnTweenFinished();
     engine::Routine _waitForChangeScene();
 
-    engine::RoutineHandle leaving_;
+    engine::RoutineHandle _leaving;
 };

@@ -54,17 +54,17 @@ double Length(const Ref<QivPVModelObject>& model) {
 
 }  // namespace
 
-PvPlayerViewer::PvPlayerViewer() : parts_(std::make_unique<Parts>()) {}
+PvPlayerViewer::PvPlayerViewer() : _parts(std::make_unique<Parts>()) {}
 PvPlayerViewer::~PvPlayerViewer() = default;
 
 void PvPlayerViewer::Initialize() { cameraPos = Cameras::PV_STAND_POSITION; }
 
 void PvPlayerViewer::OnExitWorld() {
-    for (RoutineHandle* running : {&parts_->sitDown, &parts_->modelMove, &parts_->pvFov, &parts_->gameFov})
+    for (RoutineHandle* running : {&_parts->sitDown, &_parts->modelMove, &_parts->pvFov, &_parts->gameFov})
         running->Stop();
-    parts_->onKey = {};
-    parts_->arms = {};
-    if (const auto model = std::exchange(parts_->model, nullptr)) {
+    _parts->onKey = {};
+    _parts->arms = {};
+    if (const auto model = std::exchange(_parts->model, nullptr)) {
         Define::QivPVModelFactory().RemoveWeapon(model);
         Define::QivPVModelFactory().RemovePvModel(model);
     }
@@ -76,7 +76,7 @@ void PvPlayerViewer::OnExitWorld() {
 void PvPlayerViewer::ChangePVModel(int _characterID) {
     if (_characterID == currentCharacterID) return;
     currentCharacterID = _characterID;
-    if (const auto model = std::exchange(parts_->model, nullptr)) {
+    if (const auto model = std::exchange(_parts->model, nullptr)) {
         Define::QivPVModelFactory().RemoveWeapon(model);
         Define::QivPVModelFactory().RemovePvModel(model);
     }
@@ -91,11 +91,11 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!arms) return;
     arms->SetActive(true);
-    const auto model = parts_->model = arms->Get<QivPVModelObject>();
+    const auto model = _parts->model = arms->Get<QivPVModelObject>();
     if (!model)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
     model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
-                                  if (parts_->onKey) parts_->onKey(of, key);
+                                  if (_parts->onKey) _parts->onKey(of, key);
                               }};
     model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
@@ -107,7 +107,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return;
     currentWeapon = itemID;
-    const auto& model = parts_->model;
+    const auto& model = _parts->model;
     if (!model) return;
     if (const auto& old = model->_WeaponObj; old && old->GetAnimator())
         old->RebindAnimator();  // at rest in its pool
@@ -115,13 +115,13 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
     model->Owner().SetLocal({weapon->vModelPos, weapon->qModelRot, weapon->vModelScale});
-    parts_->arms.SetModelObj(model);
-    parts_->modelMove.Stop();
+    _parts->arms.SetModelObj(model);
+    _parts->modelMove.Stop();
     ResetCameraFov(*weapon);
 }
 
 void PvPlayerViewer::ShowModel(bool shown) {
-    const auto& model = parts_->model;
+    const auto& model = _parts->model;
     if (!model) return;
     for (const Ref<QivModelObject>& part :
          {Ref<QivModelObject>(model), model->_WeaponObj, model->_DualWeaponObj})
@@ -129,13 +129,13 @@ void PvPlayerViewer::ShowModel(bool shown) {
 }
 
 void PvPlayerViewer::SetSuperMode(float seconds) {
-    if (parts_->model) parts_->model->SetSuperMode(seconds);
+    if (_parts->model) _parts->model->SetSuperMode(seconds);
 }
 
 // ---- what the arms do ----
 
-AK47Controller& PvPlayerViewer::getAnimStateController() const { return parts_->arms; }
-void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { parts_->onKey = std::move(callBack); }
+AK47Controller& PvPlayerViewer::getAnimStateController() const { return _parts->arms; }
+void PvPlayerViewer::SetOnAnimationKeyEvent(OnKey callBack) { _parts->onKey = std::move(callBack); }
 
 float PvPlayerViewer::ReloadSpeed() const {
     const auto* mode = Define::QivClient()->GetGameMode();
@@ -175,34 +175,34 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         {PV_ANIM_IDX_CUSTOM_A, PV_ANIM_STATE::Custom_A},
     };
     SetAnimatorSpeed(animationSpeed);
-    if (animationIndex == PV_ANIM_IDX_PREFIRE) return parts_->arms.PlayAnimState("PreFire");
+    if (animationIndex == PV_ANIM_IDX_PREFIRE) return _parts->arms.PlayAnimState("PreFire");
     if (animationIndex == PV_ANIM_IDX_SELECT || animationIndex == PV_ANIM_IDX_RELOAD) ShowBullet(true);
     for (const auto& row : kStates) {
         if (row.index != animationIndex) continue;
         float speed = row.state == PV_ANIM_STATE::Reload ? animationSpeed : 1;
         if (row.state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
-        if (speed > 0) parts_->arms.SetPVAnimState(row.state, speed);
+        if (speed > 0) _parts->arms.SetPVAnimState(row.state, speed);
     }
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {
-    if (!parts_->model)
+    if (!_parts->model)
         return QivLog::LogError(" *** [PvPlayerViewer.SetAnimatorSpeed] PvModelObject is null");
-    if (const auto& animator = parts_->model->GetAnimator()) animator->speed = speed;
+    if (const auto& animator = _parts->model->GetAnimator()) animator->speed = speed;
 }
 
 bool PvPlayerViewer::IsAnimationBlending() const {
-    const auto animator = parts_->model ? parts_->model->GetAnimator() : nullptr;
+    const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
     return animator && animator->Transition() > 0 && animator->Now().time < 0.7;
 }
 
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
-    const auto weapon = parts_->model ? parts_->model->_WeaponObj : nullptr;
+    const auto weapon = _parts->model ? _parts->model->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
     const bool isReload = animName == "W_Reload";
     const float speed = isReload ? ReloadSpeed() : 1;
     if (speed <= 0) return;
-    for (const auto& each : {weapon, parts_->model->_DualWeaponObj}) {
+    for (const auto& each : {weapon, _parts->model->_DualWeaponObj}) {
         if (!each || !each->GetAnimator() || (each != weapon && !isReload)) continue;
         each->GetAnimator()->speed = speed;
         each->GetAnimator()->Play(animName, 0);
@@ -236,7 +236,7 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
 
 Ref<SceneObject> PvPlayerViewer::GetWeaponSocket(const WEAPONINFO& weapon, const std::string& socketName,
                                                  bool isDualWeaponSocket) const {
-    const auto& model = parts_->model;
+    const auto& model = _parts->model;
     if (!model) return nullptr;
     const auto& held = weapon.bPairWeapon && isDualWeaponSocket ? model->_DualWeaponObj : model->_WeaponObj;
     return held ? held->GetSocket(socketName) : nullptr;
@@ -253,7 +253,7 @@ glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLef
 
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
     auto& effects = Define::EffectManager();
-    const auto& model = parts_->model;
+    const auto& model = _parts->model;
     const auto fired = !weaponInfo.bPairWeapon || !model ? nullptr
                        : isDualLeft                      ? model->_DualWeaponObj
                                                          : model->_WeaponObj;
@@ -296,7 +296,7 @@ void PvPlayerViewer::ShowBullet(bool shown) {  // the one that sticks out of a l
 }
 
 void PvPlayerViewer::PlayHealEffect() {
-    if (parts_->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &parts_->model->Owner(), 3);
+    if (_parts->model) Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_parts->model->Owner(), 3);
 }
 
 // ---- zoom ----
@@ -326,8 +326,8 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
 }
 
 void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
-    parts_->gameFov.Stop();
-    parts_->pvFov.Stop();
+    _parts->gameFov.Stop();
+    _parts->pvFov.Stop();
     auto& cameras = Cameras::Instance();
     cameras.SetCameraFov(CameraType::GameCamera, GetScreenRatioFov(Define::_DEFAULT_FOV));
     cameras.SetCameraFov(CameraType::PvCamera,
@@ -339,11 +339,11 @@ void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, 
     const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && factor > 0;
     const float target = GetScreenRatioFov(zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV);
     const float speed = toZoomStep != 0 ? weapon.fZoomInSpeedFOV : weapon.fZoomOutSpeedFOV;
-    parts_->gameFov.Stop();
+    _parts->gameFov.Stop();
     if (isImmediate || speed <= 0)
         Cameras::Instance().SetCameraFov(CameraType::GameCamera, target);
     else
-        Restart(parts_->gameFov, ZoomGameCamera(target, GetScreenRatioFov(speed)));
+        Restart(_parts->gameFov, ZoomGameCamera(target, GetScreenRatioFov(speed)));
 }
 
 Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
@@ -359,18 +359,18 @@ Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
 void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate,
                                          bool isZoomIn) {
     const auto& fov = weapon._pvModelFov;
-    parts_->pvFov.Stop();
+    _parts->pvFov.Stop();
     if (isImmediate)
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, fov.at(static_cast<std::size_t>(toZoomStep)));
     else
-        Restart(parts_->pvFov, ZoomPVCamera(fov[isZoomIn ? 0 : 1], fov[isZoomIn ? 1 : 0], isZoomIn));
+        Restart(_parts->pvFov, ZoomPVCamera(fov[isZoomIn ? 0 : 1], fov[isZoomIn ? 1 : 0], isZoomIn));
 }
 
 // As long as the arms take to raise the weapon.
 Routine PvPlayerViewer::ZoomPVCamera(float from, float to, bool isZoomIn) {
     const PV_ANIM_STATE state = isZoomIn ? PV_ANIM_STATE::IdleToZoom : PV_ANIM_STATE::ZoomToIdle;
-    while (parts_->arms.GetCurAnimState() != state) co_await NextFrame();
-    const double start = World::now->clock.real, length = Length(parts_->model);
+    while (_parts->arms.GetCurAnimState() != state) co_await NextFrame();
+    const double start = World::now->clock.real, length = Length(_parts->model);
     for (float part = 0; part < 1;) {
         part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(from, to, part));
@@ -379,17 +379,17 @@ Routine PvPlayerViewer::ZoomPVCamera(float from, float to, bool isZoomIn) {
 }
 
 void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
-    parts_->modelMove.Stop();
-    if (!parts_->model) return;
-    if (isSmoothMove) return Restart(parts_->modelMove, MoveModel(position, rotation));
-    SceneObject& model = parts_->model->Owner();
+    _parts->modelMove.Stop();
+    if (!_parts->model) return;
+    if (isSmoothMove) return Restart(_parts->modelMove, MoveModel(position, rotation));
+    SceneObject& model = _parts->model->Owner();
     model.SetLocalPosition(position);
     model.SetLocalRotation(rotation);
 }
 
 Routine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
-    const Ref<QivPVModelObject> model = parts_->model;
+    const Ref<QivPVModelObject> model = _parts->model;
     if (!model) co_return;
     const Pose from = model->Owner().Local();
     const double start = World::now->clock.real, length = Length(model);
@@ -404,11 +404,11 @@ Routine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
 // ---- crouching ----
 
 void PvPlayerViewer::SetSitDown(bool isSit, bool isImmediate) {
-    parts_->sitDown.Stop();
+    _parts->sitDown.Stop();
     if (isImmediate)
         cameraPos = isSit ? Cameras::PV_SIT_POSITION : Cameras::PV_STAND_POSITION;
     else
-        Restart(parts_->sitDown, MoveEyes(isSit));
+        Restart(_parts->sitDown, MoveEyes(isSit));
 }
 
 // At the same speed at any frame rate: 0.1 a frame at 60 frames a second.

@@ -79,6 +79,6 @@ private:
     engine::Routine MoveModel(glm::vec3 position, glm::quat rotation);
     engine::Routine MoveEyes(bool isSit);
 
-    std::unique_ptr<Parts> parts_;
+    std::unique_ptr<Parts> _parts;
     long _lastHit = 0;  // in which frame
 };

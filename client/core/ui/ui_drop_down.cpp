@@ -58,7 +58,7 @@ void UIDropDown::OnCreated() {
 
 // Who is led away from an open list finds it closed when he comes back.
 void UIDropDown::OnSwitchedOff() {
-    backKey_.Release();
+    _backKey.Release();
     if (Current() != this) return;
     Current() = nullptr;
     for (const auto& line : DropDowns)
@@ -67,7 +67,7 @@ void UIDropDown::OnSwitchedOff() {
 
 // A touch beside it closes it.
 void UIDropDown::OnFrame() {
-    if (backKey_.TakesBackKey()) return Toggle(false);
+    if (_backKey.TakesBackKey()) return Toggle(false);
     if (Current() != this || !Ui::now || Ui::now->Selected() == selectedBefore) return;
     const auto& selected = Ui::now->Selected();
     if (!selected || selected->GetAbove<UIDropDown>() != this) Toggle(false);
@@ -101,7 +101,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
 }
 
 void UIDropDown::Toggle(bool open) {
-    open ? backKey_.Take() : backKey_.Release();
+    open ? _backKey.Take() : _backKey.Release();
     Current() = open ? this : nullptr;
     selectedBefore = open && Ui::now ? Ui::now->Selected() : nullptr;
     for (const auto& line : DropDowns)

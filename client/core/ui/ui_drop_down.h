@@ -78,7 +78,7 @@ private:
     void onClickDorpDownElement(int idx);
     void Toggle(bool open);
 
-    PopupManager::Token backKey_;  // it closes an open list first
+    PopupManager::Token _backKey;  // it closes an open list first
     std::vector<engine::Ref<UIDropDownElement>> pool;
     bool isInited = false, knowsLines = false;
     engine::Ref<engine::SceneObject> selectedBefore;  // when it opened

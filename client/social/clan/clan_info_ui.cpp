@@ -52,7 +52,7 @@ std::string ClanMemeberSimpleElement::RankOf(int experience) {
 
 void ClanMemberListSimpleViewUI::Init() {
     _list._pageUiRoot->onPage = {this, &ClanMemberListSimpleViewUI::UpdatePageView};
-    askedAfter_ = kNever;
+    _askedAfter = kNever;
     UpdatePageView(0);
 }
 
@@ -63,7 +63,7 @@ void ClanMemberListSimpleViewUI::UpdatePageView(int page) {
     const auto known = store.sMemberData.size();
     const auto all = static_cast<std::size_t>(std::max(MyClanInfo::Instance().ClanMemberCount, 0));
     const auto needed = _list._grid->GetAllBelow<ClanMemeberSimpleElement>().size() * (page + 1);
-    if (known < std::min(all, needed) && std::exchange(askedAfter_, store.sLastIndex) != store.sLastIndex)
+    if (known < std::min(all, needed) && std::exchange(_askedAfter, store.sLastIndex) != store.sLastIndex)
         return Clan_Interwork::Now()._clanHub.req_memeber_list(
             store.sLastIndex, {this, &ClanMemberListSimpleViewUI::ReUpdatePage});
     _list.UpdatePageView<ClanMemeberSimpleElement>(page, store.sMemberData, all);

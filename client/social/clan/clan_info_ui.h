@@ -30,7 +30,7 @@ private:
 
     int _currnetPage = 0;
     static constexpr std::int64_t kNever = -2;
-    std::int64_t askedAfter_ = kNever;  // the last member when more were asked for
+    std::int64_t _askedAfter = kNever;  // the last member when more were asked for
 };
 
 class ClanInfoUI : public ClanUISubWindow {

@@ -28,14 +28,14 @@ void ClanWaitingPopup::UpdatePageView(int page) {
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
-    user_ = *info;
+    _user = *info;
     _rank->text = ClanMemeberSimpleElement::RankOf(info->P);
     _name->text = info->NN;
     _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
 }
 
 void ClanWaitingUserElement::Answer(bool isAllow) {
-    const auto answered = [this, isAllow, user = user_] {
+    const auto answered = [this, isAllow, user = _user] {
         auto& store = Clan_Interwork::Now();
         store.removeSingUser(user.UKey);
         if (isAllow) {
@@ -44,5 +44,5 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
         }
         Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
     };
-    Clan_Interwork::Now()._clanHub.req_allow_sign_user(user_.UKey, isAllow, {this, answered});
+    Clan_Interwork::Now()._clanHub.req_allow_sign_user(_user.UKey, isAllow, {this, answered});
 }

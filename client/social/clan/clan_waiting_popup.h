@@ -27,5 +27,5 @@ public:
 private:
     void Answer(bool isAllow);
 
-    ClanMember user_;
+    ClanMember _user;
 };

@@ -62,7 +62,7 @@ void MailBoxUiItem::Show(const MailBox& mail, const MailActions& actions) {
 // ---- rows ----
 
 void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
-    actions_ = std::move(actions);
+    _actions = std::move(actions);
     if (_enable) _enable->SetActive(mail != nullptr);
     if (_disable) _disable->SetActive(mail == nullptr);
     if (mail) Fill(*mail);
@@ -73,7 +73,7 @@ void MailBoxUIElement::Fill(const MailBox& mail) {
     ShowText(_title, mail.TT);
     ShowText(_msg, mail.DES);
     ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
-    if (_uiItem) _uiItem->Show(mail, actions_);
+    if (_uiItem) _uiItem->Show(mail, _actions);
 }
 
 void MailBoxUILetterElement::Fill(const MailBox& note) {
@@ -84,35 +84,35 @@ void MailBoxUILetterElement::Fill(const MailBox& note) {
     ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
 }
 
-void MailBoxUILetterElement::OnClickTrash() { Ask(100363, actions_.removeItem); }
+void MailBoxUILetterElement::OnClickTrash() { Ask(100363, _actions.removeItem); }
 
 // ---- an open mail ----
 
 void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
-    actions_ = std::move(actions);
-    taken_ = mail.IT == 1;
+    _actions = std::move(actions);
+    _taken = mail.IT == 1;
     _root->SetActive(true);
     ShowText(_title, mail.TT);
     ShowText(_sender, mail.SN);
     ShowText(_msg, mail.DES);
     ShowText(_recieveDay, ServiceManager::Instance().localizing.ShowDay(mail.RD));
-    _takeBtn->SetEnabled(!taken_);
+    _takeBtn->SetEnabled(!_taken);
     _uiItem->Show(mail,
                   {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}});
 }
 
 void MailBoxUIMailDetail::OnClickTake() {
     Hide();
-    actions_.getItem();
+    _actions.getItem();
 }
 
 void MailBoxUIMailDetail::OnClickRemove() {
-    Ask(taken_ ? 100827 : 100826, {this, &MailBoxUIMailDetail::Remove});
+    Ask(_taken ? 100827 : 100826, {this, &MailBoxUIMailDetail::Remove});
 }
 
 void MailBoxUIMailDetail::Remove() {
     Hide();
-    actions_.removeItem();
+    _actions.removeItem();
 }
 
 // ---- notes ----

@@ -36,12 +36,12 @@ public:
     HAS_FIELDS(MailBoxUIElement)
 
     void UpdateInfo(const MailBox* mail, MailActions actions);
-    void OnClick() { actions_.open(); }
+    void OnClick() { _actions.open(); }
 
 protected:
     virtual void Fill(const MailBox& mail);
 
-    MailActions actions_;
+    MailActions _actions;
 };
 
 class MailBoxUILetterElement : public MailBoxUIElement {
@@ -71,8 +71,8 @@ public:
 private:
     void Remove();
 
-    MailActions actions_;
-    bool taken_ = false;
+    MailActions _actions;
+    bool _taken = false;
 };
 
 // The notes, beside their list: one that is open, and the page for writing.

@@ -39,7 +39,7 @@ bool MailBoxUI::Show() {
 }
 
 void MailBoxUI::Exit() {
-    toTake_.clear();
+    _toTake.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
 }

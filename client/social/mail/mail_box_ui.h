@@ -82,7 +82,7 @@ private:
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;
-    std::vector<int> toTake_;
+    std::vector<int> _toTake;
     int currentReceiveItemCount = 0;
-    std::string lastItem_;
+    std::string _lastItem;
 };

@@ -72,31 +72,31 @@ void MailBoxUI::req_take_mailbox(int uid) {
 }
 
 void MailBoxUI::StartRecevieAll() {
-    toTake_.clear();
+    _toTake.clear();
     for (const MailBox& mail : sData)
-        if (mail.IT == 0) toTake_.push_back(mail.UID);
-    std::ranges::reverse(toTake_);
-    if (toTake_.empty()) return;
+        if (mail.IT == 0) _toTake.push_back(mail.UID);
+    std::ranges::reverse(_toTake);
+    if (_toTake.empty()) return;
     _waitForUiContentsShow = IgnoreUiEventManager::HoldFor("OnClick_RecevieAll");
     TakeNext();
 }
 
 void MailBoxUI::TakeNext() {
-    const int uid = toTake_.back();
-    toTake_.pop_back();
+    const int uid = _toTake.back();
+    _toTake.pop_back();
     req_take_mailbox(uid);
 }
 
 // One by one, or as part of all: the player hears once, at the end.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     if (answer.RS == 0) Receive(answer);
-    if (answer.RS == QivSignalR::kNoAnswer) toTake_.clear();  // the others wouldn't get one either
-    if (!toTake_.empty()) return TakeNext();
+    if (answer.RS == QivSignalR::kNoAnswer) _toTake.clear();  // the others wouldn't get one either
+    if (!_toTake.empty()) return TakeNext();
 
     _waitForUiContentsShow.Release();
     const int taken = std::exchange(currentReceiveItemCount, 0);
     EndWaiting(taken ? 0 : answer.RS);
-    if (taken) Tell(Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), lastItem_, taken - 1));
+    if (taken) Tell(Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), _lastItem, taken - 1));
     UpdateView();
 }
 
@@ -105,7 +105,7 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     if (mail == sData.end()) return;
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
-    lastItem_ = ItemManager::InWords(mail->ID, mail->C);
+    _lastItem = ItemManager::InWords(mail->ID, mail->C);
     ++currentReceiveItemCount;
 
     if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);

@@ -13,17 +13,17 @@ REGISTER_COMPONENT(AreaPosName)
 void AreaPosName::OnTriggerEnter(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
     if (areaName) MatchView::Now().areaEntered(areaName);
-    inside_ = &other;
+    _inside = &other;
     onEnter();
 }
 
 void AreaPosName::OnTriggerExit(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
     if (areaName) MatchView::Now().areaLeft(areaName);
-    inside_ = nullptr;
+    _inside = nullptr;
     onExit();
 }
 
 void AreaPosName::OnSwitchedOff() {
-    if (inside_) OnTriggerExit(*inside_);
+    if (_inside) OnTriggerExit(*_inside);
 }

@@ -17,5 +17,5 @@ public:
 private:
     void OnSwitchedOff() override;
 
-    engine::Ref<engine::Collider> inside_;  // the local player
+    engine::Ref<engine::Collider> _inside;  // the local player
 };

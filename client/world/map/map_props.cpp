@@ -35,8 +35,8 @@ REGISTER_COMPONENT(Script_ObjectRotate_001)
 void ServiceDoor::SetDoor(bool open) {
     if (open == doorStatus) return;
     SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
-    moving_.Stop();
-    moving_ = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, open ? doorOpenAngle : doorClosedAngle)));
+    _moving.Stop();
+    _moving = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, open ? doorOpenAngle : doorClosedAngle)));
 }
 
 Routine ServiceDoor::MoveDoor(glm::quat goal) {
@@ -60,7 +60,7 @@ void Gate::OnStart() {
 void Gate::OnTriggerEnter(Collider& other) {
     const bool isOwn =
         std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
-    if (!other.fixed && !isOwn && !std::exchange(isOpen_, true)) StartRoutine(Open());
+    if (!other.fixed && !isOwn && !std::exchange(_isOpen, true)) StartRoutine(Open());
 }
 
 Routine Gate::Open() {
@@ -75,7 +75,7 @@ Routine Gate::Open() {
     }
     co_await Seconds(3 - kTurn / kSpeed);
     SetBars(true);
-    isOpen_ = false;
+    _isOpen = false;
 }
 
 void Gate::SetBars(bool closed) {
@@ -113,10 +113,10 @@ void VendingMachine::OnStart() {
 void VendingMachine::Use() {
     if (!sodaPrefab || !vendingMachine) return;
     SoundMgr::PlayClip(vendingMachine, Owner().Global().position);
-    if (can_) Destroy(can_);  // somebody has taken it
-    can_ = Copy(sodaPrefab, &Owner());
-    can_->SetLocalPosition({0.2f, 0.55f, 0.3f});
-    can_->SetActive(true);
+    if (_can) Destroy(_can);  // somebody has taken it
+    _can = Copy(sodaPrefab, &Owner());
+    _can->SetLocalPosition({0.2f, 0.55f, 0.3f});
+    _can->SetActive(true);
 }
 
 // ---- trains ----
@@ -125,19 +125,19 @@ void Train_PA::OnTriggerEnter(Collider& other) {
     if (other.fixed) return;  // the ground stays where it is
     if (ambient) ambient->volume = 0.1f;
     SoundMgr::PlayClip(announcement, other.Owner().Global().position);
-    aboard_.push_back(&other.Owner());
+    _aboard.push_back(&other.Owner());
     other.Owner().SetParent(&Owner());
 }
 
 void Train_PA::OnTriggerExit(Collider& other) {
-    if (std::erase(aboard_, &other.Owner()) == 0) return;
+    if (std::erase(_aboard, &other.Owner()) == 0) return;
     if (ambient) ambient->volume = 1;
     other.Owner().SetParent({});
 }
 
 // Nobody ends with the train he sits in.
 void Train_PA::OnSwitchedOff() {
-    for (const auto& passenger : std::exchange(aboard_, {}))
+    for (const auto& passenger : std::exchange(_aboard, {}))
         if (passenger) passenger->SetParent({});
 }
 

@@ -31,7 +31,7 @@ public:
 private:
     engine::Routine MoveDoor(glm::quat goal);
 
-    engine::RoutineHandle moving_;
+    engine::RoutineHandle _moving;
 };
 
 // Bars that let somebody through for a moment.
@@ -48,7 +48,7 @@ private:
     void SetBars(bool closed);
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
-    bool isOpen_ = false;
+    bool _isOpen = false;
 };
 
 class LeftDoor : public engine::Component {
@@ -96,7 +96,7 @@ private:
     std::string Prompt() const override { return "Press E for a pop"; }
     void Use() override;
 
-    engine::Ref<engine::SceneObject> can_;  // the last one
+    engine::Ref<engine::SceneObject> _can;  // the last one
 };
 
 // Takes along whoever gets on, and tells him where he is going.
@@ -111,7 +111,7 @@ private:
     void OnTriggerExit(engine::Collider& other) override;
     void OnSwitchedOff() override;
 
-    std::vector<engine::Ref<engine::SceneObject>> aboard_;
+    std::vector<engine::Ref<engine::SceneObject>> _aboard;
 };
 
 // Turns for ever: a fan, a radar.

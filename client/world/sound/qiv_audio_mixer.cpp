@@ -25,18 +25,18 @@ REGISTER_COMPONENT(SoundEffectTrigger)
 // ---- channels ----
 
 void QivAudioMixer::Init() {
-    for (auto& channel : channels_) channel.clear();
+    for (auto& channel : _channels) channel.clear();
     if (!SnapShotsList.empty()) reached_ = SnapShotsList.front();
 }
 
 std::vector<QivAudioMixer::Source>& QivAudioMixer::getChannel(MixerChannel chan) {
     const auto index = static_cast<std::size_t>(chan);
-    return channels_[index < channels_.size() ? index : 0];
+    return _channels[index < _channels.size() ? index : 0];
 }
 
 void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
     const auto isGone = [](const Source& one) { return !one; };
-    if (std::ranges::all_of(channels_, [&](auto& all) { return std::ranges::all_of(all, isGone); }))
+    if (std::ranges::all_of(_channels, [&](auto& all) { return std::ranges::all_of(all, isGone); }))
         Init();  // another map begins outside, too
     getChannel(chan).push_back(source);
 }
@@ -44,8 +44,8 @@ void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
 void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTime) {
     const auto wanted = std::ranges::find(SnapShotsList, snapName, &SnapShot::SnapshotName);
     if (wanted == SnapShotsList.end()) return;
-    blend_.Stop();
-    blend_ = StartRoutine(Blend(*wanted, perTime));
+    _blend.Stop();
+    _blend = StartRoutine(Blend(*wanted, perTime));
 }
 
 // One column after the other. Each sound keeps its own loudness beside the others, however often somebody

@@ -41,9 +41,9 @@ private:
     void OnCreated() override { Init(); }
     engine::Routine Blend(SnapShot to, float perTime);
 
-    std::array<std::vector<Source>, 4> channels_;
+    std::array<std::vector<Source>, 4> _channels;
     SnapShot reached_;  // somewhere between two, while it blends
-    engine::RoutineHandle blend_;
+    engine::RoutineHandle _blend;
 };
 
 // Puts the sound beside it into a channel.

@@ -1,53 +1,32 @@
-// What lies over the view: cross-hair, scope, flashes and hits.
-#include <algorithm>
-#include <cmath>
-#include <glm/vec3.hpp>
-#include <optional>
-
-#include "client/ai/monsters/npc.h"
-#include "client/ai/raid/manager.h"
-#include "client/core/ui/qiv_hud_utility.h"
-#include "client/data/json_loader.h"
 #include "client/hud/nhud_cross_hair.h"
+
+#include <algorithm>
+
+#include "client/ai/raid/manager.h"
+#include "client/data/json_loader.h"
 #include "client/hud/nhud_flash_bang.h"
-#include "client/hud/nhud_hit_effect.h"
-#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_util.h"
-#include "client/hud/nhud_zoom_scope.h"
-#include "client/match/camera/game_camera_manager.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
-#include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/core/maths.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/world.h"
 #include "engine/ui/sprite.h"
 
 using namespace engine;
-using namespace QivServerCommon::GameProtocol;
 using hud::Switch;
 
 FIELDS(CrossHair_TypeA, void, m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown, HitCrossHair,
        m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown)
 FIELDS(CrossHair_TypeB, void, _aimRPG7, _aimGML_Revolver)
 FIELDS(NHUDCrossHair, NHUDBase, _TypeA, _TypeB)
-FIELDS(NHUDFlashBang, NHUDBase, ScreenEffectTexture, WhiteImage, StartAlpha)
-FIELDS(NHUDZoomScope, NHUDBase, _fullZoomImage)
-FIELDS(NHUDHitEffect, NHUDBase, HitEffectWidget, OriginHitOriMark, ShowTime)
 REGISTER_COMPONENT(CrossHair_TypeA)
 REGISTER_COMPONENT(CrossHair_TypeB)
 REGISTER_COMPONENT(NHUDCrossHair)
-REGISTER_COMPONENT(NHUDFlashBang)
-REGISTER_COMPONENT(NHUDZoomScope)
-REGISTER_COMPONENT(NHUDHitEffect)
 
 namespace {
-
-float FrameTime() { return static_cast<float>(World::now->clock.delta); }
 
 void Place(const Ref<Sprite>& sprite, float x, float y) {
     if (sprite) sprite->Owner().SetLocalPosition({x, y, 0});
@@ -184,7 +163,7 @@ void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
     if (isShot)
         m_fCircleRealSize = 2 * m_fCircleRealSize + weapon.fChangeMovingRealSizeIncrease[0];
     else if (m_fCircleRealSize != least)
-        m_fCircleRealSize -= FrameTime() * weapon.fChangeMovingRealSizeDecrease;
+        m_fCircleRealSize -= hud::FrameTime() * weapon.fChangeMovingRealSizeDecrease;
     m_nTempShotCount = shots;
     m_fCircleRealSize = std::max(m_fCircleRealSize, 0.0f);
     if (m_fCircleRealSize > weapon.fChangeMovingRealSizeMin)
@@ -195,151 +174,4 @@ void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
 void NHUDCrossHair::SetCrossHairSize(float size) {
     constexpr float _CROSSHAIR_RATIO1 = 0.8f;
     _TypeA->SetCrossHairValue(std::max(size * _CROSSHAIR_RATIO1, 1.0f));
-}
-
-// ---- the scope ----
-
-void NHUDZoomScope::OnInit() { Switch(_fullZoomImage, false); }
-
-void NHUDZoomScope::Show() {
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, 0);
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SwitchZoomMode(true);
-    Switch(_fullZoomImage, true);
-}
-
-void NHUDZoomScope::Hide() {
-    Switch(_fullZoomImage, false);
-    const auto watched = hud::Watched();
-    const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
-    if (!weapon) return;
-    const bool isFull = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
-    if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(!isFull, weapon->weaponItemID);
-    if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>(); thumbs && isFull)
-        thumbs->SwitchZoomMode(false);
-}
-
-// ---- the flash ----
-
-void NHUDFlashBang::OnInit() { Hide(); }
-
-void NHUDFlashBang::ShowFlashBangScreen(float time) {
-    _coFlash.Stop();  // the newer one takes over
-    _coFlash = StartRoutine(FlashBang(time));
-}
-
-Routine NHUDFlashBang::FlashBang(float time) {
-    const auto tenths = [](float seconds) { return static_cast<float>(RoundHalfToEven(seconds * 10) / 10); };
-    const auto fade = [this](float part) {
-        if (WhiteImage) WhiteImage->alpha = 1 - part;
-        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - part);
-    };
-    if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
-    fade(0);
-    Show();
-    co_await Seconds(tenths(time * 0.4f));
-    const float after = std::max(tenths(time * 0.6f), 0.1f);
-    for (float part = 0; part < 1; part += FrameTime() / after) {
-        fade(part);
-        co_await NextFrame();
-    }
-    Hide();
-}
-
-// ---- hits ----
-
-void NHUDHitEffect::OnInit() {
-    if (HitEffectWidget) HitEffectWidget->alpha = 0;
-    Switch(OriginHitOriMark, false);
-}
-
-void NHUDHitEffect::AddPacketListner() {
-    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();
-               }));
-    AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
-                   if (hud::IsWatched(push.charIndex)) Hide();  // the dead see clearly who did it
-               }));
-    AddListner("SYNC_DAMAGE", hud::Reads<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
-                   ShowHitScreen(push.victimCharIndex, push.damage);
-                   if (hud::IsWatched(push.victimCharIndex)) ShowDamageArrow(push.attackerIndex);
-               }));
-}
-
-void NHUDHitEffect::Show() {
-    for (Arrow& arrow : arrows_) Switch(arrow.mark, false), arrow.attacker = -1;
-}
-void NHUDHitEffect::Hide() {
-    if (HitEffectWidget) HitEffectWidget->alpha = 0;
-}
-
-void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
-    if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
-    Switch(HitEffectWidget, true);
-    HitEffectWidget->alpha = std::min(HitEffectWidget->alpha + static_cast<float>(damage) * 0.03f, 1.0f);
-    EffectCoroutine.Stop();
-    EffectCoroutine = StartRoutine(FadeOut());
-}
-
-Routine NHUDHitEffect::FadeOut() {
-    constexpr float kFades = 0.6f;  // a second
-    co_await Seconds(ShowTime);
-    while (HitEffectWidget->alpha > 0) {
-        const float less = kFades * static_cast<float>(World::now->clock.delta);
-        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - less, 0.0f);
-        co_await NextFrame();
-    }
-}
-
-namespace {
-
-// None if he has left.
-std::optional<glm::vec3> PlaceOfAttacker(int index) {
-    if (hud::IsMode(ModeIndex_AIRaid)) {
-        const auto monster = PVE::Manager::Instance().GetLiveNpc(index);
-        return monster ? std::optional(monster->GetPos()) : std::nullopt;
-    }
-    const auto player = hud::Player(index);
-    return player ? std::optional(player->GetPos()) : std::nullopt;
-}
-
-}  // namespace
-
-void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || !PlaceOfAttacker(attackerIndex)) return;
-    auto arrow = std::ranges::find(arrows_, attackerIndex, &Arrow::attacker);
-    if (arrow == arrows_.end()) arrow = std::ranges::find(arrows_, -1, &Arrow::attacker);
-    if (arrow == arrows_.end()) {
-        const auto copy = Copy(&OriginHitOriMark->Owner(), UiRoot);
-        arrow = arrows_.insert(arrows_.end(), Arrow{copy->Get<Widget>()});
-    }
-    arrow->attacker = attackerIndex;
-    arrow->hitAt = World::now->clock.real;
-    arrow->mark->alpha = 1;
-    arrow->mark->Owner().SetActive(true);
-    Aim(*arrow);
-}
-
-// False if the attacker has left.
-bool NHUDHitEffect::Aim(const Arrow& arrow) {
-    const auto attacker = PlaceOfAttacker(arrow.attacker);
-    if (!attacker) return false;
-    using Cameras = GameCameraManager;
-    auto& cameras = Cameras::Instance();
-    const glm::vec3 way = *attacker - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
-    const glm::vec3 ahead =
-        cameras.GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
-    const float angle = QivHudUtility::GetRidianAngle(way, ahead);
-    arrow.mark->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, -angle));
-    return true;
-}
-
-void NHUDHitEffect::OnUpdate() {
-    for (Arrow& arrow : arrows_) {
-        if (arrow.attacker == -1) continue;
-        const auto shown = static_cast<float>(World::now->clock.real - arrow.hitAt);
-        arrow.mark->alpha = 1 - Clamp01(shown);
-        if (shown < 1 && Aim(arrow)) continue;
-        Switch(arrow.mark, false);
-        arrow.attacker = -1;
-    }
 }

@@ -1,0 +1,45 @@
+#include "client/hud/nhud_base.h"
+
+#include "client/match/match_view.h"
+#include "client/net/manager.h"
+#include "engine/scene/class_info.h"
+#include "engine/scene/scene_object.h"
+
+using namespace engine;
+
+FIELDS(NHUDBase, void, useUpdate, UpdateTime, isHideOnStart, UiRoot)
+
+void NHUDBase::Show() {
+    if (UiRoot) UiRoot->SetActive(true);
+}
+void NHUDBase::Hide() {
+    if (UiRoot) UiRoot->SetActive(false);
+}
+
+void NHUDBase::OnSwitchedOn() {
+    if (useUpdate) _coUpdaterCoroutine = StartRoutine(Updator());
+    OnEnabled();
+}
+
+void NHUDBase::OnSwitchedOff() {
+    _coUpdaterCoroutine.Stop();
+    OnDisabled();
+}
+
+Routine NHUDBase::Updator() {
+    for (;;) {
+        co_await Seconds(UpdateTime);
+        if (isInitDone) Handler<>(this, &NHUDBase::OnUpdate)();  // an error ends this update only
+    }
+}
+
+void NHUDBase::Init() {
+    if (isInitDone) return;
+    AddPacketListner();
+    OnInit();
+    isInitDone = true;
+}
+
+void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {
+    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, std::move(_callback));
+}

@@ -1,0 +1,64 @@
+#include "client/hud/nhud_mobile_weapon_info.h"
+
+#include "client/hud/nhud_match.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/player_weapon.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/button.h"
+
+using namespace engine;
+using hud::Switch, hud::Write;
+
+FIELDS(MobileWeaponSlot, void, _slotType, _weaponTexture, _weaponNameText, _ammoText, _selectedSprite,
+       _weaponInfomationRoot, _selectButton)
+FIELDS(NHUDMobileWeaponInfo, NHUDBase, _slotList)
+REGISTER_COMPONENT(MobileWeaponSlot)
+REGISTER_COMPONENT(NHUDMobileWeaponInfo)
+
+void NHUDMobileWeaponInfo::OnInit() {
+    for (const auto& slot : _slotList)
+        if (slot && slot->_selectButton)
+            slot->_selectButton->onClick.Add(
+                {this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
+}
+
+void NHUDMobileWeaponInfo::UpdateInfomation() {
+    const auto watched = hud::Watched();
+    const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
+    for (const auto& slot : _slotList) {
+        if (!slot) continue;
+        const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
+        if (weapon && weapon->enable && weapon->weaponInfo)
+            slot->SetInfo(*weapon, slots->curSlot == slot->_slotType);
+        else
+            slot->SetEmpty();
+    }
+}
+
+void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
+    if (hud::Me()) hud::Me()->WantWeapon(slotType);
+}
+
+void MobileWeaponSlot::SetInfo(const PlayerWeapon& weapon, bool isSelected) {
+    SetSelect(isSelected);
+    const bool isCounted = _slotType != eEquipSlot::WEAPONSLOT_MELEE;
+    Write(_ammoText, isCounted ? Format("[b]{0}[/b]/{1}", weapon.CurAmmo, weapon.CurMaxAmmo) : "");
+    if (std::exchange(_shown, weapon.weaponItemID) == weapon.weaponItemID) return;
+    Switch(_weaponInfomationRoot, true);
+    Write(_weaponNameText, hud::ItemName(weapon.weaponItemID));
+    hud::ShowPicture(_weaponTexture, weapon.weaponInfo->szHudIcon);
+}
+
+void MobileWeaponSlot::SetEmpty() {
+    _shown = 0;
+    SetSelect(false);
+    if (_selectButton) _selectButton->SetEnabled(false);
+    Switch(_weaponInfomationRoot, false);
+}
+
+void MobileWeaponSlot::SetSelect(bool isSelected) {
+    if (_selectButton) _selectButton->SetEnabled(!isSelected);
+    Switch(_selectedSprite, isSelected);
+}

@@ -1,0 +1,26 @@
+#include "client/hud/nhud_observ_info.h"
+
+#include <algorithm>
+
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_observe_menu.h"
+#include "client/hud/nhud_tab_board.h"
+#include "client/match/game_mode.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, LogoList)
+REGISTER_COMPONENT(NHUDObservInfo)
+
+void NHUDObservInfo::OnUpdate() {
+    const auto watched = UiRoot && UiRoot->SwitchedOn() ? hud::Watched() : nullptr;
+    if (!watched) return;
+    Write(WeaponLable, hud::ItemName(watched->curWeaponItemID));
+    Write(PlayerNameLable, watched->strUserName);
+    Write(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));
+    for (std::size_t team = 0; team < LogoList.size(); ++team)
+        Switch(LogoList[team], static_cast<int>(team) == watched->team);
+}

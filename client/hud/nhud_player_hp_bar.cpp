@@ -1,0 +1,142 @@
+#include "client/hud/nhud_player_hp_bar.h"
+
+#include <algorithm>
+#include <array>
+
+#include "client/data/tables/match_tables.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_object_marke_manager.h"
+#include "client/hud/nhud_util.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/input/controls.h"
+#include "engine/render/screen.h"
+#include "engine/scene/class_info.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDHpBarProp, void, PlayerName)
+FIELDS(NHUDPlayerHpBar, NHUDBase, Origin)
+FIELDS(NHUDPlayerName, NHUDBase, UserNameLabel)
+REGISTER_COMPONENT(NHUDPlayerName)
+REGISTER_COMPONENT(NHUDHpBarProp)
+REGISTER_COMPONENT(NHUDPlayerHpBar)
+
+void NHUDPlayerHpBar::OnInit() {
+    Switch(Origin, false);
+    if (const auto aim = NHUDUtil::instance()) {
+        aim->ShowAimedName = {this, &NHUDPlayerHpBar::ShowAimedEnemyName};
+        aim->HideAimedName = {this, &NHUDPlayerHpBar::HideAimedEnemyName};
+    }
+}
+
+void NHUDPlayerHpBar::AddPacketListner() {
+    AddListner("SYNC_PLAYER_IN", hud::Reads<SYNC_PLAYER_IN>(
+                                     this, [this](const SYNC_PLAYER_IN& push) { OnPlayerIn(push.UKey); }));
+    AddListner(
+        "SYNC_INTRUSION_START_PLAYER_INFO",
+        hud::Reads<SYNC_INTRUSION_START_PLAYER_INFO>(
+            this, [this](const SYNC_INTRUSION_START_PLAYER_INFO& push) { OnPlayerIn(push.PSI.UKey); }));
+}
+
+void NHUDPlayerHpBar::OnPlayersIn(const std::vector<std::string>& ukeys) {
+    for (const auto& ukey : ukeys) OnPlayerIn(ukey);
+}
+
+void NHUDPlayerHpBar::OnPlayerIn(const std::string& ukey) {
+    GameMode* mode = hud::Mode();
+    const auto player = mode ? mode->Get3rdPlayer(ukey) : nullptr;
+    if (!player || !Origin || player == hud::MyRecord() || playerHpBarList.contains(player->playerIndex) ||
+        QivData::MapInfoTable::RootObject::GetModeSetCategory(mode->gameModeIndex) ==
+            eModeSettingCategory::Category_DM)
+        return;
+    if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
+    playerHpBarList[player->playerIndex] = Offlist.back();
+    Offlist.pop_back();
+}
+
+void NHUDPlayerHpBar::OnUpdate() {
+    const auto mine = hud::MyRecord();
+    if (!mine) return;
+    const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
+    constexpr float kLine = 22;
+    std::array<float, 2> waiting{};  // on the left and on the right
+    std::vector<NHUDHpBarProp*> placed;
+    const auto place = [&](NHUDHpBarProp& plate, glm::vec2 at) {  // who stands behind another is above him
+        const auto width = [](const NHUDHpBarProp& one) {
+            return one.PlayerName ? one.PlayerName->Size().x : 0;
+        };
+        const float most = std::max(half.x - width(plate) / 2 - 8, 0.0f);  // else its end is cut off
+        at.x = std::clamp(at.x, -most, most);
+        const auto hides = [&](const NHUDHpBarProp* other) {
+            const glm::vec2 way = glm::abs(glm::vec2(other->Owner().Global().position) - at);
+            return way.x < (width(plate) + width(*other)) / 2 && way.y < kLine - 0.5f;
+        };
+        for (auto other = std::ranges::find_if(placed, hides); other != placed.end();
+             other = std::ranges::find_if(placed, hides))
+            at.y = (*other)->Owner().Global().position.y + kLine;
+        plate.Owner().SetPosition({at, 0});
+        placed.push_back(&plate);
+    };
+    for (auto at = playerHpBarList.begin(); at != playerHpBarList.end();) {
+        const auto& [index, plate] = *at;
+        const auto player = hud::Player(index);
+        if (!player) {
+            Switch(plate, false);
+            Offlist.push_back(plate);
+            at = playerHpBarList.erase(at);
+            continue;
+        }
+        const bool isEnemy = player->team != mine->team;
+        Write(plate->PlayerName, player->strUserName);
+        hud::Paint(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+        const auto point = player->Gv_InfoPos();
+        const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
+        const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
+        const bool isShown =
+            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : true);
+        Switch(plate, isShown);
+        ++at;
+        if (!isShown) continue;
+        if (plate->PlayerName) plate->PlayerName->alpha = isInView ? 1 : 0.6f;
+        if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
+            const float side = (seen.z > 0) == (seen.x > 0) ? 0.93f : -0.93f;
+            constexpr float kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
+            const float inwards = side > 0 && Controls::Now().byFinger ? kThumb : 0;
+            place(*plate,
+                  {side * half.x - inwards, kTop - kLine * waiting[side > 0]++});  // one below the other
+            continue;
+        }
+        const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
+        place(*plate, {seen.x, isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y)});
+    }
+}
+
+void NHUDPlayerHpBar::ShowAimedEnemyName(int characterIndex) { lastAimedIndex = characterIndex; }
+void NHUDPlayerHpBar::HideAimedEnemyName() { lastAimedIndex = -1; }
+
+void NHUDPlayerHpBar::ExitWorld() {
+    for (const auto& [index, plate] : playerHpBarList) Destroy(&plate->Owner());
+    playerHpBarList.clear();
+}
+
+void NHUDPlayerName::OnInit() {
+    alpSetting = 0;
+    hud::Paint(UserNameLabel, hud::kRed);
+    if (UserNameLabel) UserNameLabel->alpha = 0;
+}
+
+void NHUDPlayerName::OnUpdate() {
+    const auto aim = NHUDUtil::instance();
+    if (!aim || !UserNameLabel) return;
+    if (aim->IsAiming && aim->TargetPlayer) Write(UserNameLabel, aim->TargetPlayer->strUserName);
+    const auto plates = NHUDManager::Find<NHUDPlayerHpBar>();
+    const bool isNamed = aim->TargetPlayer && plates && plates->Names(aim->TargetPlayer->playerIndex);
+    alpSetting = std::clamp(alpSetting + (aim->IsAiming && !isNamed ? 1 : -1), 0, 3);
+    UserNameLabel->alpha = 0.3f * static_cast<float>(alpSetting);
+}

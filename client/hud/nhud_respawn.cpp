@@ -1,0 +1,47 @@
+#include "client/hud/nhud_respawn.h"
+
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_player_infomation.h"
+#include "client/hud/nhud_progress_bar.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/markup.h"
+#include "engine/ui/progress_bar.h"
+
+using namespace engine;
+using hud::Now, hud::Write;
+
+FIELDS(NHUDRespawn, NHUDBase, DieReson, Respawn_ing)
+REGISTER_COMPONENT(NHUDRespawn)
+
+void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
+    for (const auto mode : {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid})
+        if (hud::IsMode(mode)) return;
+    std::string weapon = hud::ItemName(weaponIndex);
+    if (weapon.empty()) weapon = UILabelEx::GetString(100385);
+    Write(DieReson, Format(UILabelEx::GetString(100384), Format("[67BAFF]{0}[-]", PlainText(enemyName)),
+                           Format("[67BAFF]{0}[-]", weapon)));
+    _diedAt = Now();
+    Show();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
+    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Hide();
+}
+
+void NHUDRespawn::OnFrame() {
+    if (!UiRoot || !UiRoot->SwitchedOn()) return;
+    if (!hud::Me() || !hud::Me()->GetDeadState()) return RespawnComplete();
+    const auto mine = hud::MyRecord();
+    const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime / 1000 : 2;
+    if (Respawn_ing) Respawn_ing->value = static_cast<float>(Now() - _diedAt) / wait;
+}
+
+void NHUDRespawn::RespawnComplete() {
+    Hide();
+    if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
+    if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Show();
+}

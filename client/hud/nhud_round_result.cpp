@@ -1,0 +1,49 @@
+#include "client/hud/nhud_round_result.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_round_start.h"
+#include "client/match/game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/tween_player.h"
+#include "engine/ui/tweens.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch;
+
+FIELDS(NHUDRoundResult, NHUDBase, gameWin, gameLose, gameDraw, endGameSceneBG)
+REGISTER_COMPONENT(NHUDRoundResult)
+
+void NHUDRoundResult::AddPacketListner() {
+    AddListner("SYNC_GAME_END", hud::Reads<SYNC_GAME_END>(
+                                    this, [this](const SYNC_GAME_END& push) { SetResult(push.winTeam); }));
+}
+
+void NHUDRoundResult::SetResult(int winTeam) {
+    const GameMode* mode = hud::Mode();
+    if (!mode || _leaving.Running()) return;
+    if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
+    const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
+    for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
+    Show();
+    const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
+    if (!player) return OnTweenFinished();
+    player->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
+    player->Play();
+}
+
+void NHUDRoundResult::OnTweenFinished() {
+    if (!_leaving.Running()) _leaving = StartRoutine(_waitForChangeScene());
+}
+
+Routine NHUDRoundResult::_waitForChangeScene() {
+    co_await Seconds(3);
+    Switch(endGameSceneBG, true);
+    if (endGameSceneBG) endGameSceneBG->Restart();
+    co_await Seconds(endGameSceneBG ? endGameSceneBG->duration : 0);  // nobody looks at black for longer
+    Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
+}

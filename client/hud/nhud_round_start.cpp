@@ -1,0 +1,97 @@
+#include "client/hud/nhud_round_start.h"
+
+#include "client/core/qiv_client.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_match_info.h"
+#include "client/hud/nhud_round_result.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/sprite.h"
+#include "engine/ui/tweens.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Now, hud::Switch, hud::Write;
+
+FIELDS(NHUDRoundStart, NHUDBase, Filter, ModeGoalPanel, ModeGoalInfoTweenAlpha, ModeIcon, ModeGoalDescription,
+       CountDownText, WaitMessage, CountDownScaleTween)
+REGISTER_COMPONENT(NHUDRoundStart)
+
+void NHUDRoundStart::OnInit() {
+    IsFirstRoundByRule = true;
+    Hide();
+    for (const auto& part : {Filter, ModeGoalPanel}) Switch(part, false);
+    for (const auto& text : {CountDownText, WaitMessage}) Switch(text, false);
+}
+
+void NHUDRoundStart::AddPacketListner() {
+    AddListner("SYNC_ROUND_START",
+               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { OnRoundStart(); }));
+    AddListner("SYNC_WAIT_OTHER_PLAYER",
+               hud::Reads<SYNC_WAIT_OTHER_PLAYER>(
+                   this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
+}
+
+void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
+    Show();
+    Switch(ModeGoalPanel, false);
+    Switch(WaitMessage, true);
+    Switch(Filter, true);
+}
+
+void NHUDRoundStart::OnRoundStartReady(float waitTime) {
+    Switch(WaitMessage, false);
+    Show();
+    _coRoundStart.Stop();
+    _coRoundStart = StartRoutine(RoundStart(waitTime));
+}
+
+// The watched player's, in a bomb match.
+void NHUDRoundStart::ShowGoal() {
+    constexpr int kAttackers = 100959, kDefenders = 100960;
+    const BombGameMode* bomb = BombGameMode::Now();
+    const auto watched = hud::Watched();
+    if (!bomb || !watched || !std::exchange(IsFirstRoundByRule, false)) return;
+    const bool attacks = watched->team == bomb->currentAttackTeam;
+    if (ModeIcon) ModeIcon->name = attacks ? "hud_C4" : "btn_boomcut";
+    Write(ModeGoalDescription, UILabelEx::GetString(attacks ? kAttackers : kDefenders));
+    if (ModeGoalPanel) ModeGoalPanel->alpha = 1;
+    Switch(ModeGoalPanel, true);
+}
+
+// Goal and numbers come after what is said of the round before.
+Routine NHUDRoundStart::RoundStart(float waitTime) {
+    constexpr int kNumbers = 3;
+    const double begins = Now() + waitTime;
+    const float fades = ModeGoalInfoTweenAlpha ? ModeGoalInfoTweenAlpha->duration : 0;
+    const auto before = NHUDManager::Find<NHUDMatchInfo>();
+    Switch(CountDownText, false);
+    co_await Until([before, until = begins - kNumbers - fades] {
+        return !before || !before->UiRoot || !before->UiRoot->SwitchedOn() || Now() >= until;
+    });
+    ShowGoal();
+    co_await hud::RealTime(begins - kNumbers - fades);
+    if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Restart();
+    co_await hud::RealTime(begins - kNumbers);
+    if (before) before->Hide();
+    Switch(ModeGoalPanel, false);
+    Switch(CountDownText, true);
+    for (int n = kNumbers; n > 0; --n) {
+        hud::PlaySound(Format("sound_count_{0:00}", n));
+        Write(CountDownText, std::to_string(n));
+        if (CountDownScaleTween) CountDownScaleTween->Restart();
+        co_await hud::RealTime(begins - n + 1);
+    }
+    OnRoundStart();
+}
+
+// The last number gives way to the round.
+void NHUDRoundStart::OnRoundStart() {
+    _coRoundStart.Stop();
+    for (const Ref<Widget>& part : {Filter, Ref<Widget>(CountDownText), ModeGoalPanel}) Switch(part, false);
+}

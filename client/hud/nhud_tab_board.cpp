@@ -1,0 +1,114 @@
+#include "client/hud/nhud_tab_board.h"
+
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/rank_ui.h"
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_map.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_remain_player.h"
+#include "client/hud/nhud_score_board.h"
+#include "client/match/qiv_scene_manager.h"
+#include "client/match/team_modes.h"
+#include "client/player/input/qiv_input_manager.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/core/text.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/grid.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+using hud::Switch, hud::Write;
+
+FIELDS(NHUDTabPlayerSlot, void, UserName, KDA, Score, isMe, Rank)
+FIELDS(NHUDTabBoard, NHUDBase, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText,
+       OriginSlot, Map)
+FIELDS(NHUDDMRank, NHUDBase, Origin, Num, SlotRoot)
+REGISTER_COMPONENT(NHUDTabPlayerSlot)
+REGISTER_COMPONENT(NHUDTabBoard)
+REGISTER_COMPONENT(NHUDDMRank)
+
+// ---- the table ----
+
+void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
+    const ReplicationData& counts = player.replicationData;
+    const bool mine = hud::MyRecord().Get() == &player;
+    Switch(isMe, mine);
+    Write(UserName, player.strUserName);
+    Write(KDA, Format("{0}/{1}", counts._kill, counts._death));
+    Write(Score, std::to_string(counts._score));
+    if (Rank) Rank->UpdateUI(player.exp);
+}
+
+void NHUDTabBoard::OnInit() {
+    Hide();
+    const bool isAlone = hud::Deathmatch();
+    Switch(DMRoot, isAlone);
+    Switch(TMTDRoot, !isAlone);
+    Switch(OriginSlot, false);
+    const auto* maps = QivData::GameData::getMapInfoTable();
+    const auto* map = maps ? maps->GetItem(Define::QivClient()->QivSceneManager().curMapIndex) : nullptr;
+    hud::WriteID(MapNameText, map ? map->NameStringID : -1);
+}
+
+void NHUDTabBoard::AddPacketListner() {
+    using enum QivInputCommand;
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDTabBoard::Show});
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::UP, {this, &NHUDTabBoard::Hide});
+}
+
+void NHUDTabBoard::Show() {
+    NHUDBase::Show();
+    OnUpdate();
+    if (Map) Map->OnUpdate();
+}
+
+void NHUDTabBoard::OnUpdate() {
+    const GameMode* mode = hud::Mode();
+    if (!mode || !UiRoot || !UiRoot->SwitchedOn()) return;
+    if (const auto* alone = hud::Deathmatch()) return Fill(DMSlotPool, DMslotRoot, alone->GetUserRank());
+    Fill(RedSlotPool, RedslotRoot, mode->GetUserRank(0));
+    Fill(BlueSlotPool, BlueslotRoot, mode->GetUserRank(1));
+}
+
+void NHUDTabBoard::Fill(Slots& slots, const Ref<Grid>& grid, const Players& ranked) {
+    if (!OriginSlot || !grid) return;
+    while (slots.size() < ranked.size())
+        slots.push_back(Copy(&OriginSlot->Owner(), &grid->Owner())->Get<NHUDTabPlayerSlot>());
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const auto player = i < ranked.size() ? ranked[i] : nullptr;
+        Switch(slots[i], bool(player));
+        if (player) slots[i]->UpdateTabUIScore(*player);
+    }
+}
+
+// ---- everybody alone ----
+
+void NHUDDMRank::OnInit() {
+    constexpr std::size_t kLines = 15;
+    Switch(Origin, false);
+    if (!hud::Deathmatch() || !Origin || !SlotRoot) return Hide();
+    Show();
+    while (OnList.size() < kLines) OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
+}
+
+// Who has killed as many shares a rank; his own place counts on.
+void NHUDDMRank::OnUpdate() {
+    const auto* alone = hud::Deathmatch();
+    if (!alone) return;
+    constexpr std::size_t kOneColumn = 6;
+    const auto& ranked = alone->GetUserRank();
+    if (SlotRoot) SlotRoot->columns = ranked.size() > kOneColumn ? 2 : 1;
+    std::size_t rank = 0;
+    for (std::size_t i = 0; i < OnList.size(); ++i) {
+        const auto player = i < ranked.size() ? ranked[i] : nullptr;
+        Switch(OnList[i], bool(player));
+        if (!player) continue;
+        if (i == 0 || !ranked[i - 1] || ranked[i - 1]->replicationData._kill != player->replicationData._kill)
+            rank = i + 1;
+        const bool mine = player == hud::MyRecord();
+        Write(OnList[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
+        hud::Paint(OnList[i], mine ? hud::kOwn : hud::kWhite);
+        if (mine) Write(Num, std::to_string(i + 1));
+    }
+}

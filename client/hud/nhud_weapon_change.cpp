@@ -1,0 +1,63 @@
+#include "client/hud/nhud_weapon_change.h"
+
+#include "client/data/tables/game_data.h"
+#include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/player/game_player.h"
+#include "client/player/weapons/player_weapon.h"
+#include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/input/controls.h"
+#include "engine/scene/class_info.h"
+#include "engine/ui/touch_area.h"
+#include "engine/ui/tween.h"
+
+using namespace engine;
+using hud::Write;
+
+FIELDS(NHUDWeaponChange, NHUDBase, _weaponChangeBtn, _weaponTexture, _weaponNameText, _weaponChangeTweener)
+REGISTER_COMPONENT(NHUDWeaponChange)
+
+void NHUDWeaponChange::OnInit() {
+    Hide();
+    if (_weaponChangeBtn) _weaponChangeBtn->onClick.Add({this, &NHUDWeaponChange::OnClickWeaponChangeBtn});
+    if (_weaponChangeTweener) _weaponChangeTweener->finished.Add({this, &NHUDWeaponChange::OnTweenFinished});
+}
+
+void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    if (!weapon && !item) return;
+    _currentShow = itemID;
+    _onClickChangeCallBack = std::move(onClickChange);
+    Write(_weaponNameText, hud::ItemName(itemID));
+    hud::ShowPicture(_weaponTexture,
+                     weapon ? weapon->szHudIcon : item->LobbyIcon);  // boxes hold medicine too
+    Show();
+    if (_weaponChangeTweener) _weaponChangeTweener->Restart();
+}
+
+void NHUDWeaponChange::HideWeaponChange(int itemID) {
+    if (itemID != _currentShow) return;
+    _currentShow = -1;
+    _onClickChangeCallBack = {};
+    if (_weaponChangeTweener)
+        _weaponChangeTweener->Play(false);
+    else
+        Hide();
+}
+
+void NHUDWeaponChange::OnTweenFinished() {
+    if (_currentShow == -1) Hide();
+}
+
+void NHUDWeaponChange::OnFrame() {
+    if (hud::Me() && hud::Me()->GetDeadState()) HideWeaponChange(_currentShow);
+    if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f'))
+        OnClickWeaponChangeBtn();
+}
+
+void NHUDWeaponChange::OnClickWeaponChangeBtn() {
+    const auto ask = _onClickChangeCallBack;  // it may withdraw the offer
+    if (ask && ask()) HideWeaponChange(_currentShow);
+}
