@@ -9,10 +9,12 @@
 #include <optional>
 #include <set>
 
+#include "client/ai/bots/ai_bot_controller.h"
 #include "client/ai/monsters/display_attribute.h"
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
+#include "client/data/json_loader.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_raid.h"
 #include "client/match/bomb_game_mode.h"
@@ -50,8 +52,11 @@ public:
         self->isThere_ = false;
     }
 
-    // He has that weapon in his hand, and so has the nearest mate.
+    // He has that weapon in his hand. Bots stand still from now on: a mate before him shows it from outside,
+    // and an enemy waits for it.
     static void Hold(int item) {
+        using engine::FromAngles, engine::ToAngles;
+        Begin(Deed::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
         const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(item);
@@ -64,8 +69,30 @@ public:
         };
         take(*me->weaponSlotMgr());
         me->SendChangeWeaponSlot(weapon->equipSlot);
-        for (const auto& [index, mate] : mode->Get3rdPlayerDictionary())
-            if (mate && !me->IsPlayer(index) && mode->IsSameTeam(*me, *mate)) mate->ChangeWeapon(item);
+
+        const eWeaponClass kind = weapon->nWeaponClass;
+        const bool isBlast = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
+        const float away = kind == WEAPON_CLASS_STRIKE ? 4.5f : isBlast ? 22 : 8;
+        const Vector feet = me->Owner().Global().position;
+        const auto self = engine::World::now->Find<SelfPlay>();
+        if (std::exchange(self->shows_, me) != me)
+            self->ahead_ = FromAngles({0, ToAngles(me->cameraLookRotation).y, 0});
+        const glm::quat look = self->ahead_;
+        SDL_FlushEvent(SDL_MOUSEMOTION);  // he has let go of whom he turned to
+        me->Face(look);
+        bool isShown = false, isMet = false;
+        for (const auto& [index, one] : mode->Get3rdPlayerDictionary()) {
+            auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(one.Get());
+            if (!bot || me->IsPlayer(index) || bot->IsDead) continue;
+            if (bot->AIController) engine::Destroy(&bot->AIController->Owner());
+            const bool isMate = mode->IsSameTeam(*me, *bot);
+            if (std::exchange(isMate ? isShown : isMet, true)) continue;
+            const Vector place = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, away);
+            const glm::quat turned = look * FromAngles({0, isMate ? 90.0f : 180.0f, 0});
+            const Vector there = feet + look * place;
+            if (!isMate || glm::distance(bot->GetPos(), there) > 1) bot->OnRespawn(there, turned);
+            if (isMate) bot->ChangeWeapon(item);
+        }
     }
 
 private:
@@ -126,7 +153,10 @@ private:
         }
         constexpr float kSure = 0.04f;
         const bool isOrdinary = isRaider && deed_ == Deed::Fight;
-        const bool pulls = std::fmod(engine::World::now->clock.real, 0.8) < 0.5;  // pistols want it each time
+        const auto* gun = me.GetMy3rdPlayer()->curWeaponInfo;
+        const bool pulls =
+            std::fmod(engine::World::now->clock.real, 0.8) < 0.5 ||  // pistols want it each time
+            (gun && gun->CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire));
         const Vector aim = isOrdinary ? Unsteady(*chest, way) : way;
         if (Turn(me, aim) < kSure && pulls && (!isOrdinary || HasFoundIt()))
             keys.insert(engine::keys::Mouse0);
@@ -259,4 +289,6 @@ private:
     Vector target_{};
     double found_ = 0;  // then
     std::set<int> held_;
+    engine::Ref<GamePlayer> shows_;  // weapons in this match …
+    glm::quat ahead_{1, 0, 0, 0};    // … where he looked first: there is room
 };
