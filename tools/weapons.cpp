@@ -246,12 +246,24 @@ private:
     void AddPictures() {
         const Source* usual = usual_.Find("pictures");
         if (!Own("model") || !usual) return;
-        Source pictures;
+        Source pictures, shown = IsPair() ? PairToSee() : Named("gv_");
         for (const auto& [kind, settings] : usual->members) {
             Source& picture = pictures["pictures"][kind + "_" + weapon_.name] = settings;
-            picture["show"] = Named("gv_");
+            picture["show"] = shown;
         }
         Add("photos/" + weapon_.name, std::move(pictures));
+    }
+
+    Source PairToSee() const {  // one behind the other
+        std::vector<Source> both(2);
+        for (int i = 0; i < 2; ++i) {
+            both[i]["include"] = Source::OfText("models/gv_" + weapon_.name, line_);
+            both[i]["position"] = Source::OfList(
+                {Source::OfNumber(0), Source::OfNumber(0.03 * i), Source::OfNumber(0.26 * i)}, line_);
+        }
+        Source pair;
+        pair["children"] = Source::OfList(std::move(both), line_);
+        return pair;
     }
 
     const fs::path& content_;
