@@ -54,6 +54,7 @@ struct Fighter {
     int lastAttacker = -1, attackerBefore = -1;
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
+    int blow = 0;             // the last of his blade, as its row counts them
 
     int Score() const { return 300 * kills + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.

@@ -414,6 +414,9 @@ void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
     Relay<SYNC_PLAYER_POS_STATE>(from, [&](auto& push) { push.state = notice.state; });
 }
 void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {
+    constexpr int kFirstBlow = 2;  // among all that can be shown
+    if (const int blow = notice.animType - kFirstBlow; blow >= 0 && blow <= QivData::WeaponInfo::kHeavyBlow)
+        from.blow = blow;
     Relay<SYNC_SYNC_GV_ANIM_TYPE>(from, [&](auto& push) { push.animType = notice.animType; });
 }
 void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {

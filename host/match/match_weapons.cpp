@@ -69,15 +69,10 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
 void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const auto* row = Use(from, notice.weaponIndex);
     if (!row || row->Class != kKnives) return;
-    const bool isStrong = notice.attackType == 2;
-    const auto ranges = Numbers(isStrong ? row->KnifeBigshotRange : row->KnifeNormalRange);
-    const auto damages = Numbers(isStrong ? row->KnifeBigshotAmmoDamage : row->KnifeNormalAmmoDamage);
-    const std::size_t column = !isStrong && notice.attackType == 1 ? 1 : 0;
     const Fighter* victim = At(notice.hitCharIndex);
-    const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) && !ranges.empty() &&
-                      Gap(from.place, *victim) <= ranges[0] + kReachSlack;
-    const double damage =
-        hits && column < damages.size() ? damages[column] * row->ShareOf(notice.hitNodeType) : 0;
+    const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
+                      Gap(from.place, *victim) <= row->StabRange(notice.attackType) + kReachSlack;
+    const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
             push.attackType = notice.attackType;
@@ -140,11 +135,9 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
     const Thrown* thrown = Exploded(from, item, place, index);
     const auto* row = thrown ? WeaponRow(thrown->item) : nullptr;
-    if (!row || row->Range <= 0) return;
-    const double distance = Gap(place, *victim);
+    if (!row) return;
     const bool isMate = victim != &from && !AreEnemies(*victim, from);
-    Hurt(*victim, from, row->AmmoDamage * (1 - distance / row->Range) * (isMate ? 0.2 : 1), thrown->item,
-         kBody);
+    Hurt(*victim, from, row->BlastAt(Gap(place, *victim)) * (isMate ? 0.2 : 1), thrown->item, kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {

@@ -27,6 +27,13 @@ constexpr int kCoins = 5;                    // the counter
 
 constexpr double kHarder[] = {1, 1.4, 1.9};  // monsters, by the room's difficulty
 
+// Few players meet few monsters; what is harder brings as many more as another player does.
+double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
+    if (ratio.empty()) return 1;
+    const std::size_t row = std::min(players + difficulty, ratio.size()) - 1;
+    return std::clamp(ratio[row], 1, 100) / 100.0;
+}
+
 enum Effect : int { kHeals = 1, kRefills = 13 };
 enum Decision : int { kGivesUp, kPaysCoin };
 
@@ -44,10 +51,12 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
         if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
-    std::vector<int> guns;
+    std::vector<int> guns, launchers;
     for (const auto& row : realm_.facts.items.Infos.Info)
-        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot) guns.push_back(row.ID);
-    const double harder = kHarder[std::clamp<int>(room_.info.RO.D, 0, std::size(kHarder) - 1)];
+        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot)
+            (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
+    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kHarder) - 1);
+    const double harder = kHarder[difficulty], crowd = CrowdFor(map->_ratio, room_.seats.size(), difficulty);
 
     int number = kFirstNumber;
     for (const auto& data : map->_stageDataList) {
@@ -61,13 +70,15 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
             boxes_[number] = {row, where, place >= 0};
             return number++;
         };
-        // The first stage's boxes cost all of a player's points: they hold guns.
+        // The first stage's boxes cost all of a player's points: they hold guns, every other one a launcher.
         const auto addGun = [&](int place, const glm::vec3& where) {
-            const int item = guns[random_.Whole(0, static_cast<int>(guns.size()))];
+            const auto& rack = number % 2 == 0 || launchers.empty() ? guns : launchers;
+            const int item = rack[random_.Whole(0, static_cast<int>(rack.size()))];
             stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(place)});
             dropped_[number] = {item, WeaponRow(item)->AmmoPerMagazine, WeaponRow(item)->MaxAmmo, where};
             return number++;
         };
+        double due = 1;  // of the monsters: the first always comes
         for (const auto& point : data._spawnPointDataList) {
             if (point._type == eSpawnType::staticItem && data._stageNumber == 0 && !guns.empty())
                 stage.info.sbil.push_back(addGun(point._index, PlaceOf(point)));
@@ -77,8 +88,11 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
                                   ? nullptr
                                   : realm_.facts.monsters.GetItem(point._monsters.front());
             if (!row) continue;
+            const bool comes = due >= 1;
+            due += comes ? crowd - 1 : crowd;
+            if (!comes) continue;
             const int monster = number++;
-            const int health = static_cast<int>(row->HP * harder);
+            const int health = static_cast<int>(row->HP * harder * (row->isBoss ? crowd : 1));
             stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
                                       static_cast<std::int16_t>(point._index), health});
             stage.info.sml.push_back(monster);
@@ -353,10 +367,8 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         const float distance = monster ? glm::distance(from.place, WhereIs(*monster)) : 0;
         if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
-        const auto stabs = Numbers(row->KnifeNormalAmmoDamage);
-        const double damage = row->Class != kKnives ? row->DamageAt(distance, node)
-                              : stabs.empty()       ? 0
-                                                    : stabs[0];
+        const double damage =
+            row->Class == kKnives ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
         auto& hit = hits[notice.ml[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
@@ -419,7 +431,8 @@ bool RaidMatch::IsStageDone(int killed) const {
     const auto isDead = [](const auto& monster) { return monster.second.health <= 0; };
     if (std::ranges::all_of(stage.monsters, isDead)) return true;  // there is nothing left to wait for
     return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& goal) {
-        return (goal._scc == eStageClearCondition::monsterKillCount && kills_ >= goal._vbscc) ||
+        return (goal._scc == eStageClearCondition::monsterKillCount &&
+                kills_ >= stage.data->KillsFor(goal, stage.monsters.size())) ||
                (goal._scc == eStageClearCondition::tagetMonsterKill && killed == stage.info.TGMUID);
     });
 }

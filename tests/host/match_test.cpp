@@ -1,4 +1,5 @@
 // Matches from the loading screen to the result. The host's clock runs fast here.
+#include "client/player/game_player.h"
 #include "engine/core/date.h"
 #include "tests/host/small_host.h"
 
@@ -403,11 +404,25 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":3,"y":0,"z":0})");
     anna->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
     EXPECT_EQ(Until(*bruno, "SYNC_CHANGE_HOST"), R"(SYNC_CHANGE_HOST {"CI":1})");
-    for (int i = 0; i < 5; ++i) shoot(1003);
+    bruno->Tell("UPDATE_SYNC_GV_ANIM_TYPE",
+                "\"animType\":" + std::to_string(GamePlayer::GVSync_KnifeBitShot));
+    bruno->Tell("UPDATE_PLAYER_ATTACK_MONSTER", R"("weaponIndex":1110000007,"shotCount":1,"ml":[1003])");
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_MONSTER_DAMAGE"), "MD"), "70") << "a heavy blow";
+    for (int i = 0; i < 2; ++i) shoot(1003);
     EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":0})");
     const std::string end = Until(*bruno, "SYNC_GAME_END");
     EXPECT_EQ(Field(end, "winTeam"), "0") << end;
     EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he has fallen, but is the first: " << end;
+}
+
+TEST_F(Matches, WhoGoesIntoARaidAloneMeetsFewerMonsters) {
+    anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+    anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    Until(*anna, "SYNC_GAME_START_GAME_COUNT");
+    anna->Tell("UPDATE_GAME_START", "\"RN\":1");
+    const std::string stages = Until(*anna, "SYNC_STAGE_LIST_INFO");
+    EXPECT_NE(stages.find(R"("sml":[1000],)"), stages.npos) << "one of the first stage's two: " << stages;
 }
 
 }  // namespace

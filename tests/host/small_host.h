@@ -68,7 +68,7 @@ struct SmallHost : testing::Test {
                        (slot == 4 ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
                                   : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":90,\"Range\":300") +
                        ",\"AmmoDamage\":20,\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
-                       "\"KnifeNormalAmmoDamage\":\"35\"},";
+                       "\"KnifeNormalAmmoDamage\":\"35\",\"KnifeBigshotAmmoDamage\":\"70\"},";
         };
         for (const auto& [id, slot] : {std::pair(110000005, 0),
                                        {110000011, 0},
@@ -110,7 +110,7 @@ struct SmallHost : testing::Test {
 "Coupons":[{"Code":"HARBOURGREETING2","ItemID":1220000001,"Count":7},{"Code":"HARBOURGREETING3","ItemID":1220000001,"Count":7},{"Code":"LONGGONELONGGONE","ItemID":1220000001,"EndDate":"2021-01-01 00:00:00"}],
 "ConsumableItemTable":[{"ID":210000001,"FuncType":1,"FuncValue":50}],
 "ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":2}],
-"PVEMapData":{"_dataList":[{"_mapID":75,"_stageDataList":[
+"PVEMapData":{"_dataList":[{"_mapID":75,"_ratio":[50,100],"_stageDataList":[
 {"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":1,"_vbscc":900}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
 {"_index":3,"_type":2,"_pos":{"x":2,"y":0,"z":0},"_monsters":[1]},{"_index":4,"_type":2,"_pos":{"x":3,"y":0,"z":0},"_monsters":[1]},{"_index":5,"_type":4,"_pos":{"x":0,"y":0,"z":1}}]},
 {"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}}]}]}]},

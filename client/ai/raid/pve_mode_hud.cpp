@@ -82,7 +82,12 @@ void PVEMode::ResetScoreBoard() {
 
 void PVEMode::InitScoreBoardUi(const StageData& stage) {
     Say(View().goalsGone, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
-    for (const auto& condition : stage._stageClearCondList) View().goal(condition._scc, condition._vbscc);
+    const auto* here = Manager::Instance().playingStageInfo();
+    const std::size_t monsters = here ? here->sml.size() : 0;
+    for (const auto& condition : stage._stageClearCondList) {
+        const bool counts = condition._scc == eStageClearCondition::monsterKillCount;
+        View().goal(condition._scc, counts ? stage.KillsFor(condition, monsters) : condition._vbscc);
+    }
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {

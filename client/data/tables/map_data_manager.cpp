@@ -24,7 +24,7 @@ FIELDS(MapDataManager, void, _dataList)
 namespace {
 
 template <class T>
-const T* FirstOf(const std::vector<T>& all, int id, int T::* key) {
+const T* FirstOf(const std::vector<T>& all, int id, int T::*key) {
     const auto found = std::ranges::find(all, id, key);
     return found == all.end() ? nullptr : &*found;
 }
@@ -38,6 +38,13 @@ bool StageData::operator==(const StageData& other) const {
                         stage._spawnBoxCount);
     };
     return all(*this) == all(other);
+}
+
+int StageData::KillsFor(const StageClearConditionInfo& goal, std::size_t monsters) const {
+    const auto all = static_cast<std::size_t>(
+        std::ranges::count(_spawnPointDataList, eSpawnType::staticMonster, &SpawnPointData::_type));
+    if (monsters == 0 || monsters >= all) return goal._vbscc;
+    return std::max(static_cast<int>(static_cast<std::size_t>(std::max(goal._vbscc, 0)) * monsters / all), 1);
 }
 
 const StageData* MapDataElement::Find(int stageID) const {

@@ -69,6 +69,9 @@ struct StageData {
     int _fixedBoxCount = 0, _spawnBoxCount = 0;
     HAS_FIELDS(StageData)
     bool operator==(const StageData& other) const;  // of whatever type
+
+    // Of so many monsters as large a part as the goal is of all that can stand there.
+    int KillsFor(const StageClearConditionInfo& goal, std::size_t monsters) const;
 };
 
 struct MapDataElement {

@@ -34,16 +34,34 @@ FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName
        sound_Select, sound_ZoomIn, sound_ZoomOut, LobbyIdleAnimation, sound_GrenadeReady, Projectile,
        ActionType, ActionValue)
 
+namespace {
+
+double NumberOf(const std::string& list, int place, double otherwise) {
+    std::size_t at = 0;
+    for (; place > 0 && at < list.size(); --place) at = std::min(list.find(',', at), list.size() - 1) + 1;
+    return place == 0 && at < list.size() ? std::atof(list.c_str() + at) : otherwise;
+}
+
+}  // namespace
+
 double Info::DamageAt(double distance, int part) const {
     constexpr double kUsual = 1.2;
     return (DamageVariantionFactor + kUsual) * std::max(1 - DamageFactorByDistance * distance, 0.0) *
            ShareOf(part) * AmmoDamage;
 }
 
-double Info::ShareOf(int part) const {
-    const std::string& shares = SimpleDamageRatioPerNode;
-    std::size_t at = 0;
-    for (; part > 0 && at < shares.size(); --part) at = std::min(shares.find(',', at), shares.size() - 1) + 1;
-    return part == 0 && at < shares.size() ? std::atof(shares.c_str() + at) : 1;
+double Info::ShareOf(int part) const { return NumberOf(SimpleDamageRatioPerNode, part, 1); }
+
+double Info::StabAt(int blow, int part) const {
+    const double damage = blow == kHeavyBlow ? NumberOf(KnifeBigshotAmmoDamage, 0, 0)
+                                             : NumberOf(KnifeNormalAmmoDamage, blow == 1 ? 1 : 0, 0);
+    return damage * ShareOf(part);
+}
+double Info::StabRange(int blow) const {
+    return NumberOf(blow == kHeavyBlow ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
+}
+
+double Info::BlastAt(double distance) const {
+    return Range > 0 ? AmmoDamage * std::max(1 - distance / Range, 0.0) : 0;
 }
 }  // namespace QivData::WeaponInfo

@@ -6,6 +6,8 @@
 
 namespace QivData::WeaponInfo {
 
+inline constexpr int kHeavyBlow = 2;  // a blade's, charged or not; 0 and 1 follow each other
+
 struct Info {
     bool Use = false;
     int ID = 0, Class = 0, TargetSlot = 0;
@@ -57,6 +59,9 @@ struct Info {
     // What a bullet does to a part of the body, numbered as hit boxes are.
     double DamageAt(double distance, int part) const;
     double ShareOf(int part) const;
+    double StabAt(int blow, int part) const;
+    double StabRange(int blow) const;
+    double BlastAt(double distance) const;
 };
 
 class RootObject : public Records<Info> {

@@ -222,6 +222,11 @@ WEAPONINFO Read(const Row& row) {
     return weapon;
 }
 
+const Row* RowOf(const WEAPONINFO& weapon) {
+    const auto* table = GameData::getWeaponInfoTable();
+    return table ? table->GetItem(weapon.weaponItemID) : nullptr;
+}
+
 }  // namespace
 
 // ---- the registry ----
@@ -264,16 +269,13 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 }
 
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
-    if (weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER)
-        return weapon.fRange < distance ? 0 : weapon.fAmmoDamage * (1 - distance / weapon.fRange);
-    const auto* table = GameData::getWeaponInfoTable();
-    const auto* row = table ? table->GetItem(weapon.weaponItemID) : nullptr;
-    return row ? static_cast<float>(row->DamageAt(distance, hitNode)) : 0;
+    const Row* row = RowOf(weapon);
+    if (!row) return 0;
+    const bool isBlast = weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    return static_cast<float>(isBlast ? row->BlastAt(distance) : row->DamageAt(distance, hitNode));
 }
 
 float WeaponButeManager::GetKnifeDamage(const WEAPONINFO& weapon, int attackType, int hitNode) {
-    const float base = attackType == 2 ? weapon.fKnifeBigshotAmmoDamage[0]
-                                       : weapon.fKnifeNormalAmmoDamage[attackType == 1 ? 1 : 0];
-    const auto node = static_cast<std::size_t>(hitNode);
-    return node < weapon.fDamageRatioPerNode.size() ? base * weapon.fDamageRatioPerNode[node] : 0;
+    const Row* row = RowOf(weapon);
+    return row ? static_cast<float>(row->StabAt(attackType, hitNode)) : 0;
 }
