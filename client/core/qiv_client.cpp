@@ -18,7 +18,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/ingame_loader.h"
-#include "client/match/lobby_round_result_ui.h"
+#include "client/match/last_match.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
@@ -177,7 +177,7 @@ void QivClient::EndMatch() {
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     EndMatch();
-    LobbyRoundResultUI::CurrentExitReason() = reason;
+    LastMatch::Now().reason = reason;
     LeaveGameRoom();
     _sceneSwitcher->SwitchScene(eSceneName::endgamescene_new);
 }
@@ -187,7 +187,7 @@ void QivClient::ReturnToLogin() {
     QivInputManager::init() = false;
     if (!latencyListener) latencyListener = Owned<LatencyListener>(new LatencyListener);
     latencyListener->ResetLatencyListener();
-    if (IsStart) LobbyRoundResultUI::CurrentExitReason() = eReasonExit_Error;
+    if (IsStart) LastMatch::Now().reason = eReasonExit_Error;
     EndMatch();
     GameRoom::Forget();
     _sceneSwitcher->SwitchScene(eSceneName::mobileloginscene_new);

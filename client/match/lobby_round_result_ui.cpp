@@ -17,8 +17,8 @@
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/match/last_match.h"
 #include "client/net/manager.h"
-#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -41,10 +41,6 @@ REGISTER_COMPONENT(LobbyRoundResultUI)
 
 namespace {
 
-struct LastMatch {
-    QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
-};
-
 void Show(const Ref<SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }
@@ -53,9 +49,7 @@ bool IsMe(const UserGameResult& user) { return user.ukey == MyInfo::Instance().U
 
 }  // namespace
 
-QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() {
-    return ProcessState::Of<LastMatch>().reason;
-}
+QivClient::ExitGameReason& LobbyRoundResultUI::CurrentExitReason() { return LastMatch::Now().reason; }
 
 // ---- a player ----
 

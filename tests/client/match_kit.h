@@ -1,9 +1,11 @@
-// A match without servers, under the HUD as it ships.
+// A match without servers: its rules, and who plays.
 //
-//     Begin(ModeIndex_TeamDeath);
+//     Open(ModeIndex_TeamDeath);
+//     Join("Heron_7"), Join("Rail_Rat");
 //     Push("SYNC_KILL", R"({...})");
 #pragma once
 
+#include "client/core/layers.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_kills.h"
@@ -12,6 +14,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -25,9 +28,53 @@
 inline constexpr int kRifle = 5;
 enum { Me, Mate, Foe, Foe2 };
 
-struct Match : ScreenKit {
+struct MatchRules : ScreenKit {
     GameMode* mode = nullptr;
 
+    MatchRules() {
+        NameLayers(stage.world.layers);
+        QivSignalR::Manager::Init();
+        engine::Create("GameMain")->Add<QivClient>();
+    }
+
+    void Connect() {  // first, for who wants to know what the match tells its servers: see `servers.sent`
+        using namespace QivSignalR;
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
+        GameHub::Connecting({}, {});
+        stage.Frames(1);
+    }
+    template <class Mode = GameMode>
+    Mode* Open(eModeIndex kind) {
+        return Open(dynamic_cast<Mode*>(GameModeAdapter::Instance().CreateMode(kind)));
+    }
+    template <class Mode>
+    Mode* Open(Mode* rules) {
+        mode = rules;
+        mode->RegisterPacketMessages();
+        mode->AddGamePlayerComponent(*engine::Create("me"));
+        return rules;
+    }
+    engine::Ref<Game3rdPlayer> Join(const std::string& name) {  // two a team
+        const int index = static_cast<int>(mode->Get3rdPlayerDictionary().size());
+        const auto player = mode->Create3rdPlayer(name, index);
+        player->ukey = player->strUserName = name;
+        player->team = index / 2;
+        player->isParticipate = true;
+        player->replicationData._hp = 100;
+        return player;
+    }
+    engine::Ref<Game3rdPlayer> Who(int index) { return mode->Get3rdPlayer(index); }
+    void Push(const std::string& name, const std::string& json) {
+        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
+    }
+    // How often the servers have heard it.
+    long Times(const std::string& message) const {
+        return std::ranges::count(servers.sent, "FUNC_" + message, &engine::HubStandIn::Sent::method);
+    }
+};
+
+// Under the HUD as it ships.
+struct Match : MatchRules {
     void Begin(eModeIndex kind, int myTeam = 0) {
         QivData::GameData::SetStringInfoTable(
             R"([{"Index":515,"Value":"Too many"},{"Index":500,"Value":"Roger"},
@@ -36,13 +83,9 @@ struct Match : ScreenKit {
         QivData::GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005,"NameStringID":300020}])");
         QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
         WeaponButeManager::Initialize();
-        QivSignalR::Manager::Init();
         MyInfo::Instance().NickName = "Heron_7";
-        engine::Create("GameMain")->Add<QivClient>();
         QivInputManager::Init();
-        mode = GameModeAdapter::Instance().CreateMode(kind);
-        mode->RegisterPacketMessages();
-        mode->AddGamePlayerComponent(*engine::Create("me"));
+        Open(kind);
         mode->OnRecevieSetEnterMyInfo(myTeam == 2 ? 20 : Me, myTeam, "Heron_7");
         for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) Join(name);
         if (myTeam != 2) mode->GetGamePlayer()->SetMy3rdPlayer(Who(Me));
@@ -54,18 +97,6 @@ struct Match : ScreenKit {
         NHUDManager::instance()->InitIalize();
         stage.Advance(0.3);
         stage.TakeLog();  // tables and pictures that no test needs
-    }
-    void Join(const std::string& name) {
-        const int index = static_cast<int>(mode->Get3rdPlayerDictionary().size());
-        const auto player = mode->Create3rdPlayer(name, index);
-        player->ukey = player->strUserName = name;
-        player->team = index / 2;
-        player->isParticipate = true;
-        player->replicationData._hp = 100;
-    }
-    engine::Ref<Game3rdPlayer> Who(int index) { return mode->Get3rdPlayer(index); }
-    void Push(const std::string& name, const std::string& json) {
-        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
     }
     template <class T>
     engine::Ref<T> Hud() {

@@ -1,41 +1,23 @@
 // What the server tells of the bomb, and what comes of it.
-#include <gtest/gtest.h>
-
-#include "client/core/define.h"
-#include "client/core/qiv_client.h"
 #include "client/match/bomb_game_mode.h"
-#include "client/match/game_mode_adapter.h"
-#include "client/net/manager.h"
 #include "engine/physics/collider.h"
-#include "tests/stage.h"
+#include "tests/client/match_kit.h"
 
 using namespace engine;
 
 namespace {
 
-struct BombMatch : testing::Test {
-    Stage stage;
-    BombGameMode* mode = nullptr;
+struct BombMatch : MatchRules {
+    BombGameMode* mode = Open<BombGameMode>(ModeIndex_BombMatch);
 
     BombMatch() {
-        stage.world.layers[8] = "WorldModel";
-        stage.world.layers[20] = "DropWeapon";
-        stage.world.layers[21] = "Character_Trigger";
-        QivSignalR::Manager::Init();
-        Create("GameMain")->Add<QivClient>();
-        mode = dynamic_cast<BombGameMode*>(GameModeAdapter::Instance().CreateMode(ModeIndex_BombMatch));
-        mode->RegisterPacketMessages();
-        mode->AddGamePlayerComponent(*Create("me"));
         mode->OnRecevieSetEnterMyInfo(0, 0, "me");
         mode->dropedC4 = Create("C4")->Add<C4Script>();
         mode->dropedC4->Init();
         const auto floor = Create("floor");
-        floor->layer = 8;
+        floor->layer = stage.world.layers.Number("WorldModel");
         floor->Add<BoxCollider>()->size = {100, 1, 100};
         stage.Frames(1);
-    }
-    void Push(const std::string& name, const std::string& json) {
-        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
     }
     glm::vec3 At() const { return mode->GetDroppedC4Transform()->Global().position; }
     bool CanBeTaken() const {

@@ -1,6 +1,4 @@
 // The rules of the training room, which no server looks after.
-#include <gtest/gtest.h>
-
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -15,20 +13,18 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/navigation/navigation.h"
-#include "tests/stage.h"
+#include "tests/client/match_kit.h"
 
 using namespace engine;
 using QivData::GameData;
 
 namespace {
 
-constexpr int kRifle = 5, kFrag = 8;
+constexpr int kFrag = 8;
 enum { Ann, Ben, Red1, Red2 };  // two a team
 
-struct Training : testing::Test {
-    Stage stage;
+struct Training : MatchRules {
     Ref<AIBotLocalServer> server;
-    GameMode* mode = nullptr;
 
     Training() {
         GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":8,"LinkID":110000008}])");
@@ -37,11 +33,8 @@ struct Training : testing::Test {
                 {"ID":110000008,"Class":6,"AmmoDamage":100,"Range":10}])");
         WeaponButeManager::Initialize();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        QivSignalR::Manager::Init();
-        const auto client = Create("GameMain")->Add<QivClient>();
-        mode = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
-        mode->RegisterPacketMessages();
-        server = client->Owner().Get<AIBotLocalServer>();
+        Open(ModeIndex_BotMode_TD);  // the local player is Ann, and has no bot's mind
+        server = Define::QivClient()->Owner().Get<AIBotLocalServer>();
         server->Initialize(*mode);
         for (const int index : {Ann, Ben, Red1, Red2}) {
             const std::string key = "key" + std::to_string(index);
@@ -66,27 +59,27 @@ struct Training : testing::Test {
 }  // namespace
 
 TEST_F(Training, CountsKillsHelpAndTeams) {
-    Shoot(Ann, Ben, eHitBoxType::Head);
-    EXPECT_EQ(Who(Ben).replicationData._hp, 100) << "bullets spare one's own team";
-    Shoot(Red1, Ann, eHitBoxType::Body);
-    EXPECT_LT(Who(Ann).replicationData._hp, 100);
-    EXPECT_FALSE(Who(Ann).IsDead);
-    Shoot(Red2, Ann, eHitBoxType::Head);
-    EXPECT_TRUE(Who(Ann).IsDead);
+    Shoot(Ben, Ann, eHitBoxType::Head);
+    EXPECT_EQ(Who(Ann).replicationData._hp, 100) << "bullets spare one's own team";
+    Shoot(Red1, Ben, eHitBoxType::Body);
+    EXPECT_LT(Who(Ben).replicationData._hp, 100);
+    EXPECT_FALSE(Who(Ben).IsDead);
+    Shoot(Red2, Ben, eHitBoxType::Head);
+    EXPECT_TRUE(Who(Ben).IsDead);
     EXPECT_EQ(Who(Red2).replicationData._kill, 1);
     EXPECT_EQ(Who(Red2).replicationData._score, 300);
     EXPECT_EQ(Who(Red1).replicationData._assist, 1);
     EXPECT_EQ(Who(Red1).replicationData._score, 100);
-    EXPECT_EQ(Who(Ann).replicationData._death, 1);
+    EXPECT_EQ(Who(Ben).replicationData._death, 1);
     EXPECT_EQ(mode->RedTeamScore, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
 
-    Shoot(Red1, Ann, eHitBoxType::Head);
+    Shoot(Red1, Ben, eHitBoxType::Head);
     EXPECT_EQ(mode->BlueTeamScore, 1) << "the dead can't die again";
     stage.Advance(2.1);
-    EXPECT_FALSE(Who(Ann).IsDead) << "back after two seconds";
-    Shoot(Red1, Ann, eHitBoxType::Head);
-    EXPECT_EQ(Who(Ann).replicationData._hp, 100) << "and safe at first";
+    EXPECT_FALSE(Who(Ben).IsDead) << "back after two seconds";
+    Shoot(Red1, Ben, eHitBoxType::Head);
+    EXPECT_EQ(Who(Ben).replicationData._hp, 100) << "and safe at first";
 }
 
 TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
@@ -100,7 +93,6 @@ TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
 }
 
 TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
-    mode->AddGamePlayerComponent(*Create("me"));  // is Ann
     mode->SendSuicide();
     EXPECT_TRUE(Who(Ann).IsDead);
     EXPECT_EQ(Who(Ann).replicationData._kill, 0);
@@ -117,7 +109,6 @@ struct OpenField : Training {
         const auto middle = Create("middle")->Add<StrategicPoint>();
         world->aiBot.RedMoveStartTarget = world->aiBot.BlueMoveStartTarget = {middle};
         Define::QivClient()->QivSceneManager().qivWorld = world;
-        mode->AddGamePlayerComponent(*Create("me"));  // is Ann, and has no bot's mind
         Bot(Ben)->AddEnemyPlayer(Bot(Red1));
         Bot(Red1)->AddEnemyPlayer(Bot(Ben));
     }

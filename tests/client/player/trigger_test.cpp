@@ -20,8 +20,6 @@ struct Triggers : Match {
     std::map<std::string, int> items;  // by the names of their files
 
     void Begin(eModeIndex kind) {
-        stage.world.layers[8] = "WorldModel", stage.world.layers[9] = "HitBox_BL",
-        stage.world.layers[10] = "C4";
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         Match::Begin(kind);
         std::map<std::string, std::string> tables;

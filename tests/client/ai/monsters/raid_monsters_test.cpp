@@ -25,8 +25,7 @@
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/collider.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/client/match_kit.h"
 
 using namespace engine;
 using namespace PVE;
@@ -39,18 +38,13 @@ constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4;  // rows
 constexpr int kMonster = 1000, kOther = 1001;                       // their numbers
 constexpr int kMe = 9;
 
-struct RaidMonsters : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+struct RaidMonsters : MatchRules {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
-    GameMode* mode = nullptr;
     std::vector<std::string> blows;  // as the server hears of them
     std::size_t heard = 0;
     bool passesOn = true;
 
     RaidMonsters() {
-        const char* layers[] = {"GVModel", "HitBox_BL", "HitBox_GR", "WorldModel", "AssistCollider"};
-        for (std::size_t i = 0; i < std::size(layers); ++i) stage.world.layers[8 + i] = layers[i];
         GameData::SetZombieTable(R"([
             {"ID":1,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
             {"ID":2,"ScriptName":"ScoutZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":8,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
@@ -79,19 +73,13 @@ struct RaidMonsters : testing::Test {
         ground->mesh = NavMesh::Build({{-50, 0, -50}, {-50, 0, 50}, {50, 0, 50}, {50, 0, -50}},
                                       {0, 1, 2, 0, 2, 3}, {.radius = 1, .height = 4});
         const auto floor = Create("floor");
-        floor->layer = 11;
+        floor->layer = stage.world.layers.Number("WorldModel");
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
 
-        QivSignalR::Manager::Init();
-        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
-                                               "http://game_server");
-        QivSignalR::GameHub::Connecting({}, {});
-        Create("GameMain")->Add<QivClient>();
-        stage.Frames(1);
+        Connect();
         GameRoom::currentRoomInfo().MI = 75;
-        mode = GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid);
-        mode->AddGamePlayerComponent(*Create("me"));  // who only thinks for monsters
+        Open(ModeIndex_AIRaid);  // with a player who only thinks for monsters
         mode->GetGamePlayer()->EnterMyInfo(kMe, 0, "me");
         PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = kMe;
     }

@@ -14,14 +14,14 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/pv_player_viewer.h"
 #include "engine/render/camera.h"
-#include "tests/client/screen_kit.h"
+#include "tests/client/match_kit.h"
 
 using namespace engine;
 using namespace PVE;
 
 namespace {
 
-struct Raid : ScreenKit {
+struct Raid : MatchRules {
     PVEMode* mode = nullptr;
     GamePlayer* me = nullptr;
     PVE3rdPlayer* record = nullptr;
@@ -29,27 +29,14 @@ struct Raid : ScreenKit {
     Raid() {
         QivData::GameData::SetItemInfoTable(
             R"([{"ID":1210000001,"LinkID":210000001},{"ID":1200000006,"LinkID":200000006}])");
-        QivSignalR::Manager::Init();
-        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
-                                               "http://game_server");
-        QivSignalR::GameHub::Connecting({}, {});
-        Create("GameMain")->Add<QivClient>();
-        stage.Frames(1);
-        mode = dynamic_cast<PVEMode*>(GameModeAdapter::Instance().CreateMode(ModeIndex_AIRaid));
-        mode->RegisterPacketMessages();
-        mode->AddGamePlayerComponent(*Create("me"));
+        Connect();
+        mode = Open<PVEMode>(ModeIndex_AIRaid);
         me = mode->GetGamePlayer().Get();
         record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
         mode->Create3rdPlayer("other", 1);
         record->SetPvePoint(PVEMode::cStartPvePoint);
         me->SetMy3rdPlayer(record);
         me->SetDeadState(false);
-    }
-    void Push(const std::string& name, const std::string& json) {
-        QivSignalR::Manager::PushFakeMessage(QivSignalR::eHubType::game, name, json);
-    }
-    long Asked(const std::string& method) const {
-        return std::ranges::count(servers.sent, method, &HubStandIn::Sent::method);
     }
 };
 
@@ -60,7 +47,7 @@ TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
     EXPECT_TRUE(me->SendGetInteractItem(kMedicine, 1007, kCost));
     EXPECT_FALSE(me->SendGetInteractItem(kMedicine, 1008, 0)) << "the first is still on its way";
     EXPECT_FALSE(mode->SendGetGameConsumable(1009));
-    EXPECT_EQ(Asked("FUNC_UPDATE_STAGE_GET_ITEM"), 1);
+    EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
     EXPECT_EQ(record->_pvePoint, kCost);
 
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"CI":1,"FT":1,"TV":80})");  // somebody else's
@@ -159,9 +146,9 @@ TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
     mode->SendMonsterAttack(1000, "nobody");
     Push("SYNC_CHANGE_HOST", R"({"CI":1})");
     mode->SendMonsterState(1000, 1);
-    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
-    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_ATTACK_PLAYER"), 1);
-    EXPECT_EQ(Asked("FUNC_UPDATE_MONSTER_CHANGE_STATE"), 0);
+    EXPECT_EQ(Times("UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
+    EXPECT_EQ(Times("UPDATE_MONSTER_ATTACK_PLAYER"), 1);
+    EXPECT_EQ(Times("UPDATE_MONSTER_CHANGE_STATE"), 0);
 }
 
 TEST_F(Raid, TheGoalThatDecidesIsAnnounced) {

@@ -26,8 +26,7 @@
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/rigid_body.h"
-#include "tests/hub_stand_in.h"
-#include "tests/stage.h"
+#include "tests/client/match_kit.h"
 
 using namespace engine;
 using QivData::GameData;
@@ -46,9 +45,7 @@ constexpr const char* kController = R"({"layers": [{"name": "Body", "states": [
 
 constexpr int kNormal = 1, kHulk = 2, kGroup = 3, kGhost = 4, kHost = 5, kElite = 6, kRed = 7;  // rows
 
-struct ZombieRaid : testing::Test {
-    HubStandIn servers;
-    Stage stage;
+struct ZombieRaid : MatchRules {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     ABRGameMode* mode = nullptr;
     Ref<AIManager> manager;
@@ -56,10 +53,6 @@ struct ZombieRaid : testing::Test {
     Ref<SceneObject> body;  // what of the local player can be hit
 
     ZombieRaid() {
-        const char* layers[] = {"WorldModel", "GVModel",        "HitBox_BL",
-                                "HitBox_GR",  "AssistCollider", "Character_Collider",
-                                "PV",         "CheckCharacter"};
-        for (std::size_t i = 0; i < std::size(layers); ++i) stage.world.layers[8 + i] = layers[i];
         MakeZombies();
         GameData::SetZombieRoundInfoTable(
             R"([{"UseMap":75,"Difficult":1,"Multi_HP":1.5,"Multi_ATT":2,"Force_Start_RoundTime":30,"BGM":"NONE"}])");
@@ -75,19 +68,14 @@ struct ZombieRaid : testing::Test {
         floor->SetPosition({0, -0.5f, 0});
         floor->Add<BoxCollider>()->size = {100, 1, 100};
 
-        QivSignalR::Manager::Init();
-        QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
-                                               "http://game_server");
-        QivSignalR::GameHub::Connecting({}, {});
-        Create("GameMain")->Add<QivClient>();
+        Connect();
         manager = stage
                       .Show(R"({"AIManager": {"_SpawnList": ["one", "two"], "PathRoot": "."}, "children": [
                           {"name": "one", "StrategicPoint": {}},
                           {"name": "two", "position": [0, 0, -20], "StrategicPoint": {}}]})")
                       ->Get<AIManager>();
         GameModeAdapter::Instance().SetMode(Owned<GameMode>(mode = new ABRGameMode));
-        mode->RegisterPacketMessages();
-        mode->AddGamePlayerComponent(*Create("me"));
+        Open(mode);
         me = mode->LocalPlayer();
         me->SetMy3rdPlayer(mode->Create3rdPlayer("mine", 0));
         body = Create("body");
@@ -147,9 +135,6 @@ struct ZombieRaid : testing::Test {
         const auto last = std::ranges::find(servers.sent.rbegin(), servers.sent.rend(), "FUNC_" + message,
                                             &HubStandIn::Sent::method);
         return last == servers.sent.rend() ? "" : last->text;
-    }
-    long Times(const std::string& message) const {
-        return std::ranges::count(servers.sent, "FUNC_" + message, &HubStandIn::Sent::method);
     }
 
     // One of a kind at the first spawn point, after the local player.

@@ -1,0 +1,11 @@
+// Why the last match ended: whoever leaves one writes it here, and the screen with the result reads it.
+#pragma once
+
+#include "client/core/qiv_client.h"
+#include "engine/core/process_state.h"
+
+struct LastMatch {
+    QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
+
+    static LastMatch& Now() { return engine::ProcessState::Of<LastMatch>(); }
+};
