@@ -142,7 +142,7 @@ class Builder {
 public:
     Mesh mesh;
 
-    explicit Builder(const std::vector<Mesh::Block>& blocks) : blocks_(blocks) {}
+    std::vector<Mesh::Block> filled;  // nobody sees what lies inside
 
     void Begin(const Shape& shape, bool coarse) {
         triangles_ = coarse ? &mesh.coarse : &mesh.triangles;
@@ -177,9 +177,8 @@ public:
     }
 
 private:
-    // Nobody sees what lies inside of another shape.
     bool IsInside(const Corners& corners) const {
-        return std::ranges::any_of(blocks_, [&](const Mesh::Block& block) {
+        return std::ranges::any_of(filled, [&](const Mesh::Block& block) {
             return std::ranges::all_of(corners, [&](const glm::vec3& corner) {
                 const glm::vec3 at = glm::abs(glm::inverse(block.turned) * (corner - block.middle));
                 return at.x < block.half.x && at.y < block.half.y && at.z < block.half.z;
@@ -214,7 +213,6 @@ private:
             }
     }
 
-    const std::vector<Mesh::Block>& blocks_;
     std::vector<std::uint32_t>* triangles_ = &mesh.triangles;
     const Shape* shape_ = nullptr;
     std::uint32_t colour_ = 0;
@@ -378,19 +376,24 @@ Mesh::Block BlockOf(const Shape& shape) {
 
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     constexpr float kLeast = 0.3f;  // less fills no corner
-    std::vector<Mesh::Block> blocks;
-    for (const Shape& shape : shapes)
-        if (shape.kind == Shape::Kind::Box && shape.taper == 1) blocks.push_back(BlockOf(shape));
-    Builder builder(blocks);
-    for (const Shape& shape : shapes) Add(builder, shape);
-    for (const bool trimming : {false, true}) {
-        for (const Shape& shape : shapes)
-            if (IsTrimming(shape, shapes) == trimming) Add(builder, Coarse(shape), true);
-        if (!trimming) builder.mesh.farCount = static_cast<std::uint32_t>(builder.mesh.coarse.size());
-    }
-    for (const Mesh::Block& block : blocks)
+    std::vector<Shape> body, trimmings;
+    for (const Shape& shape : shapes) (IsTrimming(shape, shapes) ? trimmings : body).push_back(shape);
+    const auto blocksOf = [](const std::vector<Shape>& all) {
+        std::vector<Mesh::Block> blocks;
+        for (const Shape& shape : all)
+            if (shape.kind == Shape::Kind::Box && shape.taper == 1) blocks.push_back(BlockOf(shape));
+        return blocks;
+    };
+    Builder builder;
+    builder.filled = blocksOf(shapes);
+    for (const Mesh::Block& block : builder.filled)
         if (std::min({block.half.x, block.half.y, block.half.z}) * 2 > kLeast)
             builder.mesh.blocks.push_back(block);
+    for (const Shape& shape : shapes) Add(builder, shape);
+    builder.filled = blocksOf(body);  // from afar there is nothing else
+    for (const Shape& shape : body) Add(builder, Coarse(shape), true);
+    builder.mesh.farCount = static_cast<std::uint32_t>(builder.mesh.coarse.size());
+    for (const Shape& shape : trimmings) Add(builder, Coarse(shape), true);
     return std::move(builder.mesh);
 }
 
