@@ -56,6 +56,7 @@ class Match {
 public:
     explicit Match(const char* map, bool draws = true) {
         Screen::Now().size = window.Size();
+        window.keepsPicture = false;  // as for players
         const char* const layers[] = {"Default", "GVModel", "WorldModel", "Particle", "Model",
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];

@@ -42,7 +42,7 @@ public:
     }
 
     // The last frame, as on the screen.
-    std::shared_ptr<Texture> Picture() const { return window.Picture(); }
+    std::shared_ptr<Texture> Picture() { return window.Picture(); }
 
 private:
     class Hands;  // turns events into touches and keys

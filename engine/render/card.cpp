@@ -207,6 +207,11 @@ void Target::Fit(const glm::ivec2& size, int samples) {
     add(depth_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
 }
 
+void Target::TakeWindow(const glm::ivec2& size) {
+    Free();
+    size_ = size;
+}
+
 void Target::Free() {
     glDeleteFramebuffers(1, &frame_);
     const GLuint buffers[] = {colour_, depth_};

@@ -51,6 +51,7 @@ public:
     Target& operator=(const Target&) = delete;
 
     void Fit(const glm::ivec2& size, int samples);  // anew when they differ
+    void TakeWindow(const glm::ivec2& size);        // from now on this is the window's own picture
     void CopyTo(GLuint frame) const;                // of the same size
     std::shared_ptr<Texture> Read() const;
 

@@ -136,7 +136,8 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     if (camera.clear == Camera::Clear::Everything && scenery_->sky) DrawSky(reach);
     // What a match needs only now and then is made ready with its map: a driver takes a while for that.
     const bool isNew = std::exchange(readyFor_, landscapeChanges_) != landscapeChanges_;
-    if (isNew || (!scenery_->held && !scenery_->flashes.empty())) {
+    hasDepths_ = Quality::Now().soft && target.Frame() != 0;  // of the window itself they can't be read
+    if (hasDepths_ && (isNew || (!scenery_->held && !scenery_->flashes.empty()))) {
         TakeDepths(target);
         DrawFlashes(reach);
     }
@@ -147,7 +148,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         glDepthMask(GL_FALSE);
         const auto isSoft = [](const Scenery::Draw& draw) { return draw.style.soft > 0; };
-        if (std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
+        if (hasDepths_ && std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) Draw(draw, first);
         if (isNew) glBindVertexArray(empty_), glDrawArrays(GL_TRIANGLES, 0, 3);  // three times the same place
@@ -175,7 +176,8 @@ GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skill
                                                            {Smooth, "SMOOTH"},
                                                            {Tone, "TONE"},
                                                            {Sun, "SUN"},
-                                                           {Line, "LINE"}};
+                                                           {Line, "LINE"},
+                                                           {Scaled, "SCALED"}};
     std::string names;
     for (const auto& [skill, name] : kNames)
         if (skills & skill) names += std::string("#define ") + name + "\n";
@@ -479,8 +481,11 @@ void Painter::DrawFlashes(const glm::vec2& reach) {
 }
 
 void Painter::Finish(const Target& from, const Target& to, bool smooth) {
-    const GLuint program =
-        Program(kFinishVertices, kFinishPixels, (smooth ? Smooth : 0) | (Quality::Now().tone ? Tone : 0));
+    const GLuint program = Program(kFinishVertices, kFinishPixels,
+                                   (smooth                     ? Smooth
+                                    : from.Size() != to.Size() ? Scaled
+                                                               : 0) |
+                                       (Quality::Now().tone ? Tone : 0));
     glBindFramebuffer(GL_FRAMEBUFFER, to.Frame());
     glViewport(0, 0, to.Size().x, to.Size().y);
     glDisable(GL_SCISSOR_TEST);
@@ -559,7 +564,7 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     };
     colour(7, draw.style.colour);
     colour(8, draw.style.shine);
-    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, draw.style.soft);
+    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, hasDepths_ ? draw.style.soft : 0);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>(draw.first / 4 * 6 * sizeof(std::uint32_t)));

@@ -28,7 +28,8 @@ private:
         Smooth = 64,
         Tone = 128,
         Sun = 256,
-        Line = 512
+        Line = 512,
+        Scaled = 1024
     };
     struct SunPicture {
         GLuint frame = 0, picture = 0;
@@ -69,6 +70,7 @@ private:
 
     GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
     glm::ivec2 behindSize_{0, 0};
+    bool hasDepths_ = true;
     GLuint repeating_ = 0;  // how textures of surfaces are read
 };
 

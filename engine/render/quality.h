@@ -4,15 +4,15 @@
 namespace engine {
 
 struct Quality {
-    float resolution = 1;  // of the world, both ways; widgets are always sharp
-    int shadows = 2048;    // pixels each way of the picture that the sun sees
-    bool soft = true;      // shadows have soft edges, where the sun allows it
-    float detail = 1;      // how far away fine edges and ribs are drawn, times the usual
-    float effects = 1;     // the part of all sparks and bits that fly
-    bool corners = true;   // where things meet and stand on the ground it is darker
-    bool tone = false;     // deeper shade and warmer light
-    bool rim = false;      // figures have a bright edge
-    bool flashes = true;   // shots and explosions light what is around them
+    int pixels = 100'000'000;  // that the world has at most; widgets are always sharp
+    int shadows = 2048;        // pixels each way of the picture that the sun sees
+    bool soft = true;          // shadows have soft edges, where the sun allows it, and smoke before walls
+    float detail = 1;          // how far away fine edges and ribs are drawn, times the usual
+    float effects = 1;         // the part of all sparks and bits that fly
+    bool corners = true;       // where things meet and stand on the ground it is darker
+    bool tone = false;         // deeper shade and warmer light
+    bool rim = false;          // figures have a bright edge
+    bool flashes = true;       // shots and explosions light what is around them
 
     // 0 has all edges, 2 is the plainest.
     int DetailAt(float metres) const { return metres > 60 * detail ? 2 : metres > 25 * detail ? 1 : 0; }

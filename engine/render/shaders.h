@@ -332,24 +332,18 @@ out vec4 pixel;
 #ifdef SMOOTH
 // Edges run across where brightness jumps: there the picture is mixed along them.
 vec3 Colour() {
-    vec3 middle = texelFetch(picture, ivec2(at / texel), 0).rgb;
     const vec3 kBright = vec3(0.35, 0.55, 0.1);
-    float m = dot(middle, kBright);
     ivec2 here = ivec2(at / texel);
-    float a = dot(texelFetch(picture, here + ivec2(-1, -1), 0).rgb, kBright);
-    float b = dot(texelFetch(picture, here + ivec2(1, -1), 0).rgb, kBright);
-    float c = dot(texelFetch(picture, here + ivec2(-1, 1), 0).rgb, kBright);
-    float d = dot(texelFetch(picture, here + ivec2(1, 1), 0).rgb, kBright);
-    vec2 way = vec2((c + d) - (a + b), (a + c) - (b + d));
-    float least = min(abs(way.x), abs(way.y)) + max((a + b + c + d) * 0.03, 0.008);
-    way = clamp(way / least, -4.0, 4.0) * texel;
-    vec3 mixed = 0.5 * (texture(picture, at + way * 0.3).rgb + texture(picture, at - way * 0.3).rgb);
-    float bright = dot(mixed, kBright);
-    float low = min(m, min(min(a, b), min(c, d))), high = max(m, max(max(a, b), max(c, d)));
-    return bright < low || bright > high ? middle : mixed;
+    vec3 left = texelFetch(picture, here - ivec2(1, 0), 0).rgb, right = texelFetch(picture, here + ivec2(1, 0), 0).rgb;
+    vec3 low = texelFetch(picture, here - ivec2(0, 1), 0).rgb, high = texelFetch(picture, here + ivec2(0, 1), 0).rgb;
+    float across = abs(dot(right - left, kBright)), up = abs(dot(high - low, kBright));
+    vec3 along = mix(left + right, low + high, across / max(across + up, 0.004));
+    return texelFetch(picture, here, 0).rgb * 0.5 + along * 0.25;
 }
-#else
+#elif defined(SCALED)
 vec3 Colour() { return texture(picture, at).rgb; }
+#else
+vec3 Colour() { return texelFetch(picture, ivec2(at / texel), 0).rgb; }
 #endif
 
 void main() {

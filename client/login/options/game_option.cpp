@@ -23,7 +23,7 @@ constexpr const char* AIM_AUTO_FIRE = "aimAutoFire";
 // What each level of quality has, the lowest first.
 struct Level {
     int samples;          // smooth edges; 2 are made afterwards, from the finished picture
-    float resolution;     // of the world; what lies over it is always sharp
+    int pixels;           // that the world has at most; what lies over it is always sharp
     int shadows;          // pixels each way
     bool soft;            // shadows
     float detail;         // how far away fine edges are drawn
@@ -31,9 +31,9 @@ struct Level {
     bool flashes;         // shots and explosions light what is around them
     bool postProcessing;  // until the player chooses otherwise
 };
-constexpr Level kLevels[] = {{0, 0.75f, 2048, false, 0.6f, 0.5f, false, false},
-                             {2, 1, 2048, true, 1, 1, true, true},
-                             {4, 1, 4096, true, 2, 1, true, true}};
+constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, false, false},
+                             {2, 100'000'000, 2048, true, 1, 1, true, true},
+                             {4, 100'000'000, 4096, true, 2, 1, true, true}};
 
 void Store(const char* key, bool value) {
     Settings::Now().Set(key, value ? 1 : 0);
@@ -77,7 +77,7 @@ void GameOption::Apply() {
     const Values& now = Now();
     const Level& level = kLevels[now.QualityLevel];
     engine::Screen::Now().samples = level.samples;
-    engine::Quality::Now() = {.resolution = level.resolution,
+    engine::Quality::Now() = {.pixels = level.pixels,
                               .shadows = level.shadows,
                               .soft = level.soft,
                               .detail = level.detail,

@@ -54,7 +54,7 @@ TEST(GameOptions, TheyDoWhatTheySay) {
     GameOption::SetGraphicQuality(eGraphicQuality::Medium);
     EXPECT_FALSE(Quality::Now().tone) << "the same quality again is no new one";
     GameOption::SetGraphicQuality(eGraphicQuality::Low);
-    EXPECT_LT(Quality::Now().resolution, medium.resolution);
+    EXPECT_LT(Quality::Now().pixels, medium.pixels);
     EXPECT_LT(Quality::Now().detail, medium.detail);
     GameOption::PostProcessingEnable(true);
     EXPECT_TRUE(Quality::Now().tone);
