@@ -17,7 +17,7 @@ using namespace engine;
 
 FIELDS(NHUDGameMenu, NHUDBase)
 METHODS(NHUDGameMenu, Onclick_OptionButton, Onclick_ExitButton, Onclick_Close, Show)
-FIELDS(NHUDOption, NHUDBase, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc)
+FIELDS(NHUDOption, NHUDBase, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc)
 METHODS(NHUDOption, OnClick_OKButton)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
@@ -78,6 +78,15 @@ void NHUDOption::OnInit() {
                                           if (toggle->on) apply(i);
                                       }});
     };
+    bind(_GraphicQuality, [](int index) {
+        GameOption::SetGraphicQuality(static_cast<eGraphicQuality>(index));
+        GameOption::Save();
+    });
+    for (const auto& toggle : _GraphicQuality)
+        if (toggle)
+            toggle->onChange.Add({this, [this, one = toggle.Get()] {
+                                      if (one->on) ShowChoices();  // it brings its own softness
+                                  }});
     bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
     bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
     bind(_Sound, [](int index) {
@@ -90,18 +99,23 @@ void NHUDOption::OnInit() {
 }
 
 void NHUDOption::Show() {
+    ShowChoices();
+    QivCursor::SetVisible(true);
+    NHUDBase::Show();
+}
+
+void NHUDOption::ShowChoices() {
     const auto& now = GameOption::Now();
     const auto set = [](const std::vector<Ref<Toggle>>& group, int chosen) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (const auto& toggle = group[static_cast<std::size_t>(i)]) toggle->on = i == chosen;
     };
+    set(_GraphicQuality, static_cast<int>(now.GraphicQuality));
     set(_WorldLight, now.WordlLight ? 0 : 1);
     set(_ModelLight, now.ModelLight ? 0 : 1);
     set(_Sound, now.PlaySound ? 0 : 1);
     set(_Effect, static_cast<int>(now.EffectLevel));
     set(_PostProc, now.PostProcessing ? 0 : 1);
-    QivCursor::SetVisible(true);
-    NHUDBase::Show();
 }
 
 void NHUDOption::Hide() {

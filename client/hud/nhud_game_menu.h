@@ -29,6 +29,7 @@ private:
 
 class NHUDOption : public NHUDBase {
 public:
+    std::vector<engine::Ref<engine::Toggle>> _GraphicQuality;  // the best first
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
         _PostProc;  // on, then off
     HAS_FIELDS(NHUDOption)
@@ -38,4 +39,7 @@ public:
     void Show() override;
     void Hide() override;
     void OnInit() override;
+
+private:
+    void ShowChoices();
 };

@@ -290,6 +290,7 @@ Program::Program(Options options)
     if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
     world.onInput.Add({hands_.get(), &Hands::Take});
     world.onDraw.Add({hands_.get(), [this] { Draw(); }});
+    window.keepsPicture = false;
 }
 
 Program::~Program() = default;

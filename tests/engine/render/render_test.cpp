@@ -9,6 +9,7 @@
 #include "engine/render/quality.h"
 #include "engine/render/renderer.h"
 #include "engine/render/sky.h"
+#include "engine/render/stain.h"
 #include "engine/render/trail.h"
 #include "engine/render/window.h"
 #include "engine/scene/class_info.h"
@@ -376,6 +377,26 @@ TEST_F(DrawTest, AnOutlineGoesAroundAThingAndLeavesItsColour) {
     EXPECT_EQ(At({0, 0.55f, 4.5f}), glm::ivec3(255, 255, 0));
     EXPECT_EQ(At({0, 0.4f, 4.5f}), glm::ivec3(255, 0, 0));
     EXPECT_EQ(At({0, 0.7f, 4.5f}), glm::ivec3(0));
+}
+
+TEST_F(DrawTest, AStainLiesOnTheSurfacesThatAreThereAndFades) {
+    Add(kRed, {0, 0, 9}, {4, 4, 1});
+    Add(kBlue, {0.5f, 0, 8.4f}, {0.4f, 4, 0.2f});  // a rib on it
+    const auto object = Create("stain");
+    object->SetPosition({1.6f, 0, 8.4f});
+    object->SetRotation(FromAngles({0, 180, 0}));  // out of the wall
+    const auto stain = object->Add<Stain>();
+    stain->materials = {std::make_shared<Material>()};
+    stain->materials[0]->shader = "unlit";
+    stain->width = 3, stain->depth = 0.2f, stain->colour = {0, 1, 0, 1};
+    Draw();
+    EXPECT_EQ(At({1.2f, 0, 8.5f}), glm::ivec3(0, 255, 0));
+    EXPECT_EQ(At({0.5f, 0, 8.3f}), glm::ivec3(0, 255, 0)) << "on the rib, too";
+    EXPECT_EQ(At({-0.5f, 0, 8.5f}), glm::ivec3(255, 0, 0)) << "beyond its width";
+    EXPECT_EQ(At({2.5f, 0, 8.5f}), glm::ivec3(0)) << "nothing hangs in the air beside the wall";
+    stage.Advance(2.8);
+    Draw();
+    EXPECT_NEAR(At({1.2f, 0, 8.5f}).g, 102, 30);
 }
 
 TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {

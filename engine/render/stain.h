@@ -1,0 +1,35 @@
+// A picture that lies on whatever surfaces are there, round corners and on ribs, as paint does: a bullet's
+// hole, a splash. It looks along the object's z, away from the surface, and moves on with nobody.
+#pragma once
+
+#include "engine/render/renderer.h"
+#include "engine/scene/transform.h"
+
+namespace engine {
+
+class Stain : public Renderer {
+public:
+    float width = 0.1f;               // metres, as `depth`; the object's scale multiplies both
+    float depth = 0.1f;               // surfaces lie so far before or behind it at most
+    float life = 3;                   // seconds since it was switched on; in the last of them it fades
+    glm::vec2 angle{0, 0};            // degrees; it gets one between these
+    std::vector<std::string> layers;  // whose surfaces it lies on; none is all
+    Colour colour{1, 1, 1, 1};
+    HAS_FIELDS(Stain)
+
+    Stain() { shadows = Shadows::Off; }
+    Box Bounds() const override;
+
+private:
+    void OnSwitchedOn() override;
+    void Show(Scenery& scenery) const override;
+    void Lie() const;
+    void LieOn(const MeshRenderer& renderer, const Pose& place, const glm::vec3& half) const;
+
+    double since_ = 0;
+    float turn_ = 0;
+    mutable bool lies_ = false;
+    mutable std::vector<Mesh::Corner> corners_;
+};
+
+}  // namespace engine
