@@ -495,8 +495,8 @@ std::vector<Layer> LayersOf(const Shot& shot) {
     }
     if (shot.ring > 0)
         for (const float ratio : {1.0f, 1.59f, 2.41f}) {
-            Layer& bell = add(Sine, 0.3f / ratio);
-            bell.from = shot.ring * ratio, bell.attack = 0.002f, bell.fade = 0.5f / ratio;
+            Layer& bell = add(Sine, 0.22f / ratio);
+            bell.from = shot.ring * ratio, bell.attack = 0.002f, bell.fade = 0.3f / ratio;
         }
     if (shot.hollow > 0) {
         Layer& tube = add(Triangle, shot.hollow);

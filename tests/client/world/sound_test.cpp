@@ -9,6 +9,7 @@
 #include "client/login/options/game_option.h"
 #include "client/world/sound/foot_sounds.h"
 #include "client/world/sound/qiv_audio_mixer.h"
+#include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/assets/bundle.h"
@@ -85,6 +86,19 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     EXPECT_FALSE(Of(song).Playing());
     EXPECT_TRUE(sounds.IsExist("beep"));
     EXPECT_FALSE(sounds.IsExist("bang"));
+}
+
+TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
+    const auto sea = Create("sea"), sameSea = Create("sea");
+    sea->Add<StayingSound>();
+    stage.Frames(2);
+    sameSea->Add<StayingSound>();  // the next scene brings it along, too
+    stage.Frames(2);
+    EXPECT_TRUE(sea);
+    EXPECT_FALSE(sameSea);
+    Create("music")->Add<BGMPlayer>();
+    stage.Frames(2);
+    EXPECT_FALSE(sea);
 }
 
 // Where characters bump into something else than bullets do, both lie on the same spot.
