@@ -3,6 +3,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match_info.h"
@@ -160,6 +161,18 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     chat->ExitWorld();
     EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::NormalMessage)
         << "in the lobby nobody would hear him";
+}
+
+TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
+    Begin(ModeIndex_TeamDeath);
+    const auto menu = Hud<NHUDGameMenu>();
+    menu->Show();
+    menu->Onclick_OptionButton();
+    EXPECT_FALSE(menu->show);
+    stage.Key(keys::Escape, true);
+    stage.Frames(1);
+    EXPECT_TRUE(menu->show);
+    EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
 }
 
 TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
