@@ -204,6 +204,7 @@ public:
     virtual void SendVelocityRotation(const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendGvAnimType(Game3rdPlayer& sender, int _type);
     virtual void SendRadioMessage(int voiceCategory, int voiceType);
+    virtual void SendUserZoomStep(Game3rdPlayer& sender, int step);
     virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
@@ -237,6 +238,7 @@ public:
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                      const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
+    virtual bool HasEndlessAmmo() const { return false; }  // magazines still have to be changed
     virtual bool HasMonsters() const { return false; }  // whom explosions hurt in place of players: see next
     virtual std::vector<std::int16_t> CheckAIBomb(int /*attacker*/, const WEAPONINFO&, const glm::vec3&) {
         return {};

@@ -27,6 +27,7 @@ public:
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
+    bool HasEndlessAmmo() const override { return true; }
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
 
     void SendEnterWorld() override;
@@ -41,6 +42,7 @@ public:
     void SendVelocityRotation(const glm::vec3&, const glm::vec3&, const glm::quat&) override {}
     void SendGvAnimType(Game3rdPlayer&, int) override {}
     void SendRadioMessage(int, int) override {}
+    void SendUserZoomStep(Game3rdPlayer&, int) override {}
     void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                       const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                       int curAmmo) override;

@@ -32,6 +32,10 @@ void GameMode::SendGvAnimType(Game3rdPlayer&, int _type) { Game_Interwork::updat
 void GameMode::SendRadioMessage(int voiceCategory, int voiceType) {
     Game_Interwork::update_RADIO_MESSAGE(voiceCategory, voiceType);
 }
+void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
+    sender.SetCurZoomStep(static_cast<std::int16_t>(step));
+    Game_Interwork::update_USER_ZOOM_STEP(step);
+}
 
 void GameMode::PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped) {
     auto& weapons = playerDatas()[sender.ukey]._weaponIDs;

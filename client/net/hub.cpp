@@ -1,10 +1,6 @@
 #include "client/net/hub.h"
 
-#include <algorithm>
-#include <vector>
-
 #include "client/net/protocol/game_define.h"
-#include "client/net/standing_pushes.h"
 
 namespace QivSignalR {
 
@@ -20,29 +16,7 @@ namespace {
 
 std::string MethodOf(const std::string& push) { return "FUNC_" + push; }
 
-struct StandingPush {
-    const char* push;
-    OnPush handler;
-    std::vector<eHubType> hubs;
-
-    static std::vector<StandingPush>& All() {  // some are added before this file's own statics exist
-        static std::vector<StandingPush> all;
-        return all;
-    }
-};
-
 }  // namespace
-
-bool AddStandingPush(const char* push, const OnPush& handler, std::initializer_list<eHubType> hubs) {
-    StandingPush::All().push_back({push, handler, hubs});
-    return true;
-}
-
-void BindStandingPushes(Hub& hub, eHubType type) {
-    hub.OffAll();
-    for (const auto& each : StandingPush::All())
-        if (std::ranges::count(each.hubs, type) > 0) hub.OnSyncAdd(each.push, each.handler);
-}
 
 void Hub::OnSyncAdd(const std::string& push, OnPush handler) {
     const std::string method = MethodOf(push);

@@ -1,9 +1,9 @@
 // One of the game's hubs: whoever wants to hear of a push binds it here.
 //
-//     hub.OnSyncAdd("SYNC_DAMAGE", {this, &NHUDDamage::OnDamage});
+//     hub.OnSyncAdd("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
-//     void NHUDDamage::OnDamage(engine::HubProxy&, const engine::HubMessage& push) {
-//         const auto damage = QivSignalR::ReadPush<SYNC_DAMAGE>(push);
+//     void PVEMode::FUNC_SYNC_CHANGE_HOST(engine::HubProxy&, const engine::HubMessage& push) {
+//         const int host = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
 #pragma once
 
 #include <unordered_map>

@@ -1,8 +1,8 @@
 // The client's only road to the game servers.
 //
-//     Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {this, &Shop::OnBought}, true);
+//     Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {this, &ShopBuyPopup::OnBuyDone}, true);
 //     Manager::Notify(eHubType::game, UPDATE_RELOAD());
-//     Manager::OnSyncAdd(eHubType::game, "SYNC_DAMAGE", {this, &NHUDDamage::OnDamage});
+//     Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
 // Every request ends: its handler is called once, in a later frame. Without an answer that can be read (the
 // call failed, the connection is lost, 30 seconds are over) the answer is empty but for the result code

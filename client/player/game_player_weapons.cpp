@@ -212,9 +212,7 @@ void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
     m_uPrevZoomStep = std::exchange(m_uCurZoomStep, step);
     Mode().GetPvPlayerViewer().SetZoom(weapon, step, m_uPrevZoomStep, immediate);
     if (step == 0) ResetCameraFov();
-    if (Mode().gameModeIndex == ModeIndex_BotMode_TD) return;
-    _my3rdPlayer->SetCurZoomStep(static_cast<std::int16_t>(step));
-    Game_Interwork::update_USER_ZOOM_STEP(step);
+    Mode().SendUserZoomStep(*_my3rdPlayer, step);
 }
 
 // A bolt has to be drawn after each shot.

@@ -1,6 +1,6 @@
 // Buying, and what cells, viewers and popups ask of the shop page that is open, without knowing it.
 //
-//     Shop::req_buy_item(row.ID, {this, &ShopBuyPopup::OnBought});
+//     Shop::req_buy_item(row.ID, {this, &ShopBuyPopup::OnBuyDone});
 #pragma once
 
 #include "client/data/tables/shop_tables.h"

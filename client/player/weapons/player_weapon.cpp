@@ -39,7 +39,7 @@ bool PlayerWeapon::ProcReload() {
     CurAmmo += moved;
     const auto client = Define::QivClient();
     const auto* mode = client ? client->GetGameMode() : nullptr;
-    if (mode && mode->gameModeIndex == ModeIndex_BotMode_TD && weaponInfo)  // in training it never runs out
+    if (mode && mode->HasEndlessAmmo() && weaponInfo)
         SetAmmoByLocalData(*weaponInfo, [this](int maxAmmo, int, int) { CurMaxAmmo = maxAmmo; });
     SyncAmmoHud();
     return true;
