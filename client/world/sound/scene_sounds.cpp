@@ -52,7 +52,7 @@ void BGMPlayer::StopBgm() {
 float BGMPlayer::Fade() { return ProcessState::Of<Music>().fade; }
 void BGMPlayer::SetFade(float part) {
     ProcessState::Of<Music>().fade = part;
-    AudioChannel::Of(kChannel).volume = part * GameOption::Now().BgmSound;
+    AudioChannel::Of(kChannel).volume = SoundMgr::IsSoundOn() ? part * GameOption::Now().BgmSound : 0;
 }
 
 void StayingSound::OnStart() {
