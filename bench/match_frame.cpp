@@ -126,6 +126,7 @@ private:
 
 void Lit(benchmark::State& state, const char* map, int level) {
     GameOption::SetQualityLevel(level);
+    GameOption::PostProcessingEnable(level > 0);  // as it is until a player chooses otherwise
     {
         Match match(map);
         for (auto _ : state) match.Draw();

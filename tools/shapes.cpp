@@ -154,7 +154,7 @@ public:
         colour_ = part(c.r) | part(c.g) << 8 | part(c.b) << 16 | part(c.a) << 24;
     }
 
-    void Face(Corners corners, bool cuts = true) {
+    void Face(Corners corners) {
         glm::vec3 normal(0), middle(0);
         for (std::size_t i = 0; i < corners.size(); ++i) {
             normal += glm::cross(corners[i], corners[(i + 1) % corners.size()]);
@@ -169,7 +169,6 @@ public:
         normal = Normalised(shape_->pose.rotation * (normal / glm::length(normal) / shape_->pose.scale));
         for (glm::vec3& corner : corners) corner = shape_->pose.Outside(corner);
         if (IsInside(corners)) return;
-        if (corners.size() == 4 && cuts) return AddGrid(corners, normal);
         const auto first = static_cast<std::uint32_t>(mesh.corners.size());
         for (const glm::vec3& corner : corners) mesh.corners.push_back({corner, normal, {0, 0}, colour_});
         for (std::uint32_t i = 1; i + 1 < corners.size(); ++i)
@@ -184,33 +183,6 @@ private:
                 return at.x < block.half.x && at.y < block.half.y && at.z < block.half.z;
             });
         });
-    }
-
-    // Where long edges are cut: light changes close to corners, and hardly in the middle.
-    static std::vector<float> Cuts(float length) {
-        constexpr float kEdge = 0.5f;
-        if (length < 4 * kEdge) return {0, 1};
-        return {0, kEdge / length, 1 - kEdge / length, 1};
-    }
-
-    void AddGrid(const Corners& around, const glm::vec3& normal) {
-        const auto across = Cuts(glm::distance(around[0], around[1])),
-                   up = Cuts(glm::distance(around[0], around[3]));
-        const auto first = static_cast<std::uint32_t>(mesh.corners.size());
-        const auto columns = static_cast<std::uint32_t>(across.size());
-        for (const float v : up)
-            for (const float u : across)
-                mesh.corners.push_back(
-                    {glm::mix(glm::mix(around[0], around[1], u), glm::mix(around[3], around[2], u), v),
-                     normal,
-                     {0, 0},
-                     colour_});
-        for (std::uint32_t row = 0; row + 1 < up.size(); ++row)
-            for (std::uint32_t column = 0; column + 1 < columns; ++column) {
-                const std::uint32_t at = first + row * columns + column;
-                triangles_->insert(triangles_->end(),
-                                   {at, at + 1, at + columns + 1, at, at + columns + 1, at + columns});
-            }
     }
 
     std::vector<std::uint32_t>* triangles_ = &mesh.triangles;
@@ -241,8 +213,7 @@ void AddPaint(Builder& builder, const Shape& shape) {
         builder.Face({{low.x, half.y, low.z},
                       {low.x, half.y, high.z},
                       {high.x, half.y, high.z},
-                      {high.x, half.y, low.z}},
-                     false);
+                      {high.x, half.y, low.z}});
         if (!isLine) continue;
         for (std::size_t corner = first; corner < builder.mesh.corners.size(); ++corner) {
             auto& [position, normal, texel, colour] = builder.mesh.corners[corner];

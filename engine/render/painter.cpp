@@ -430,7 +430,6 @@ void Painter::DrawStandingShadows() {
 // ---- the rest of the picture ----
 
 void Painter::DrawSky(const glm::vec2& reach) {
-    constexpr int kAcross = 24, kUp = 32;
     const Lighting& light = scenery_->lighting;
     const glm::vec3 aside = scenery_->right * reach.x, above = scenery_->up * reach.y;
     // The sun itself is round, which a net of points can't show.
@@ -438,6 +437,7 @@ void Painter::DrawSky(const glm::vec2& reach) {
                          glm::dot(light.sunWay, scenery_->forward));
     const bool showsSun = light.from && seen.z > 0 && std::abs(seen.x) < (reach.x + 0.1f) * seen.z &&
                           std::abs(seen.y) < (reach.y + 0.1f) * seen.z;
+    const int across = seen.z > 0.3f ? 24 : 6, up = seen.z > 0.3f ? 32 : 20;  // it is brighter around the sun
     const GLuint program = Program(kSkyVertices, kSkyPixels, showsSun ? Sun : 0);
     glUseProgram(program);
     Set(program, "right", aside);
@@ -449,11 +449,11 @@ void Painter::DrawSky(const glm::vec2& reach) {
     Set(program, "haze", Of(scenery_->sky->haze));
     Set(program, "sunWay", light.from ? light.sunWay : glm::vec3(0, -1, 0));
     Set(program, "sunColour", light.sun);
-    glUniform2i(glGetUniformLocation(program, "net"), kAcross, kUp);
+    glUniform2i(glGetUniformLocation(program, "net"), across, up);
     glFrontFace(GL_CCW);
     glDepthMask(GL_FALSE);
     glBindVertexArray(empty_);
-    glDrawArrays(GL_TRIANGLES, 0, kAcross * kUp * 6);
+    glDrawArrays(GL_TRIANGLES, 0, across * up * 6);
     glDepthMask(GL_TRUE);
 }
 

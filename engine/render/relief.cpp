@@ -269,6 +269,37 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
             part.push_back(point.index);
         }
     };
+    // Close to its edges a face may be dark, but hardly in the middle: there it is cut.
+    const auto grid = [&](const std::array<std::uint32_t, 4>& around, auto&& act) {
+        constexpr float kEdge = 1.1f;
+        const auto cuts = [&](std::size_t to) -> std::vector<float> {
+            const float length = glm::distance(points[around[0]].place, points[around[to]].place);
+            if (length < 4 * kEdge) return {0, 1};
+            return {0, kEdge / length, 1 - kEdge / length, 1};
+        };
+        const auto across = cuts(1), up = cuts(3);
+        std::vector<std::uint32_t> net;
+        for (const float v : up)
+            for (const float u : across) {
+                const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
+                net.push_back(isCorner ? around[v == 0   ? u == 1
+                                                : u == 1 ? 2
+                                                         : 3]
+                                       : static_cast<std::uint32_t>(points.size()));
+                if (isCorner) continue;
+                Point point = points[around[0]];
+                point.place = glm::mix(glm::mix(point.place, points[around[1]].place, u),
+                                       glm::mix(points[around[3]].place, points[around[2]].place, u), v);
+                point.index = ~0u;
+                points.push_back(point);
+            }
+        const std::size_t columns = across.size();
+        for (std::size_t at = 0; at + columns < net.size(); ++at) {
+            if (at % columns + 1 == columns) continue;
+            act(net[at], net[at + 1], net[at + columns + 1]);
+            act(net[at], net[at + columns + 1], net[at + columns]);
+        }
+    };
     std::array<std::size_t, kSides * kWays> far{};  // the first of them are enough from afar
     for (std::size_t i = 0; i < triangles.size(); i += 3) {
         if (i == mesh.farCount)
@@ -288,7 +319,18 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
                           : glm::dot(any.normal, lighting_.sunWay) > 0.01f ? Sunny
                                                                            : Shaded;
         auto& part = parts[side * kWays + wayOf(any.normal)];
-        add(add, corners, side, part, 0);
+        const bool isFace = i + 6 <= triangles.size() && triangles[i + 3] == triangles[i] &&
+                            triangles[i + 4] == triangles[i + 2] && i + 3 != mesh.farCount &&
+                            (i + 6 == triangles.size() || triangles[i + 6] != triangles[i]);
+        if (isFace && side < Ground && lighting_.corners) {
+            grid({triangles[i], triangles[i + 1], triangles[i + 2], triangles[i + 5]},
+                 [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
+                     add(add, {a, mirrored ? c : b, mirrored ? b : c}, side, part, 0);
+                 });
+            i += 3;
+        } else {
+            add(add, corners, side, part, 0);
+        }
         if (side == Ground && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
             groundCorner_ = corners_[part.back()];
     }

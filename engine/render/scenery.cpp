@@ -45,6 +45,14 @@ void SetStyle(const Material& material, Scenery::Instance& instance) {
     instance.shine = Pack(colour == material.colours.end() ? Colour{1, 1, 1, 0.35f} : colour->second);
 }
 
+// A thing, and all that its shadow may fall on.
+Box WithShadow(Box box, const glm::vec3& sunWay) {
+    constexpr float kDeepest = 12, kLongest = 40;  // metres
+    const glm::vec3 way = -sunWay * std::min((box.Size().y + kDeepest) / std::max(sunWay.y, 0.1f), kLongest);
+    box.Include(box.low + way), box.Include(box.high + way);
+    return box;
+}
+
 // A little larger all around; turned inside out, only what lies behind the thing itself is seen of it.
 void GrowOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) {
     const Box& box = mesh.Bounds();
@@ -199,7 +207,8 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
     const bool seen = from.shadows != Renderer::Shadows::Only && view.Sees(box) &&
                       (held || landscape.Empty() || !landscape.Hides(box));
     const bool casts = !held && from.shadows != Renderer::Shadows::Off && sun &&
-                       sun->shadows != Light::Shadows::None && sunView.Sees(box);
+                       sun->shadows != Light::Shadows::None && sunView.Sees(box) &&
+                       view.Sees(WithShadow(box, lighting.sunWay));
     if (!seen && !casts) return;
     const Material* const surface = MaterialOf(from, material);
     if (!surface) return;
