@@ -1,9 +1,12 @@
 #include "tools/tour.h"
 
 #include <SDL.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
+#include <cstdio>
+#include <ctime>
 #include <optional>
 
 #include "engine/application/application.h"
@@ -37,6 +40,7 @@ constexpr float kFaint = 0.05f;  // what is fainter can't be seen
 constexpr double kTap = 0.08;    // seconds that a finger stays down
 constexpr double kAnswer = 0.5;  // until something comes of a touch, before another way is tried
 constexpr double kLongestFrame = 1;
+constexpr double kSlowFrame = 0.03;  // of the main thread alone: others on the machine don't count
 
 bool Leads(const std::string& path, const std::string& name) {
     return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
@@ -171,6 +175,12 @@ void Key(int code, bool down) {
     SDL_PushEvent(&event);
 }
 
+double Clock(clockid_t which) {
+    timespec time{};
+    clock_gettime(which, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
 std::string FileName(const std::string& text) {
     std::string name;
     for (const char letter : text) {
@@ -188,11 +198,23 @@ std::string FileName(const std::string& text) {
 
 void Tour::Frame() {
     Program& now = program();
+    const double begin = Clock(CLOCK_MONOTONIC), before = Clock(CLOCK_THREAD_CPUTIME_ID);
     now.Frame();
+    const double busy = Clock(CLOCK_THREAD_CPUTIME_ID) - before;
+    slowest_ = std::max(slowest_, busy);
+    if (busy > kSlowFrame) WriteSlow(begin, Clock(CLOCK_MONOTONIC), busy);
     const double time = now.world.clock.real, passed = std::clamp(time - listened_, 0.0, kLongestFrame);
     listened_ = time;
     std::ranges::copy(now.sound.Record(passed), std::back_inserter(heard_));
     std::ranges::move(std::exchange(now.sound.begun, {}), std::back_inserter(begun_));
+}
+
+// For slow_frames.py, which looks up what was done meanwhile.
+void Tour::WriteSlow(double begin, double end, double busy) const {
+    if (std::FILE* const file = std::fopen((folder_ / "frames.txt").c_str(), "a")) {
+        std::fprintf(file, "%.6f %.6f %d %.0f %s\n", begin, end, gettid(), busy * 1000, doing_.c_str());
+        std::fclose(file);
+    }
 }
 
 bool Tour::Heard(const std::string& sound) const {
@@ -351,16 +373,20 @@ bool Tour::Play(const TourStep& step) {
     const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;
     heard_.clear(), begun_.clear();
+    slowest_ = 0, doing_ = number + " " + step.step;
     const bool reached = Act(step);
     if (reached) Frames(step.rest);
-    if (reached && !step.picture) return print(number + "  " + step.step), true;
+    const std::string slowest =
+        slowest_ > kSlowFrame ? Format(", a frame of {0:F0} ms", slowest_ * 1000) : "";
+    if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
     const std::string name = number + "-" + FileName(step.step) + (reached ? "" : "-failed"),
                       file = name + ".png";
     WriteFile(folder_ / file, program().Picture()->ToPng());
     if (!step.hears.empty())
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, heard_).ToWav());
     if (reached) {
-        print(Format("{0}  {1}  ({2:F1} s, {3})", number, step.step, World::now->clock.real - start, file));
+        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, World::now->clock.real - start,
+                     slowest, file));
         return true;
     }
     print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +

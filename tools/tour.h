@@ -84,12 +84,16 @@ private:
     void TryWays(const TourStep& step);
     bool Heard(const std::string& sound) const;
     std::string WhatBegan() const;
+    void WriteSlow(double begin, double end, double busy) const;
 
     std::filesystem::path folder_;
     int steps_ = 0;
     std::set<int> held_;             // keys
     std::vector<glm::vec2> thumbs_;  // where they are, in pixels
     std::string missed_;             // what it waited for in vain
+
+    double slowest_ = 0;  // seconds that a frame of this step kept the main thread busy
+    std::string doing_;
 
     double listened_ = 0;  // until when, in real time
     std::vector<std::int16_t> heard_;

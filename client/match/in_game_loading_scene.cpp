@@ -16,6 +16,7 @@
 #include "client/match/ingame_loader.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
+#include "engine/render/window.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -24,6 +25,12 @@ using QivData::GameData;
 
 FIELDS(InGameLoadingScene, void, MapnameLabel, LoadingTipLabel, LoadingProgressLabel, LoadingImageTexture)
 REGISTER_COMPONENT(InGameLoadingScene)
+
+namespace {
+
+constexpr double kLongestLight = 2;  // seconds that a map may take to be lit, on a slow phone
+
+}  // namespace
 
 void InGameLoadingScene::OnCreated() {
     LoadingImageTexture->alpha = 0;
@@ -97,6 +104,9 @@ void InGameLoadingScene::GiveUp() {
 void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) { StartRoutine(FadeOut(std::move(callback))); }
 
 Routine InGameLoadingScene::FadeOut(Handler<> callback) {
+    const double start = World::now->clock.real;
+    while (Window::now && Window::now->Settles() && World::now->clock.real - start < kLongestLight)
+        co_await EndOfFrame();
     for (const auto& tween : Tweens) tween->SetEnabled(true);
     if (const auto label = MapnameLabel ? MapnameLabel->Owner().Parent() : nullptr)
         if (const auto panel = label->Parent(); panel && panel != UIRoot) panel->SetActive(false);

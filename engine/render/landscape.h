@@ -31,6 +31,9 @@ public:
         if (making_.valid()) making_.wait();
     }
 
+    // Whether there is a scene that soon will be taken in.
+    bool Waits() const { return making_.valid() || restedFor_ > 0; }
+
     // What a camera sees of it, the nearest first.
     void Look(const View& view, const glm::vec3& eye, std::uint32_t layers, Triangles& seen);
     // Whether something stands before all of it, for the eye that looked last.
