@@ -139,9 +139,6 @@ std::optional<Account> Accounts::OfDevice(const std::string& device) {
 std::optional<Account> Accounts::OfMail(const std::string& address) {
     return Read("SELECT id, key, name, state FROM account WHERE address = ?", ToLower(address));
 }
-std::optional<Account> Accounts::OfKey(const std::string& key) {
-    return Read("SELECT id, key, name, state FROM account WHERE key = ?", key);
-}
 std::optional<Account> Accounts::OfId(std::int64_t id) {
     return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }

@@ -81,7 +81,6 @@ public:
 
     std::optional<Account> OfDevice(const std::string& device);
     std::optional<Account> OfMail(const std::string& address);
-    std::optional<Account> OfKey(const std::string& key);
     std::optional<Account> OfId(std::int64_t id);
     std::optional<std::int64_t> Named(const std::string& name);
 

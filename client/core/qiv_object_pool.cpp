@@ -57,12 +57,6 @@ bool QivObjectPool::IsAvailableStates() const {
     return std::ranges::any_of(ObjectList, [](auto& item) { return !item._isActive; });
 }
 
-std::vector<QivObjectPool::stPoolObject> QivObjectPool::InUse() const {
-    std::vector<stPoolObject> used;
-    std::ranges::copy_if(ObjectList, std::back_inserter(used), &stPoolObject::_isActive);
-    return used;
-}
-
 void QivObjectPool::Dispose() {
     for (const auto& item : ObjectList)
         if (item._gameobject) Destroy(item._gameobject);

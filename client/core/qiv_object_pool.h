@@ -24,7 +24,6 @@ public:
     void ClearItem();                                                 // so are all
     void ClearDestoryItem();                                          // only the first one stays
     bool IsAvailableStates() const;
-    std::vector<stPoolObject> InUse() const;
     void Dispose();
 
 private:

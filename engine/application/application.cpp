@@ -33,8 +33,6 @@ std::string Application::Language() const {
     return preferred && preferred->language ? preferred->language : "en";
 }
 
-std::string Application::SystemName() const { return SDL_GetPlatform(); }
-
 std::string Application::Clipboard() const {
     if (!HasWindows()) return clipboard_;
     const std::unique_ptr<char, void (*)(void*)> text(SDL_GetClipboardText(), &SDL_free);

@@ -27,8 +27,7 @@ public:
 
     // Made up at the first call and kept in the settings: one for each profile on this machine.
     std::string DeviceId();
-    std::string Language() const;    // of the system: "ko", "en", "pt"
-    std::string SystemName() const;  // "Linux"
+    std::string Language() const;  // of the system: "ko", "en", "pt"
 
     std::string Clipboard() const;
     void SetClipboard(const std::string& text);

@@ -40,7 +40,6 @@ public:
 
     // Where it is, or would be if it moved its object.
     glm::vec3 NextPosition() const { return position_; }
-    void SetNextPosition(const glm::vec3& position) { position_ = position; }
 
     // Puts it there, on the nearest ground, and forgets the path. False if there is no ground near.
     bool Warp(const glm::vec3& position);

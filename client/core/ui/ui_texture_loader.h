@@ -19,7 +19,6 @@ public:
 
     void SetTexture(const std::string& key);          // a name of the resources map
     void SetTextureInBundle(const std::string& key);  // the name of an asset
-    const std::string& TextureName() const { return textureName; }
 
 private:
     void OnLoadDone(const std::string& key);

@@ -43,12 +43,6 @@ struct MapVariationElement {
     bool operator==(const MapVariationElement&) const = default;
 };
 
-// Tells whether this very record has changed. Equal ones differ in it, so they are no keys.
-template <engine::HasFields T>
-std::size_t GetHashCode(const T& record) {
-    return std::hash<const void*>()(&record) ^ std::hash<std::string>()(engine::ToJson(record));
-}
-
 namespace DataV2 {
 
 struct DropItemInfo {
