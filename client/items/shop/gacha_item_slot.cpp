@@ -63,7 +63,7 @@ void GachaItemSlot::SetInfomation(const QivData::RandomBoxInfoTable::Info& rando
     Show(reward->RewardItemID, reward->RewardItemHour, reward->RewardItemCount, randomboxInfo.Grade,
          randomboxInfo.Rare > 0);
     const float percent = static_cast<float>(randomboxInfo.Probability) / MAX_PERCENTAGE * 100;
-    if (_percentageLabel) _percentageLabel->text = Format("{0}%", percent);
+    if (_percentageLabel) _percentageLabel->text = Format("{0:G}%", percent);
 }
 
 void GachaItemSlot::Open(const Gacha::SelectedItem& resultItem) {

@@ -21,7 +21,7 @@ int CountAt(const std::vector<int>& counters, std::size_t index) {
 }
 
 std::string Rate(int part, int total) {
-    return engine::Show(Profile::CalculationRate(static_cast<float>(part), static_cast<float>(total)));
+    return Format("{0:G}", Profile::CalculationRate(static_cast<float>(part), static_cast<float>(total)));
 }
 
 // How two counters read.
@@ -50,7 +50,7 @@ struct Row {
 };
 struct Group {
     int title;
-    std::vector<int> Profile::USER_PROFILE::* counters;
+    std::vector<int> Profile::USER_PROFILE::*counters;
     std::vector<Row> rows;
 };
 

@@ -73,7 +73,7 @@ TEST(Texts, ShowNumbersAsPatternsSay) {
     };
     for (const auto& [shown, expected] : cases) EXPECT_EQ(shown, expected);
     NumberMarks::Now() = {'.', ','};
-    EXPECT_EQ(Format("{0:N0} {1:N2} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234.5");
+    EXPECT_EQ(Format("{0:N0} {1:N2} {1:G} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234,5 1234.5");
     ProcessState::ResetAll();
 }
 
