@@ -159,6 +159,8 @@ public:
                                               {"go through the turnstile", "turnstile", 'w'},
                                               {"take a can", "vending machine", 'e'}})
             tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
+        tour.deeds["look at the crane"] = [] { SelfPlay::Begin(Deed::Watch, "load"); };
+        tour.deeds["send the bots away"] = [] { SelfPlay::BotsStandStill(false); };
         for (const auto& file : fs::directory_iterator(content / "weapons")) {
             const auto id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
             tour.deeds["hold " + file.path().stem().string()] = [id] {
@@ -205,7 +207,8 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
             other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
                 fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
-        return other->Play(step, [&] { tour.Frame(); }, tour.print);
+        return other->Play(
+            step, [&] { tour.Frame(); }, tour.print);
     };
     const fs::path steps =
         choices.Has("steps") ? choices.Folder("steps") : choices.Folder("content").parent_path() / "app/tour";

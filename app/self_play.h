@@ -35,9 +35,9 @@
 
 class SelfPlay : public engine::Component {
 public:
-    enum class Deed { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect, Use };
+    enum class Deed { Stand, Fight, FightWell, Meet, Plant, Defuse, Collect, Use, Watch };
 
-    // `what`: to be used, with that key, by whoever stands at its "foot".
+    // `what`: to be used, with that key, by whoever stands at its "foot"; or to be looked at.
     static void Begin(Deed deed, const std::string& what = "", int key = 'e') {
         using namespace engine;
         auto self = World::now->Find<SelfPlay>();
@@ -52,8 +52,18 @@ public:
         self->isThere_ = false;
     }
 
-    // He has that weapon in his hand. Bots stand still from now on: a mate before him shows it from outside,
-    // and an enemy waits for it.
+    // From now on; or they are gone.
+    static void BotsStandStill(bool areThere = true) {
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        if (!mode) return;
+        for (const auto& [index, one] : mode->Get3rdPlayerDictionary())
+            if (auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(one.Get()); bot && bot->AIController) {
+                engine::Destroy(&bot->AIController->Owner());
+                if (const auto figure = areThere ? nullptr : bot->GetTrans()) figure->SetActive(false);
+            }
+    }
+
+    // He has that weapon in his hand. A mate before him shows it from outside, and an enemy waits for it.
     static void Hold(int item) {
         using engine::FromAngles, engine::ToAngles;
         Begin(Deed::Stand);
@@ -80,11 +90,11 @@ public:
         const glm::quat look = self->ahead_;
         SDL_FlushEvent(SDL_MOUSEMOTION);  // he has let go of whom he turned to
         me->Face(look);
+        BotsStandStill();
         bool isShown = false, isMet = false;
         for (const auto& [index, one] : mode->Get3rdPlayerDictionary()) {
             auto* const bot = dynamic_cast<AIBotGame3rdPlayer*>(one.Get());
             if (!bot || me->IsPlayer(index) || bot->IsDead) continue;
-            if (bot->AIController) engine::Destroy(&bot->AIController->Owner());
             const bool isMate = mode->IsSameTeam(*me, *bot);
             if (std::exchange(isMate ? isShown : isMet, true)) continue;
             const Vector place = isMate ? Vector(-2.4f, 0, 5) : Vector(0, 0, away);
@@ -109,6 +119,7 @@ private:
             if (Fights() || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Use) Use(*me, wanted);
+            if (deed_ == Deed::Watch) Watch(*me);
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
         if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
@@ -203,14 +214,24 @@ private:
         return true;
     }
 
-    void Use(GamePlayer& me, std::set<int>& keys) {
-        const Vector feet = me.Owner().Global().position;
-        engine::Ref<engine::SceneObject> thing;  // the nearest of that name
+    engine::Ref<engine::SceneObject> Nearest(const Vector& feet) const {  // of that name
+        engine::Ref<engine::SceneObject> thing;
         engine::World::now->Scene().Walk([&](engine::SceneObject& each) {
             const auto away = [&](const auto& one) { return glm::distance(feet, one.Global().position); };
             if (each.name == what_ && each.Active() && (!thing || away(each) < away(*thing))) thing = &each;
             return false;
         });
+        return thing;
+    }
+
+    void Watch(GamePlayer& me) {
+        const Vector feet = me.Owner().Global().position;
+        if (const auto thing = Nearest(feet)) Turn(me, thing->Global().position - feet - Vector(0, 3.5f, 0));
+    }
+
+    void Use(GamePlayer& me, std::set<int>& keys) {
+        const Vector feet = me.Owner().Global().position;
+        const auto thing = Nearest(feet);
         const auto foot = thing ? thing->Find("foot") : nullptr;
         if (!foot) return;
         const Vector place = foot->Global().position;
@@ -219,6 +240,7 @@ private:
         Vector look = thing->Global().position - place;
         if (key_ != 'w') look.y = std::max(look.y, 1.0f) - 3.5f;  // from his eyes
         if (Turn(me, look) > 0.1f) return;
+        if (const auto top = thing->Find("top"); top && feet.y > top->Global().position.y - 1) return;
         if (key_ == 'w' || std::fmod(engine::World::now->clock.real, 1) < 0.5) keys.insert(key_);
     }
 
