@@ -182,7 +182,7 @@ void RaidMatch::Rise(Fighter& fighter) {
     fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
     Put(fighter, StartOf(fighter));
-    Load(fighter);
+    Arm(fighter);  // clients give him back what he came with
 }
 
 // Not among the monsters that have felled him, and may still stand there.

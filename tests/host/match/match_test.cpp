@@ -395,7 +395,9 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
                   "SYNC_CHANGE_HOST {\"CI\":" + std::to_string(1 - i) + "}");
     }
 
-    // The boss fells Bruno, who comes back for a coin; Anna leaves, and he is the one who leads.
+    bruno->Tell("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":2,"CA":1,"MA":0,"pos":{"vP":{"x":1}})");
+
+    // The boss fells Bruno, who comes back for a coin, with his rifle; Anna leaves, and he is the one who leads.
     anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "RDW"), "60");
     EXPECT_EQ(bruno->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), R"({"RS":0,"UT":1,"RaidCoin":2})");
