@@ -1,6 +1,5 @@
 #include "client/net/signal_r.h"
 
-#include "client/ai/bots/ai_bot_local_server.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/login/platform/platform_dependency.h"

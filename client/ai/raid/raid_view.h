@@ -37,9 +37,8 @@ public:
     Signal<int, int> kills;               // his own and the team's; a negative number leaves what was
     Signal<const Players&> table, ranks;  // the best first
 
-    Signal<const std::string&, int, int, int>
-        bossAppears;              // picture, number of the name, most and present health
-    Signal<int, int> bossHealth;  // most and present
+    Signal<const std::string&, int, int, int> bossAppears;  // picture, name, most and present health
+    Signal<int, int> bossHealth;                            // the last two
     Signal<> bossGone;
 
     Signal<float> reviveOffered;  // for so many seconds

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "client/data/tables/fixed_items.h"
 #include "client/data/text_filter.h"
-#include "client/items/model/item_manager.h"
 #include "engine/core/log.h"
 #include "engine/core/process_state.h"
 
@@ -29,7 +29,7 @@ void Arrived(Records<Row>&) {}
 void Arrived(StringInfoTable::RootObject& table) { table.Init(); }
 
 void Arrived(FixedItemTable::RootObject& table) {
-    for (const auto& row : table.Infos.Info) ItemManager::fixedItemIds().push_back(row.ItemID);
+    for (const auto& row : table.Infos.Info) FixedItemIds().push_back(row.ItemID);
 }
 void Arrived(SlangChatTable::RootObject& table) {
     for (const auto& row : table.Infos.Info) TextFilter::SlangFilter::Instance().AddSlangChat(row.Text);

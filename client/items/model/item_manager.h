@@ -12,9 +12,9 @@
 #include <string>
 #include <vector>
 
+#include "client/data/tables/fixed_items.h"
 #include "client/items/model/bag_info.h"
 #include "client/items/model/item_base.h"
-#include "engine/core/process_state.h"
 
 namespace QivServerCommon::BaseProtocol {
 struct BagPackItem;
@@ -60,10 +60,7 @@ public:
     static ItemManager& Get(const std::string& uKey);
     static void Clear(const std::string& uKey);  // "": of everybody
 
-    static std::vector<int>& fixedItemIds() {  // item ids by eFixedItem; the item tables fill it
-        struct FixedItemIds : std::vector<int> {};
-        return engine::ProcessState::Of<FixedItemIds>();
-    }
+    static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);  // 0 if there is none
     static int GetFixedItemIndexByItemID(int itemID);
     static std::string InWords(int itemID, int count);  // "3,000 Gold", "Box ticket x3"
