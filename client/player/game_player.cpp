@@ -124,9 +124,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     }
     SetMovementType(MOVETYPE_RUN, false);
     viewer.SetSuperMode(3);
-    MatchView::Now().slotsChanged();
-    if (const WEAPONINFO* weapon = CurWeaponInfo())
-        MatchView::Now().aims(weapon->nWeaponClass != WEAPON_CLASS_SNIPER, _curWeapon->weaponItemID);
+    MatchView::Now().slotsChanged();  // he takes one up next
 }
 
 void GamePlayer::Face(const glm::quat& rot) {
