@@ -139,7 +139,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     hasDepths_ = Quality::Now().soft && target.Frame() != 0;  // of the window itself they can't be read
     if (hasDepths_ && (isNew || (!scenery_->held && !scenery_->flashes.empty()))) {
         TakeDepths(target);
-        DrawFlashes(reach);
+        DrawFlashes();
     }
     if (isNew || !scenery_->sheer.empty()) {
         const GLuint program = Take(shadows | Picture);
@@ -457,16 +457,17 @@ void Painter::DrawSky(const glm::vec2& reach) {
     glDepthMask(GL_TRUE);
 }
 
-void Painter::DrawFlashes(const glm::vec2& reach) {
+void Painter::DrawFlashes() {
     const GLuint program = Program(kFlashVertices, kFlashPixels, 0);
     glUseProgram(program);
-    Set(program, "right", scenery_->right * reach.x);
-    Set(program, "up", scenery_->up * reach.y);
+    Set(program, "toClip", scenery_->view.ToClip());
+    Set(program, "eye", scenery_->eye);
     Set(program, "forward", scenery_->forward);
     Set(program, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
     SetWhole(program, "behind", 2);
-    glDisable(GL_DEPTH_TEST);
-    glFrontFace(GL_CCW);
+    glDepthFunc(GL_GEQUAL);
+    glDepthMask(GL_FALSE);
+    glDisable(GL_CULL_FACE);
     glEnable(GL_BLEND);
     glBlendFunc(GL_DST_COLOR, GL_ONE);
     glBindVertexArray(empty_);
@@ -474,10 +475,12 @@ void Painter::DrawFlashes(const glm::vec2& reach) {
     for (const auto& flash : scenery_->flashes.empty() ? none : scenery_->flashes) {
         Set(program, "flash", glm::vec4(flash.place - scenery_->eye, flash.range));
         Set(program, "colour", flash.colour);
-        glDrawArrays(GL_TRIANGLES, 0, 3);
+        glDrawArrays(GL_TRIANGLES, 0, 36);
     }
     glDisable(GL_BLEND);
-    glEnable(GL_DEPTH_TEST);
+    glEnable(GL_CULL_FACE);
+    glDepthMask(GL_TRUE);
+    glDepthFunc(GL_LEQUAL);
 }
 
 void Painter::Finish(const Target& from, const Target& to, bool smooth) {

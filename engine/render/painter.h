@@ -44,7 +44,7 @@ private:
     void DrawLandscape();
     void TakeLandscape();
     void DrawSky(const glm::vec2& reach);
-    void DrawFlashes(const glm::vec2& reach);
+    void DrawFlashes();
     void TakeDepths(const Target& target);
     void Draw(const Scenery::Draw& draw, std::size_t firstInstance);
     void TakeInstances(std::size_t first);

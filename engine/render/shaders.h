@@ -286,27 +286,31 @@ void main() { pixel = vec4(colour, 1.0); }
 #endif
 )";
 
-// A flash brightens what is drawn already. Where that stands, its distance tells.
+// A flash brightens what is drawn already. Where that stands, its distance tells. What is drawn is a box around
+// all that it reaches: only what stands before the box's far sides is looked at.
 inline constexpr char kFlashVertices[] = R"(
-uniform vec3 right;
-uniform vec3 up;
-uniform vec3 forward;
+uniform mat4 toClip;
+uniform vec3 eye;
+uniform vec4 flash;  // its place from the eye, and its range
 out vec3 way;
+const int kCorners[36] = int[36](0, 1, 3, 0, 3, 2, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4, 2, 3, 7, 2, 7, 6, 0, 2, 6, 0, 6, 4, 1, 3, 7, 1, 7, 5);
 void main() {
-    vec2 place = vec2(gl_VertexID == 1 ? 3.0 : -1.0, gl_VertexID == 2 ? 3.0 : -1.0);
-    way = forward + right * place.x + up * place.y;
-    gl_Position = vec4(place, 0.0, 1.0);
+    int corner = kCorners[gl_VertexID];
+    way = flash.xyz + (vec3(corner & 1, corner >> 1 & 1, corner >> 2) * 2.0 - 1.0) * flash.w;
+    gl_Position = toClip * vec4(eye + way, 1.0);
 })";
 inline constexpr char kFlashPixels[] = R"(
 uniform sampler2D behind;
 uniform vec2 sight;
-uniform vec4 flash;  // its place from the eye, and its range
+uniform vec3 forward;
+uniform vec4 flash;
 uniform vec3 colour;
 in vec3 way;
 out vec4 pixel;
 void main() {
     float depth = texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r;
-    vec3 place = way * (2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x)));
+    float metres = 2.0 * sight.x * sight.y / (sight.y + sight.x - (depth * 2.0 - 1.0) * (sight.y - sight.x));
+    vec3 place = way * (metres / dot(way, forward));
     vec3 n = cross(dFdx(place), dFdy(place));
     n *= -sign(dot(n, place)) / max(length(n), 1e-9);
     vec3 to = flash.xyz - place;
