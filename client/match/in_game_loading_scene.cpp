@@ -14,6 +14,7 @@
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/ingame_loader.h"
+#include "engine/assets/scene.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/render/window.h"
@@ -61,7 +62,15 @@ float InGameLoadingScene::LongestTween() const {
     return longest;
 }
 
+// The ground that bots walk on takes a while to grow, so it begins as soon as it can.
+void InGameLoadingScene::ReadMap() {
+    const auto* assets = GameData::getResourcesTable();
+    if (const auto* map = assets ? assets->GetData(loadMapInfo->MapData) : nullptr)
+        FindAsset<Scene>(map->LocalData);
+}
+
 void InGameLoadingScene::OnDownloadDoneThumbnail() {
+    Define::QivDataLoader()->LoadSceneBundle(loadMapInfo->MapData, {this, &InGameLoadingScene::ReadMap});
     LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));
     for (const auto& tween : Tweens) tween->SetEnabled(true), tween->Restart();
     if (Tweens.empty()) LoadingImageTexture->alpha = 1;

@@ -24,6 +24,7 @@ private:
     void OnCreated() override;
     void OnStart() override;
     void OnDownloadDoneThumbnail();
+    void ReadMap();
     engine::Routine WaitLoadingTexture(float tweenLength);
     engine::Routine ShowProgress();
     engine::Routine FadeOut(engine::Handler<> callback);

@@ -8,6 +8,7 @@
 #include <recastnavigation/Recast.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <future>
 #include <glm/geometric.hpp>
@@ -24,6 +25,7 @@ namespace {
 constexpr int kTileCells = 64;    // a change rebuilds the tiles that it touches
 constexpr int kTilesAcross = 32;  // a greater map gets coarser cells
 constexpr int kTallest = 8000;    // cells, a little below Recast's limit
+constexpr int kBuilders = 4;      // threads
 constexpr int kLongest = 2048;    // of a path, in pieces of the mesh
 constexpr int kCorners = 6;       // of a piece at most
 constexpr int kNodes = 4096;      // that a search looks at
@@ -56,6 +58,7 @@ struct NavMesh::Inside {
     Held<dtNavMesh, dtFreeNavMesh> mesh{dtAllocNavMesh()};
     Held<dtNavMeshQuery, dtFreeNavMeshQuery> query{dtAllocNavMeshQuery()};
     std::future<void> growing;  // the tiles; none once they are there
+    std::atomic<bool> unwanted = false;
 
     struct Place {
         dtPolyRef piece = 0;
@@ -80,6 +83,7 @@ struct NavMesh::Inside {
 
 NavMesh::NavMesh() : inside_(std::make_unique<Inside>()) {}
 NavMesh::~NavMesh() {
+    inside_->unwanted = true;
     if (inside_->growing.valid()) inside_->growing.wait();
 }
 
@@ -131,10 +135,24 @@ std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
     return made;
 }
 
+// Several at once. They are put in their places one by one, so that the mesh is always the same.
 void NavMesh::BuildTiles() {
+    const int count = inside_->tiles.x * inside_->tiles.y;
+    std::vector<TileData> made(static_cast<std::size_t>(count));
+    std::atomic<int> next = 0;
+    const auto make = [&] {
+        for (int i = next++; i < count && !inside_->unwanted; i = next++)
+            made[static_cast<std::size_t>(i)] = MakeTile(i % inside_->tiles.x, i / inside_->tiles.x);
+    };
+    std::vector<std::future<void>> others;
+    for (int i = 1; i < std::min(kBuilders, count); ++i)
+        others.push_back(std::async(std::launch::async, make));
+    make();
+    for (auto& other : others) other.get();
     bool any = false;
-    for (int y = 0; y < inside_->tiles.y; ++y)
-        for (int x = 0; x < inside_->tiles.x; ++x) any |= BuildTile(x, y);
+    for (int i = 0; i < count; ++i)
+        any |=
+            PutTile(i % inside_->tiles.x, i / inside_->tiles.x, std::move(made[static_cast<std::size_t>(i)]));
     if (!any) throw std::runtime_error("there is no ground that one can walk on");
 }
 
@@ -143,9 +161,9 @@ NavMesh::Inside& NavMesh::Grown() const {
     return *inside_;
 }
 
-// Answers whether there is anything to walk on.
-bool NavMesh::BuildTile(int x, int y) {
-    Inside& inside = *inside_;
+// Empty where there is nothing to walk on.
+NavMesh::TileData NavMesh::MakeTile(int x, int y) const {
+    const Inside& inside = *inside_;
     rcContext context(false);
     rcConfig config{};
     config.cs = inside.cell;
@@ -202,12 +220,11 @@ bool NavMesh::BuildTile(int x, int y) {
     const Held<rcPolyMeshDetail, rcFreePolyMeshDetail> detail(rcAllocPolyMeshDetail());
     Need(contours && flat && detail &&
          rcBuildContours(&context, *open, config.maxSimplificationError, config.maxEdgeLen, *contours));
-    inside.mesh->removeTile(inside.mesh->getTileRefAt(x, y, 0), nullptr, nullptr);
-    if (contours->nconts == 0) return false;
+    if (contours->nconts == 0) return {};
     Need(rcBuildPolyMesh(&context, *contours, kCorners, *flat) &&
          rcBuildPolyMeshDetail(&context, *flat, *open, config.detailSampleDist, config.detailSampleMaxError,
                                *detail));
-    if (flat->npolys == 0) return false;
+    if (flat->npolys == 0) return {};
     std::fill_n(flat->flags, flat->npolys, kPlainGround);
 
     dtNavMeshCreateParams params{};
@@ -259,10 +276,19 @@ bool NavMesh::BuildTile(int x, int y) {
 
     unsigned char* data = nullptr;
     int size = 0;
-    if (!dtCreateNavMeshData(&params, &data, &size)) return false;
-    if (dtStatusSucceed(inside.mesh->addTile(data, size, DT_TILE_FREE_DATA, 0, nullptr))) return true;
-    dtFree(data);
-    return false;
+    if (!dtCreateNavMeshData(&params, &data, &size)) return {};
+    return {{data, &dtFree}, size};
+}
+
+// Answers whether there is anything to walk on.
+bool NavMesh::PutTile(int x, int y, TileData tile) {
+    dtNavMesh& mesh = *inside_->mesh;
+    mesh.removeTile(mesh.getTileRefAt(x, y, 0), nullptr, nullptr);
+    if (!tile.bytes ||
+        dtStatusFailed(mesh.addTile(tile.bytes.get(), tile.size, DT_TILE_FREE_DATA, 0, nullptr)))
+        return false;
+    tile.bytes.release();  // the mesh frees it
+    return true;
 }
 
 void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
@@ -284,7 +310,7 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
             if (std::ranges::any_of(changed, [&](const Box& box) {
                     return Touch({box.low - border, box.high + border}, tile);
                 }))
-                BuildTile(x, y);
+                PutTile(x, y, MakeTile(x, y));
         }
     ++changes_;
 }
@@ -300,7 +326,8 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
                 return Touch(
                     {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
             };
-            if (std::ranges::any_of(before, begins) || std::ranges::any_of(links_, begins)) BuildTile(x, y);
+            if (std::ranges::any_of(before, begins) || std::ranges::any_of(links_, begins))
+                PutTile(x, y, MakeTile(x, y));
         }
     ++changes_;
 }

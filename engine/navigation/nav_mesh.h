@@ -73,7 +73,12 @@ private:
     static std::shared_ptr<NavMesh> Prepare(std::vector<glm::vec3> corners,
                                             std::vector<std::uint32_t> triangles, const Walker& walker);
     void BuildTiles();
-    bool BuildTile(int x, int y);
+    struct TileData {
+        std::unique_ptr<unsigned char, void (*)(void*)> bytes{nullptr, nullptr};
+        int size = 0;
+    };
+    TileData MakeTile(int x, int y) const;
+    bool PutTile(int x, int y, TileData tile);
     Inside& Grown() const;
 
     Walker walker_;
