@@ -70,7 +70,7 @@ struct StageData {
 
 struct MapDataElement {
     int _mapID = -1;
-    std::vector<int> _ratio;
+    std::vector<int> _ratio;  // of its monsters, in percent, so many come for one player, two …
     std::vector<StageData> _stageDataList;
     std::vector<MapVariationElement> _mapVariation;
     HAS_FIELDS(MapDataElement)
