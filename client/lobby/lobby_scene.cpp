@@ -187,7 +187,9 @@ void LobbyScene::ShowPoints() {
     const ItemManager& mine = ItemManager::Instance();
     const auto show = [&](eFixedItem counter, const Ref<Label>& label, int& shown) {
         const int count = mine.GetFixedItemCountByIdx(static_cast<int>(counter));
-        if (std::exchange(shown, count) != count && label) label->text = Format("{0:n0}", count);
+        std::string text = Format("{0:n0}", count);  // each language writes numbers its own way
+        if (label && (std::exchange(shown, count) != count || label->text != text))
+            label->text = std::move(text);
     };
     show(eFixedItem::Point1, gamePoint, gamePointVelue);
     show(eFixedItem::Point2, cashPoint, cashPointVelue);

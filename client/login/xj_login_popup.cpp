@@ -1,5 +1,6 @@
 #include "client/login/xj_login_popup.h"
 
+#include "client/core/ui/page_popup.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_scene.h"
 #include "engine/core/text.h"
@@ -47,7 +48,8 @@ void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string
 
 void XJLoginPopupImpl::Update() {
     if (!_canInteract || !_uiRoot || !_uiRoot->Active()) return;
-    if (Controls::Now().Pressed(keys::Return)) OnClickLogin();
+    const auto popup = _uiRoot->Get<PagePopup>();
+    if (popup && popup->TakesKey(keys::Return)) OnClickLogin();
     _focusController.UpdateInput();
 }
 

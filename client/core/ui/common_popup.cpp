@@ -2,6 +2,7 @@
 
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -51,11 +52,12 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
 
 // To leave a question is to say no; what only informs has been read.
 void CommonPopup::OnFrame() {
-    if (!_issueToken.TakesBackKey()) return;
-    const auto& answer = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn()
-                             ? _twoBtnSet._cancelBtn
-                             : _oneBtnSet._confirmBtn;
-    if (answer) answer->onClick();
+    const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn();
+    const ButtonSet& buttons = asks ? _twoBtnSet : _oneBtnSet;
+    const bool isYes = _issueToken.TakesKey(keys::Return);
+    if (!isYes && !_issueToken.TakesBackKey()) return;
+    const auto& answer = isYes || !asks ? buttons._confirmBtn : buttons._cancelBtn;
+    if (answer && buttons._gameObject->SwitchedOn()) answer->onClick();  // some only ask to wait
 }
 
 void CommonPopup::Hide() {

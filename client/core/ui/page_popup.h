@@ -13,6 +13,8 @@ public:
     engine::Event onBack;  // without one it just goes
     HAS_FIELDS(PagePopup)
 
+    bool TakesKey(int key) const { return _backKey.TakesKey(key); }
+
 private:
     void OnSwitchedOn() override { _backKey.Take(); }
     void OnSwitchedOff() override;

@@ -20,7 +20,7 @@ struct PopupManager::State {
     Ref<TextViewPopup> textView;
     int lastToken = 0;
     std::map<int, long> openTokens;  // and the frame in which each was taken
-    long backKeyTaken = -1;          // the same
+    long keyTaken = -1;              // the same
     std::string termsOfService, privacyPolicy;
 
     static State& Now() { return ProcessState::Of<State>(); }
@@ -54,20 +54,22 @@ void PopupManager::Token::Release() {
     if (_number != -1) State::Now().openTokens.erase(std::exchange(_number, -1));
 }
 
+bool PopupManager::Token::TakesBackKey() const { return TakesKey(keys::Escape); }
+
 // The press that opened a popup doesn't close it, and one press closes one.
-bool PopupManager::Token::TakesBackKey() const {
-    if (_number == -1 || !Controls::Now().Pressed(keys::Escape)) return false;
+bool PopupManager::Token::TakesKey(int key) const {
+    if (_number == -1 || !Controls::Now().Pressed(key)) return false;
     auto& state = State::Now();
     const long now = World::now->clock.frame;
     const auto& [front, taken] = *state.openTokens.rbegin();
-    if (front != _number || taken == now || state.backKeyTaken == now || Ui::now->blocked) return false;
-    state.backKeyTaken = now;
+    if (front != _number || taken == now || state.keyTaken == now || Ui::now->blocked) return false;
+    state.keyTaken = now;
     return true;
 }
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Now();
-    return !state.openTokens.empty() || state.backKeyTaken == World::now->clock.frame;
+    return !state.openTokens.empty() || state.keyTaken == World::now->clock.frame;
 }
 
 // ---- the common popup ----

@@ -54,6 +54,7 @@ public:
         void Take();  // in place of one it has already
         void Release();
         bool TakesBackKey() const;  // it was just pressed, and nobody else has taken it
+        bool TakesKey(int key) const;
 
     private:
         int _number = -1;

@@ -1,5 +1,7 @@
 #include "client/items/shop/gacha_open_animation_controller.h"
 
+#include <utility>
+
 #include "client/core/define.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/random.h"
@@ -29,7 +31,12 @@ Routine GachaOpenAnimationController::OpenBox(Animator selectedBox, Ref<SceneObj
     Define::SoundMgr().PlaySound("ui_open", {}, false);
     co_await Seconds(0);
     co_await Seconds(selectedBox->controller ? selectedBox->controller->SecondsOfAllClips() : 0);
-    _onAnimationDone();
+    std::exchange(_onAnimationDone, {})();
+}
+
+void GachaOpenAnimationController::Skip() {
+    _opening.Stop();
+    std::exchange(_onAnimationDone, {})();
 }
 
 void GachaOpenAnimationController::Close() {

@@ -10,6 +10,7 @@ public:
     HAS_FIELDS(GachaOpenAnimationController)
 
     void DoOpenAnimation(bool isRareIncluded, engine::Handler<> onAnimationDone);
+    void Skip();  // to what is in the box
     void Close();
 
 private:

@@ -139,7 +139,11 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100554, {this, buy}, {});
+    const auto* money = GameData::getItemInfoTable()->GetItem(shopItemInfo.PriceType);
+    const std::string question =
+        Format("{0}\n{1} {2}", UILabelEx::GetString(100554), Shop::PriceOf(shopItemInfo),
+               money ? UILabelEx::GetString(money->NameStringID) : "");
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
 }
 
 // The server opens the box and tells what was in it.

@@ -126,6 +126,7 @@ bool GachaUi::Show() {
     const bool begins = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();
     _isOpen = true;
+    _backKey.Take();
     if (_gachaSceneModel)
         DoOpenEvent();
     else
@@ -166,8 +167,17 @@ void GachaUi::CloseBox() {
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyLightActive(true);
 }
 
+// First to the results, then back to the shop.
+void GachaUi::OnFrame() {
+    if (!_backKey.TakesBackKey()) return;
+    for (const auto& viewer : {_resultOneViewer, _resultTenViewer})
+        if (viewer->Owner().Active()) return viewer->OnClickClose();
+    if (_gachaSceneModel) _gachaSceneModel->Skip();
+}
+
 void GachaUi::Exit() {
     _isOpen = false;
+    _backKey.Release();
     CloseBox();
     UiContents::Exit();
 }

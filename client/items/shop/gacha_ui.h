@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/items/shop/gacha_item_slot.h"
 #include "engine/ui/button.h"
@@ -52,6 +53,7 @@ public:
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void Exit() override;
+    void OnFrame() override;
 
 private:
     void OnGachaModelLoadDone();
@@ -62,4 +64,5 @@ private:
     engine::Ref<GachaOpenAnimationController> _gachaSceneModel;  // made once
     std::vector<Gacha::SelectedItem> _resultItem;
     bool _isOpen = false;
+    PopupManager::Token _backKey;  // nobody leaves without having seen what he got
 };

@@ -38,10 +38,10 @@ TEST_F(Popups, TheNewestAsksAndIsGoneBeforeItsActionRuns) {
 TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     const auto page = Create("page", root), inPage = Create("in the page", page);
     inPage->Add<PagePopup>();
-    const auto press = [this] {
-        stage.Key(keys::Escape, true);
+    const auto press = [this](int key = keys::Escape) {
+        stage.Key(key, true);
         stage.Frames(1);
-        stage.Key(keys::Escape, false);
+        stage.Key(key, false);
         stage.Frames(1);
     };
     stage.Frames(1);
@@ -49,6 +49,10 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     Ask(ePopupType::TwoButton, "asked");
     press();
     EXPECT_EQ(Heard(), Lines{"asked no"});
+    Ask(ePopupType::TwoButton, "asked again");
+    stage.Frames(1);
+    press(keys::Return);
+    EXPECT_EQ(Heard(), Lines{"asked again yes"});
     EXPECT_TRUE(inPage->SwitchedOn()) << "it lies behind";
     press();
     EXPECT_FALSE(inPage->SwitchedOn());
