@@ -8,6 +8,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/page_popup.h"
 #include "client/data/tables/game_data.h"
+#include "client/login/service_manager.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
 #include "engine/core/date.h"
@@ -88,6 +89,13 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     _yearDropDown = list("db_Year", Numbers(END_YEAR, START_YEAR - 1, "{0}"));
     _monthDropDown = list("db_Month", Numbers(1, 13, "{0:00}"));
     _dayDropDown = list("db_Day", Numbers(1, 32, "{0:00}"));
+    SceneObject &year = _yearDropDown->Owner(), &day = _dayDropDown->Owner();
+    const bool isDayFirst = day.Local().position.x < year.Local().position.x;
+    if (isDayFirst != (ServiceManager::Instance().localizingType() == eLocalizing::br)) {
+        const auto place = day.Local().position;  // as the language writes a day
+        day.SetLocalPosition(year.Local().position);
+        year.SetLocalPosition(place);
+    }
 
     const auto click = [&](const char* name, Handler<> handler) {
         root->Find(name)->Get<Button>()->onClick.Set(std::move(handler));

@@ -18,7 +18,7 @@ using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
-FIELDS(MissionUI, UiContents, _taps, _typeRoot, _pages, _tipText, _waitingPage, _signalBox)
+FIELDS(MissionUI, UiContents, _taps, _tapNews, _typeRoot, _pages, _tipText, _waitingPage, _signalBox)
 METHODS(MissionUI, OnClickMissionType, OnClickCloseBtn)
 REGISTER_COMPONENT(MissionUI)
 
@@ -71,6 +71,8 @@ void MissionUI::OnClickMissionType(MissionType _type) {
 void MissionUI::UpdateView(MissionType _type, int _page) {
     _currentType = _type;
     for (std::size_t i = 0; i < _typeRoot.size(); ++i) _typeRoot[i]->SetActive(i == std::size_t(_type));
+    for (std::size_t i = 0; i < _tapNews.size(); ++i)
+        _tapNews[i]->SetActive(IsRemainReward(static_cast<MissionType>(i)));
     const Missions& missions = DisplayInfo(_type);
     const auto rows = _typeRoot[_type]->GetAllBelow<MissionUIElement>();
     const int perPage = static_cast<int>(rows.size());

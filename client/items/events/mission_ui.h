@@ -41,6 +41,7 @@ public:
     // ---- the page ----
 
     std::vector<engine::Ref<UIButtonContainer>> _taps;        // by MissionType
+    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // the same: shown while a reward waits there
     std::vector<engine::Ref<engine::SceneObject>> _typeRoot;  // the same: as many rows as a page has
     engine::Ref<PageButtons> _pages;
     engine::Ref<engine::Label> _tipText;
@@ -75,6 +76,7 @@ public:
     static const Missions& DisplayInfo(MissionType type);  // in the order in which they are shown
     static Missions GetMissionDataByConditionType(eMissionConditionType conditionType);  // still to be done
     static bool IsRemainReward();
+    static bool IsRemainReward(MissionType type);
 
     // What the client sees of matches. It counts those against bots, of which the server knows nothing.
     static void GameStartSync(eModeIndex modeIdx);

@@ -180,10 +180,12 @@ MissionUI::Missions MissionUI::GetMissionDataByConditionType(eMissionConditionTy
 }
 
 bool MissionUI::IsRemainReward() {
-    return std::ranges::any_of(Known::Now()._displayInfo, [](const Missions& list) {
-        return std::ranges::any_of(
-            list, [](const Mission& one) { return one->_state == MissionInfo::RewardWaits; });
-    });
+    return IsRemainReward(Daily) || IsRemainReward(Weekly) || IsRemainReward(Special);
+}
+
+bool MissionUI::IsRemainReward(MissionType type) {
+    return std::ranges::any_of(Known::Now()._displayInfo.at(type),
+                               [](const Mission& one) { return one->_state == MissionInfo::RewardWaits; });
 }
 
 void MissionUI::MarkReward() {

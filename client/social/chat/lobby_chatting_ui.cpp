@@ -39,6 +39,7 @@ bool LobbyChattingUI::Show() {
     _TextList->scroll = 1;  // the newest lines first
     for (std::size_t i = 1; i < TagButton.size(); ++i) TagButton[i]->SetEnable(false, false);
     ApplyFilter();
+    if (!Controls::Now().byFinger) TextInput->Focus();  // a phone's keyboard would cover the lines
     return begins;
 }
 

@@ -42,6 +42,7 @@ void MailBoxUI::Exit() {
     _toTake.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
+    if (std::ranges::count(_holdsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
 }
 
 void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
@@ -92,7 +93,9 @@ void MailBoxUI::UpdateView() {
     }
     _emptyPage->SetActive(sData.empty());
     _removeAllBtn->SetEnabled(!sData.empty());
-    _getAllBtn->SetEnabled(std::ranges::count(sData, 0, &MailBox::IT) > 0);
+    const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;
+    _getAllBtn->SetEnabled(holdsItems);
+    if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->SwitchedOn()) _holdsItems[box] = holdsItems;
 }
 
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {

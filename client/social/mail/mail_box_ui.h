@@ -78,7 +78,8 @@ private:
     std::string _writeTo;  // none: it opens on the items
     eMailBoxType _currentType = eMailBoxType::eMax;
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
-    std::array<int, 3> _pageSave{};  // the page of each box
+    std::array<int, 3> _pageSave{};     // the page of each box
+    std::array<bool, 3> _holdsItems{};  // as far as he has looked: something there can still be taken
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;

@@ -73,6 +73,8 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
     stage.Advance(0.5);
     EXPECT_TRUE(At("dailyRows/row1/later")->SwitchedOn());
+    EXPECT_TRUE(At("daily/news")->SwitchedOn());
+    EXPECT_FALSE(At("special/news")->SwitchedOn());
     Tap("pages/2 2");
     EXPECT_TRUE(At("dailyRows/row2/later")->SwitchedOn());
     EXPECT_FALSE(At("dailyRows/row3/mission")->Active());
@@ -83,6 +85,7 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     Tap("received/okay");
     EXPECT_TRUE(At("dailyRows/row1/done")->SwitchedOn());
     EXPECT_EQ(MissionUI::DisplayInfo(MissionUI::Daily).size(), 6u);
+    EXPECT_FALSE(At("daily/news")->SwitchedOn()) << "nothing waits there any more";
 
     // One that leads on brings the next; a refused one shows how far it really is.
     Tap("head/special");
