@@ -36,8 +36,26 @@ void LobbyCharacterViewr::Rotate(float velocity) {
 
 void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
     ModelPos->SetLocalPosition(position);
+    TryOn(0);
     const ItemManager& mine = ItemManager::Instance();
     if (const auto weapon = mine.GetEquipFirstWeapon()) Show(mine.currentCharactorID(), weapon->itemID);
+}
+
+// It takes the place of what is worn there.
+void LobbyCharacterViewr::TryOn(int costumeItemID) {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* item = items ? items->GetItem(costumeItemID) : nullptr;
+    const auto* table = GameData::getInCostumeTable();
+    const auto* tried = item && table ? table->GetItem(item->LinkID) : nullptr;
+    costumes.clear();
+    for (const auto slot : {eEquipSlot::HELMET, eEquipSlot::ARMOR, eEquipSlot::BOOT}) {
+        const auto worn = ItemManager::Instance().GetItemByEquipInfo(slot);
+        if (tried && tried->EquipSlot == static_cast<int>(slot))
+            costumes.push_back(costumeItemID);
+        else if (worn)
+            costumes.push_back(worn->itemID);
+    }
+    if (characterObj) characterObj->WearCostumes(costumes);
 }
 
 void LobbyCharacterViewr::Show(int characterItemID, int weaponItemID) {
@@ -67,6 +85,7 @@ bool LobbyCharacterViewr::TakeModel() {
     GiveBack();
     characterObj = model;
     model->ModelClear();
+    model->WearCostumes(costumes);
     model->SetLookIKActive(false);
     model->Show();
     ModelPos->SetLocalRotation({1, 0, 0, 0});
@@ -95,12 +114,13 @@ Routine LobbyCharacterViewr::HoldWeapon() {
         co_await EndOfFrame();
     }
     const auto& held = characterObj->weaponObj;
-    if (!held || held->_itemID != weaponID) {
+    const bool holdsAnother = !held || held->_itemID != weaponID;
+    if (holdsAnother) {
         factory.ChangeWeapondDummy(characterObj, weaponID);
         for (const auto& weapon : {characterObj->weaponObj, characterObj->_DualWeaponObj})
             if (weapon) weapon->_itemID = weaponID;
     }
-    if (isShown) ShowCharacter();
+    if (isShown && (holdsAnother || !characterObj->Owner().SwitchedOn())) ShowCharacter();
 }
 
 void LobbyCharacterViewr::ShowCharacter() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "client/core/ui/ui_widgets.h"
 
@@ -14,6 +15,7 @@ public:
     HAS_FIELDS(LobbyCharacterViewr)
 
     void Show(int characterItemID, int weaponItemID);  // 0: the one before
+    void TryOn(int costumeItemID);                     // over what the player has on; 0: only that
     void SetLobbymain(const glm::vec3& position);      // what the player has on, at that place
     void Off();
 
@@ -36,6 +38,7 @@ private:
 
     engine::Ref<QivGVModelObject> characterObj;
     int characterID = 0, weaponID = 0;  // item ids of what is wanted; it may still be on its way
+    std::vector<int> costumes;          // item ids
     bool isShown = false;               // once all is there
     engine::RoutineHandle coWaitWeaponDownloadAssets;
 };

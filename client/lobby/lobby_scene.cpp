@@ -378,11 +378,22 @@ void LobbyScene::Hide3DCharacter() {
     if (lobbyCharacterViewer) lobbyCharacterViewer->Off();
 }
 
-void LobbyScene::LobbyCharacterUpdateItem(int characterItemID, int weaponItemID) {
+bool LobbyScene::MayShowCharacter() const {
     const auto* main = uiContentsLoader->GetMainContents();
-    if (main && lobbyCharacterViewer &&
-        std::ranges::count(CharacterAccept, main->contentsInfo->openEvent) > 0)
-        lobbyCharacterViewer->Show(characterItemID, weaponItemID);
+    return main && lobbyCharacterViewer &&
+           std::ranges::count(CharacterAccept, main->contentsInfo->openEvent) > 0;
+}
+
+void LobbyScene::LobbyCharacterUpdateItem(int characterItemID, int weaponItemID) {
+    if (MayShowCharacter()) lobbyCharacterViewer->Show(characterItemID, weaponItemID);
+}
+
+void LobbyScene::LobbyCharacterTryOn(int costumeItemID) {
+    if (MayShowCharacter()) lobbyCharacterViewer->TryOn(costumeItemID);
+}
+
+void LobbyScene::LobbyCharacterTakeBack() {
+    if (MayShowCharacter()) Show3DCharacter_lobbymain();
 }
 
 void LobbyScene::SetLobbyBackGroundActive(bool active) {

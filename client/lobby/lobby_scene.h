@@ -86,6 +86,8 @@ public:
     void Show3DCharacter_lobbymain();
     void Hide3DCharacter();
     void LobbyCharacterUpdateItem(int characterItemID, int weaponItemID);
+    void LobbyCharacterTryOn(int costumeItemID);  // 0: what the player has on
+    void LobbyCharacterTakeBack();                // all that was only looked at
     void SetLobbyBackGroundActive(bool active);
     void SetLobbyTopBarActive(bool active);
     void SetLobbyLightActive(bool active);
@@ -118,6 +120,7 @@ private:
     void ApplyNewEventIndicator();
     bool NewEventIndicator(const std::string& name);
     void ShowPoints();
+    bool MayShowCharacter() const;
     void ShowChannel();
 
     ContentsInfo* curContentsInfo = nullptr;

@@ -129,6 +129,9 @@ void Scenery::Gather(const Camera& from) {
     right = pose.rotation * glm::vec3(1, 0, 0);
     up = pose.rotation * glm::vec3(0, 1, 0);
     forward = pose.Forward();
+    constexpr float kUsualView = 60;  // degrees from top to bottom
+    lens_ =
+        std::min(std::tan(glm::radians(from.fieldOfView) / 2) / std::tan(glm::radians(kUsualView) / 2), 1.0f);
     solid.Clear(), casting.Clear();
     sheer.clear(), instances.clear(), corners.clear(), shaded.clear();
     waiting_.clear(), waitingInstances_.clear();
@@ -228,7 +231,7 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
         Shade(from, box);
     }
     if (!seen) return;
-    const int detail = held ? 0 : Quality::Now().DetailAt(glm::distance(box.Middle(), eye) * 2);
+    const int detail = held ? 0 : Quality::Now().DetailAt(glm::distance(box.Middle(), eye) * lens_ * 2);
     const Look look{mesh, surface->texture, placement.mirrored, detail};
     if (!isSheer) return solid.Add(look, instance);
     const float distance = glm::dot(box.Middle() - eye, forward);

@@ -122,6 +122,7 @@ private:
     std::vector<Instance> waitingInstances_;
     const Renderer* lastShading_ = nullptr;
     long worldFrame_ = -1;  // when the world was last seen
+    float lens_ = 1;        // how much farther away things look than they are; less through a scope
 };
 
 }  // namespace engine

@@ -54,8 +54,7 @@ void BagPreset::Exit() {
 
 void BagPreset::SetBagInfo(int idx, bool sendToServer) {
     if (sendToServer) Inventory::update_ChangeBag(idx);
-    if (const auto weapon = ItemManager::Instance().GetEquipFirstWeapon(); weapon && sendToServer)
-        ItemUI::Base::CharacterViewChangeWeapon(weapon->UID);
+    if (const auto lobby = LobbyScene::instance(); lobby && sendToServer) lobby->LobbyCharacterTakeBack();
     for (const auto& slot : slots) UpdateBag(slot.BagSlot);
     for (std::size_t i = 0; i < upperBtns.size(); ++i)
         upperBtns[i]->SetSelect(i == static_cast<std::size_t>(idx));

@@ -133,6 +133,11 @@ bool InventoryEquipPopup::Show() {
     return begins;
 }
 
+void InventoryEquipPopup::Exit() {
+    UiContents::Exit();
+    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
+}
+
 void InventoryEquipPopup::ShowPiece(const ItemBase& piece) {
     const auto* table = QivData::GameData::getItemPieceInfoTable();
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
@@ -224,11 +229,11 @@ void InventoryEquipPopup::OnReported(const ItemManager::EventLog& log, int resul
             BagPreset::UpdateUI(static_cast<eEquipSlot>(event.slotIndex));
     }
     ItemUI::Base::onUpdateChildItems()(changed);
+    OnClickUiBtn_Close();
     const auto item = Opened::Now().item;  // the figure holds what was put on, not what was taken off
     const bool isOn = item && mine.GetCurrentBagEquipSlot(item->UID) != eEquipSlot::None;
     const auto held = isOn && item->kind == Kind::weapon ? item : mine.GetEquipFirstWeapon();
     if (held) ItemUI::Base::CharacterViewChangeWeapon(held->UID);
-    OnClickUiBtn_Close();
 }
 
 void InventoryEquipPopup::OnClickUiBtn_Close() {

@@ -47,6 +47,7 @@ public:
     static void ShowPopup(std::int64_t uid, eItemLocate openWith);  // an item of the player
     static void ShowPopup(const ItemManager::Item& itembase, eItemLocate openWith);
     bool Show() override;
+    void Exit() override;
 
     void OnClickUiBtn_EquipMainWeapon1() { OnClickUiBtn_EquipItem(eEquipSlot::WEAPONSLOT_MAIN_1); }
     void OnClickUiBtn_EquipMainWeapon2() { OnClickUiBtn_EquipItem(eEquipSlot::WEAPONSLOT_MAIN_2); }

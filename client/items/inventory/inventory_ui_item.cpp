@@ -77,6 +77,11 @@ void ItemUI::Base::CharacterViewChangeWeapon(std::int64_t uid) {
         lobby->LobbyCharacterUpdateItem(0, item->itemID);
 }
 
+void ItemUI::Base::CharacterViewChangeCostume(std::int64_t uid) {
+    const auto item = ItemManager::Instance().GetItem(uid);
+    if (const auto lobby = LobbyScene::instance(); lobby && item) lobby->LobbyCharacterTryOn(item->itemID);
+}
+
 Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     struct Listener : Object {
         Handler<const std::vector<std::int64_t>&> changed;
@@ -99,6 +104,7 @@ void ItemUI::EquipItem::OnClick(std::int64_t uid) {
     if (!uiElement || !item) return;
     if (item->kind == ItemBase::Kind::character) CharacterViewChangeCharacter(uid);
     if (item->kind == ItemBase::Kind::weapon) CharacterViewChangeWeapon(uid);
+    if (item->kind == ItemBase::Kind::costumeItem) CharacterViewChangeCostume(uid);
     InventoryEquipPopup::ShowPopup(uid, uiElement->Locate());
 }
 

@@ -28,6 +28,7 @@ public:
     // The lobby's figure wears or holds it.
     static void CharacterViewChangeCharacter(std::int64_t uid);
     static void CharacterViewChangeWeapon(std::int64_t uid);
+    static void CharacterViewChangeCostume(std::int64_t uid);
 
     // These items have changed: the page that lists them draws them anew.
     static engine::Handler<const std::vector<std::int64_t>&>& onUpdateChildItems();

@@ -13,6 +13,7 @@ namespace {
 
 struct LastBox {
     std::vector<SelectedItem> items;
+    int id = 0;
 
     static LastBox& Now() { return engine::ProcessState::Of<LastBox>(); }
 };
@@ -23,6 +24,7 @@ TAKES_PUSH("SYNC_OPEN_RANDOMBOX", &Gacha::OnReciveGachaResult, lobby)
 void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& push) {
     const auto opened = QivSignalR::ReadPush<SYNC_OPEN_RANDOMBOX>(push);
     LastBox::Now().items = opened.SIL;
+    LastBox::Now().id = opened.BID;
     MyInfo& my = MyInfo::Instance();
     my.SetRandomBoxStack(opened.BID, opened.SPC);
     for (std::size_t i = 0; i < opened.GD.size(); ++i)
@@ -38,3 +40,4 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
 }
 
 const std::vector<SelectedItem>& Gacha::GetGachaItemResult() { return LastBox::Now().items; }
+int Gacha::OpenedBox() { return LastBox::Now().id; }

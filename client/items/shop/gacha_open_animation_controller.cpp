@@ -1,5 +1,6 @@
 #include "client/items/shop/gacha_open_animation_controller.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "client/core/define.h"
@@ -10,15 +11,17 @@
 using namespace engine;
 
 FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator, _normalBoxOpenEffect,
-       _rareBoxOpenEffect)
+       _rareBoxOpenEffect, _goldenBoxes)
 REGISTER_COMPONENT(GachaOpenAnimationController)
 
 // Sometimes it looks better than it is.
-void GachaOpenAnimationController::DoOpenAnimation(bool isRareIncluded, Handler<> onAnimationDone) {
+void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareIncluded,
+                                                   Handler<> onAnimationDone) {
     constexpr float kTease = 0.05f;
     _onAnimationDone = std::move(onAnimationDone);
     const auto looksRare = [&] { return isRareIncluded || Random::Now().Real(0, 1) <= kTease; };
-    const auto& box = looksRare() ? _rareBoxAnimator : _normalBoxAnimator;
+    const bool isGolden = std::ranges::count(_goldenBoxes, boxID) > 0;
+    const auto& box = isGolden || looksRare() ? _rareBoxAnimator : _normalBoxAnimator;
     const auto& effect = looksRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
     _opening.Stop();
     _opening = StartRoutine(OpenBox(box, effect));

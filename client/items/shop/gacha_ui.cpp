@@ -153,7 +153,7 @@ void GachaUi::DoOpenEvent() {
     }
     const bool isRareIncluded =
         std::ranges::any_of(_resultItem, [](const auto& result) { return result.RA > 0; });
-    _gachaSceneModel->DoOpenAnimation(isRareIncluded, {this, &GachaUi::OnOpenEventDone});
+    _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBox(), isRareIncluded, {this, &GachaUi::OnOpenEventDone});
 }
 
 void GachaUi::OnOpenEventDone() {

@@ -180,8 +180,12 @@ void ShopBuyPopup::OnBuyDone(int result) {
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
     if (result != 0)
         return ShowResult(UILabelEx::GetString(620), UILabelEx::GetString(Shop::ReasonOf(result)));
-    ShowResult(UILabelEx::GetString(100555), Format("{0}\n{1} > {2}", UILabelEx::GetString(651),
-                                                    Etc::GetRemainTime(before), Etc::GetRemainTime(after)));
+    const auto inWords = [](int seconds) {  // as the inventory says it
+        const auto now = static_cast<std::int64_t>(World::now->clock.real);
+        return seconds == -1 ? Etc::GetRemainTime(-1) : Etc::GetRemainTime(now + seconds, true);
+    };
+    ShowResult(UILabelEx::GetString(100555),
+               Format("{0}\n{1} > {2}", UILabelEx::GetString(651), inWords(before), inWords(after)));
 }
 
 void ShopBuyPopup::OnClickLinkBilling() {

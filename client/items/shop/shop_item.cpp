@@ -28,6 +28,7 @@ public:
         if (const auto lobby = LobbyScene::instance()) {
             if (kind == Kind::character) lobby->LobbyCharacterUpdateItem(row->GetItemCode, 0);
             if (kind == Kind::weapon) lobby->LobbyCharacterUpdateItem(0, row->GetItemCode);
+            if (kind == Kind::costumeItem) lobby->LobbyCharacterTryOn(row->GetItemCode);
         }
         Shop::AskToBuy(*row);
     }

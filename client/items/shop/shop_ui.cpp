@@ -167,6 +167,7 @@ void ShopUi::SetItem() {
                 CheckMidItem(*row) && CheckSideItem(*row))
                 items.push_back(row->ID);
     HideViewers();
+    if (const auto lobby = LobbyScene::instance()) lobby->LobbyCharacterTakeBack();
     _emptyList->SetActive(items.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;

@@ -75,6 +75,9 @@ void Game3rdPlayer::CreateModel(bool checkCreatingList) {
         gv_Viewer->CreateModel(characterID, team, playerIndex, {this, &Game3rdPlayer::QivOnModelKey},
                                {this, &Game3rdPlayer::OnAnimationSoundEvent});
     if (_gameMode.HasTeams()) gv_Viewer->Dress(team);
+    std::vector<int> costumes;
+    for (const auto& [slot, itemID] : GameMode::playerDatas()[ukey]._armors) costumes.push_back(itemID);
+    gv_Viewer->WearCostumes(costumes);
     if (!checkCreatingList) return;
     const auto done = [this] { _gameMode.RemoveCreatingList(ukey, characterID); };
     if (isThere)

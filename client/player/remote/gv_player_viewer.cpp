@@ -65,6 +65,10 @@ void GvPlayerViewer::Dress(int team) {
     WhenThere([this, team] { gv_CharacterModel->Dress(team); });
 }
 
+void GvPlayerViewer::WearCostumes(const std::vector<int>& itemIDs) {
+    WhenThere([this, itemIDs] { gv_CharacterModel->WearCostumes(itemIDs); });
+}
+
 void GvPlayerViewer::SetAnimatorEnable(bool isEnable) {
     WhenThere([this, isEnable] {
         if (const auto& animator = gv_CharacterModel->GetAnimator()) animator->SetEnabled(isEnable);

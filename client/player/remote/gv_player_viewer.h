@@ -27,6 +27,7 @@ public:
     void RemoveGvModel();
     void SetGV_ModelRender(bool render);
     void Dress(int team);  // in its colours
+    void WearCostumes(const std::vector<int>& itemIDs);
     void SetAnimatorEnable(bool isEnable);
 
     // ---- the weapon in its hands ----

@@ -1,6 +1,7 @@
 #include "client/world/models/qiv_gv_model_object.h"
 
 #include "client/core/define.h"
+#include "client/data/tables/game_data.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/models/qiv_model_object.h"
 #include "engine/core/maths.h"
@@ -10,8 +11,9 @@
 
 using namespace engine;
 
+FIELDS(QivGVModelObject::Costume, void, ID, pieces, inPlaceOf)
 FIELDS(QivGVModelObject, QivModelObject, _RightWeaponPoint, _LeftWeaponPoint, InfoPos, _AimIK, _redWear,
-       _blueWear)
+       _blueWear, _costumes)
 REGISTER_COMPONENT(QivGVModelObject)
 
 void QivGVModelObject::OnCreated() {
@@ -91,11 +93,30 @@ void QivGVModelObject::Dress(int team) {
             if (piece) piece->SetActive(team == of);
 }
 
+void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto isWorn = [&](const Costume& costume) {
+        return std::ranges::any_of(itemIDs, [&](int id) {
+            const auto* item = items ? items->GetItem(id) : nullptr;
+            return item && item->LinkID == costume.ID;
+        });
+    };
+    for (const Costume& costume : _costumes)
+        if (costume.inPlaceOf) costume.inPlaceOf->SetLocalScale(glm::vec3(1));
+    for (const Costume& costume : _costumes) {
+        const bool isOn = isWorn(costume);
+        for (const auto& piece : costume.pieces)
+            if (piece) piece->SetActive(isOn);
+        if (isOn && costume.inPlaceOf) costume.inPlaceOf->SetLocalScale(glm::vec3(0));
+    }
+}
+
 void QivGVModelObject::ReleaseIndentifications() {
     for (const int mark : std::exchange(_veconSpawnIndex, {})) Define::EffectManager().Despawn(mark, true);
 }
 
 void QivGVModelObject::ModelClear() {
     Dress(-1);
+    WearCostumes({});
     if (GetAnimator()) GetAnimator()->SetEnabled(true);
 }

@@ -6,10 +6,18 @@
 
 class QivGVModelObject : public QivModelObject {
 public:
+    struct Costume {
+        int ID = 0;  // in the table of costumes
+        std::vector<Ref<engine::SceneObject>> pieces;
+        Ref<engine::SceneObject> inPlaceOf;  // a bone that shows nothing meanwhile
+        HAS_FIELDS(Costume)
+    };
+
     Ref<engine::SceneObject> _RightWeaponPoint, _LeftWeaponPoint;  // in its hands
     Ref<engine::SceneObject> InfoPos;                              // name and health stand there
     Ref<engine::AimSolver> _AimIK;
     std::vector<Ref<engine::SceneObject>> _redWear, _blueWear;  // by which teams are told apart
+    std::vector<Costume> _costumes;
     HAS_FIELDS(QivGVModelObject)
 
     Ref<QivModelObject> weaponObj, _DualWeaponObj;
@@ -24,8 +32,9 @@ public:
     void ForceClampLowerBody();  // at once
     void SetDashAnim(bool on);
 
-    void SetTeam(int team);  // marks enemies
-    void Dress(int team);    // -1 wears no team's colours
+    void SetTeam(int team);                              // marks enemies
+    void Dress(int team);                                // -1 wears no team's colours
+    void WearCostumes(const std::vector<int>& itemIDs);  // these and no others
     void ReleaseIndentifications();
     void ModelClear() override;
 

@@ -1,4 +1,5 @@
 // What screens and managers are made with: small controls, lists that rows follow, pools, lines in the log.
+#include "client/core/etc.h"
 #include "client/core/extensions.h"
 #include "client/core/object_pool.h"
 #include "client/core/qiv_client.h"
@@ -9,6 +10,7 @@
 #include "client/core/ui/atlas_manager.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_widgets.h"
+#include "client/data/tables/game_data.h"
 #include "client/net/protocol/buddy_protocol.h"
 #include "engine/assets/bundle.h"
 #include "engine/ui/tweens.h"
@@ -128,6 +130,28 @@ TEST(Pools, TheOneTakenLongestAgoComesAgain) {
     ObjectPoolMgr::Dispose();
     stage.Frames(1);
     EXPECT_EQ(wall->ChildCount(), 0u);
+}
+
+TEST(Etc, TimeThatRunsCountsWhatHasBegun) {
+    Stage stage;
+    QivData::GameData::SetStringInfoTable(
+        R"([{"Index":1031,"Value":"for good"},{"Index":1032,"Value":"{0} d"},{"Index":1033,"Value":"{0} h"},
+            {"Index":1034,"Value":"{0} min"},{"Index":100943,"Value":"moments"}])");
+    stage.Advance(7);
+    constexpr int kHour = 3600, kDay = 24 * kHour;
+    const auto now = static_cast<std::int64_t>(stage.world.clock.real);
+    const struct {
+        std::int64_t seconds;
+        const char *still, *running;
+    } cases[] = {{30 * kDay, "30 d", "30 d"},       {30 * kDay - 5, "29 d", "30 d"},
+                 {kDay + kHour + 61, "1 d", "2 d"}, {kDay - 5, "23 h", "1 d"},
+                 {22 * kHour, "22 h", "22 h"},      {kHour - 1, "59 min", "1 h"},
+                 {59, "moments", "moments"}};
+    for (const auto& [seconds, still, running] : cases) {
+        EXPECT_EQ(Utils::Etc::GetRemainTime(seconds), still) << seconds;
+        EXPECT_EQ(Utils::Etc::GetRemainTime(now + seconds, true), running) << seconds;
+    }
+    EXPECT_EQ(Utils::Etc::GetRemainTime(-1, true), "for good");
 }
 
 TEST(Extensions, ReadRotationsAsTheyWereMade) {

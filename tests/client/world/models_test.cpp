@@ -3,6 +3,8 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
+#include "client/lobby/lobby_character_viewr.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_gv_model_object.h"
@@ -15,6 +17,7 @@ using QivData::GameData;
 namespace {
 
 constexpr int kRanger = 14, kScout = 15, kRifle = 5, kPair = 6;
+constexpr int kCap = 1120000001, kHelmet = 1120000002, kBoots = 1120000003;
 
 struct Models : testing::Test {
     Stage stage;
@@ -25,7 +28,10 @@ struct Models : testing::Test {
     Models() {
         stage.world.layers[11] = "GVModel";
         GameData::SetItemInfoTable(
-            R"([{"ID":14,"LinkID":130000014},{"ID":15,"LinkID":130000014},{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006}])");
+            R"([{"ID":14,"LinkID":130000014},{"ID":15,"LinkID":130000014},{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006},
+            {"ID":1120000001,"LinkID":120000001},{"ID":1120000002,"LinkID":120000002},{"ID":1120000003,"LinkID":120000003}])");
+        GameData::SetCostumeTable(
+            R"([{"ID":120000001,"EquipSlot":6},{"ID":120000002,"EquipSlot":6},{"ID":120000003,"EquipSlot":8}])");
         GameData::SetCharacterInfoTable(R"([{"ID":130000014,"GVModel":"figure","Gender":"man"}])");
         GameData::SetWeaponInfo(
             R"([{"ID":110000005,"Class":3,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":2},
@@ -34,7 +40,7 @@ struct Models : testing::Test {
         WeaponButeManager::Initialize();
         const auto machine = StateMachine::Read(
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"sit","type":"Bool"},{"name":"now","type":"Trigger"}],
-                "layers":[{"name":"Body","states":[{"name":"stand","clip":"stand"}]},{"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"}]}],
+                "layers":[{"name":"Body","states":[{"name":"stand","clip":"stand"},{"name":"lobby_idle_1","clip":"stand"}]},{"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
         Put("gv_man_basecontroller", machine);
         Put("gv_woman_basecontroller", machine);
@@ -42,8 +48,11 @@ struct Models : testing::Test {
         Put("rifle", R"({"children": [{"name": "other"}, {"name": "weapon_root"}]})");
         Put("left", R"({"children": [{"name": "only"}]})");
         Put("figure",
-            R"({"QivGVModelObject": {"_RightWeaponPoint": "right", "_LeftWeaponPoint": "left"}, "Animator": {},
-            "children": [{"name": "right"}, {"name": "left"}]})");
+            R"({"QivGVModelObject": {"_RightWeaponPoint": "right", "_LeftWeaponPoint": "left", "_costumes": [
+                {"ID": 120000001, "pieces": ["cap"], "inPlaceOf": "hair"}, {"ID": 120000002, "pieces": ["helmet"], "inPlaceOf": "hair"},
+                {"ID": 120000003, "pieces": ["boots"]}]}, "Animator": {},
+            "children": [{"name": "right"}, {"name": "left"}, {"name": "hair"}, {"name": "cap", "active": false},
+                {"name": "helmet", "active": false}, {"name": "boots", "active": false}]})");
         GameData::SetDataInfoTable(map + "]");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         AssetBundles::AssetBundleManager::AddLoadedAssetBundle("models", 1, bundle);
@@ -111,6 +120,37 @@ TEST_F(Models, AFigureGoesOnWhenItsWeaponChanges) {
     factory.Remove3rdPlayer(figure);
     EXPECT_FALSE(figure->weaponObj);
     EXPECT_EQ(rifle->Owner().Parent()->name, "GvWeaponPoolRoot");
+}
+
+// In the lobby a figure has on what its player wears, and what he only looks at.
+TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
+    ItemManager& mine = ItemManager::Instance();
+    ItemManager::CreateItem(1, kCap, -1, true, -1, 1, true, &mine);
+    mine.InitBag(0, {0, 0, 0, 0, 0, 0, 1});
+    factory.DownloadWeaponAssets(kRifle, {});
+    const auto viewer =
+        stage.Show(R"({"LobbyCharacterViewr": {"ModelPos": "place"}, "children": [{"name": "place"}]})")
+            ->Get<LobbyCharacterViewr>();
+    const auto wears = [&] {
+        std::string names;
+        for (const char* name : {"cap", "helmet", "boots"})
+            if (viewer->ModelPos->Find(name)->SwitchedOn()) names += std::string(name) + " ";
+        return names + (viewer->ModelPos->Find("hair")->Local().scale.x == 0 ? "" : "hair");
+    };
+    viewer->Show(kRanger, kRifle);
+    stage.Frames(2);
+    EXPECT_EQ(wears(), "hair");
+    viewer->TryOn(0);
+    EXPECT_EQ(wears(), "cap ");
+    viewer->TryOn(kBoots);
+    EXPECT_EQ(wears(), "cap boots ");
+    viewer->TryOn(kHelmet);
+    EXPECT_EQ(wears(), "helmet ") << "there is one head";
+    viewer->SetLobbymain({0, 0, 0});
+    EXPECT_EQ(wears(), "cap ");
+    mine.InitBag(0, {});
+    viewer->TryOn(0);
+    EXPECT_EQ(wears(), "hair");
 }
 
 TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
