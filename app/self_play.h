@@ -21,6 +21,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/match/ingame_loader.h"
 #include "client/player/game_player.h"
+#include "client/player/game_player_object.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -83,10 +84,13 @@ public:
         const eWeaponClass kind = weapon->nWeaponClass;
         const bool isBlast = kind == WEAPON_CLASS_THROWN || kind == WEAPON_CLASS_LAUNCHER;
         const float away = kind == WEAPON_CLASS_STRIKE ? 4.5f : isBlast ? 22 : 8;
-        const Vector feet = me->Owner().Global().position;
         const auto self = engine::World::now->Find<SelfPlay>();
-        if (std::exchange(self->shows_, me) != me)
+        if (std::exchange(self->shows_, me) != me) {
             self->ahead_ = FromAngles({0, ToAngles(me->cameraLookRotation).y, 0});
+            self->stage_ = me->GetPlayerObject()->Owner().Global().position;
+        }
+        const Vector feet = self->stage_;
+        me->GetPlayerObject()->Owner().SetPosition(feet);
         const glm::quat look = self->ahead_;
         SDL_FlushEvent(SDL_MOUSEMOTION);  // he has let go of whom he turned to
         me->Face(look);
@@ -312,5 +316,6 @@ private:
     double found_ = 0;  // then
     std::set<int> held_;
     engine::Ref<GamePlayer> shows_;  // weapons in this match …
-    glm::quat ahead_{1, 0, 0, 0};    // … where he looked first: there is room
+    Vector stage_{};                 // … where he stood first
+    glm::quat ahead_{1, 0, 0, 0};    // … and looked: there is room
 };

@@ -483,7 +483,7 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     }
     if (Cameras::Instance().currentPlayer == charIndex && !Cameras::isObserverTeam()) StartDieCamera(killer);
     if (victim != killer) SpeakOfDeath(*victim, *killer);
-    if (IsLocal(killerIndex) && victim != killer) CountMultiKill();
+    if (IsLocal(killerIndex) && victim != killer && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
     victim->SetAnimLayerWeight(1, 0);

@@ -221,7 +221,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     victim.killsInALife = 0;
     victim.health = 0;
     ++victim.deaths;
-    const bool isOwnDoing = &victim == &attacker;
+    const bool isFeat = &victim != &attacker && AreEnemies(victim, attacker);  // a mate's death is none
     Fighter* helper = At(victim.attackerBefore);
     if (helper == &attacker || helper == &victim) helper = nullptr;
 
@@ -243,7 +243,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     Tell(push);
     LetGo(victim);
 
-    if (!isOwnDoing) {
+    if (isFeat) {
         ++attacker.kills;
         if (const auto* row = WeaponRow(weapon);
             row && row->TargetSlot >= 0 && row->TargetSlot < kWeaponSlots)
@@ -256,7 +256,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
         Count(*helper, Assist, helper->assists);
         Count(*helper, Score, helper->Score());
     }
-    if (!isOwnDoing) Count(attacker, Score, attacker.Score());
+    if (isFeat) Count(attacker, Score, attacker.Score());
     Count(victim, Death, victim.deaths);
 
     OnKill(victim, attacker);

@@ -214,7 +214,8 @@ void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
         const ReplicationData& data = player->replicationData;
         Tell(*player, Score, data._kill * 300 + data._assist * 100);
     };
-    if (killer != victim) Tell(*killer, Kill, killer->replicationData._kill + 1);
+    if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))  // a mate's death is no feat
+        Tell(*killer, Kill, killer->replicationData._kill + 1);
     if (const Player helper = victim->PriveusAttacker; helper && helper != killer) {
         Tell(*helper, Assist, helper->replicationData._assist + 1);
         tellScore(helper);

@@ -88,8 +88,12 @@ TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
     };
     server->HitGrenade(bot(Ann), bot(Ben), Who(Ben).GetPos(), kFrag);
     EXPECT_EQ(Who(Ben).replicationData._hp, 80);
+    for (int more = 0; more < 4; ++more) server->HitGrenade(bot(Ann), bot(Ben), Who(Ben).GetPos(), kFrag);
+    EXPECT_TRUE(Who(Ben).IsDead);
+    EXPECT_EQ(Who(Ann).replicationData._kill, 0) << "that is no feat";
     server->HitGrenade(bot(Ann), bot(Red1), Who(Red1).GetPos(), kFrag);
     EXPECT_TRUE(Who(Red1).IsDead);
+    EXPECT_EQ(Who(Ann).replicationData._kill, 1);
 }
 
 TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
