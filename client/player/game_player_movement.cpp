@@ -123,7 +123,7 @@ void GamePlayer::UpdateMovement(float dt) {
 
     if (_bDead) return;
     AK47Controller& arms = Mode().GetPvPlayerViewer().getAnimStateController();
-    arms.SetMoveState(_movePower != 0);
+    arms.SetMoveState(_movePower != 0 && m_uCurZoomStep == 0);  // steps don't shake a sight off its target
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
     if (!InAir(m_ePlayerInAirState)) arms.SetJumpState(false);
 }

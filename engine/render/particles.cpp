@@ -14,7 +14,8 @@
 namespace engine {
 
 FIELDS(Particles, Renderer, playsAtOnce, loops, duration, delay, rate, burst, most, life, speed, width, angle,
-       spin, spread, radius, fall, drag, stretch, growth, startColour, endColour, faces, follows, onStopped)
+       spin, spread, radius, fall, drag, stretch, growth, covers, startColour, endColour, faces, follows,
+       onStopped)
 METHODS(Particles, Play, Clear)
 REGISTER_COMPONENT(Particles)
 
@@ -160,7 +161,8 @@ void Particles::Show(Scenery& scenery) const {
     for (const auto& [distance, one] : order) {
         glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
         const float part = one->age / one->life;
-        const float half = one->width * scale * (1 + (growth - 1) * part) / 2;
+        float half = one->width * scale * (1 + (growth - 1) * part) / 2;
+        if (covers > 0) half = std::min(half, covers * glm::distance(place, scenery.eye) / 2);
         widest = std::max(widest, half);
         const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
         glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;

@@ -37,6 +37,7 @@ public:
     float drag = 0;         // the part of its speed it loses in a second
     float stretch = 0.05f;  // seconds of flight that Faces::Flight shows
     float growth = 1;       // how many times as wide it ends
+    float covers = 0;       // from near none looks wider than this, times its distance; 0 is any width
     Colour startColour{1, 1, 1, 1}, endColour{1, 1, 1, 0};
     Faces faces = Faces::Camera;
     bool follows = false;  // moves with the object instead of staying behind

@@ -68,6 +68,8 @@ void GrowOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) 
     }
 }
 
+float Largest(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
+
 }  // namespace
 
 std::uint32_t Pack(const Colour& colour) {
@@ -188,6 +190,17 @@ void Scenery::FindFlashes(std::uint32_t layers) {
         if (view.Sees({place - light->range, place + light->range}))
             flashes.push_back({place, glm::vec3(light->colour.r, light->colour.g, light->colour.b) * strength,
                                light->range});
+    }
+    // Those that burn beside one another share the light of the brightest: many shots at once blind nobody.
+    const std::vector<Flash> alone = flashes;
+    for (Flash& flash : flashes) {
+        float all = 0, most = 0;
+        for (const Flash& other : alone) {
+            const float apart = glm::distance(flash.place, other.place) / std::max(flash.range, other.range);
+            const float light = Largest(other.colour) * std::max(1 - apart, 0.0f);
+            all += light, most = std::max(most, light);
+        }
+        if (all > 0) flash.colour *= most / all;
     }
 }
 

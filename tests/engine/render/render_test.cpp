@@ -410,6 +410,15 @@ TEST_F(DrawTest, AFlashLightsWhatIsAroundItForAMoment) {
     Draw();
     EXPECT_GT(At({0, 0, 8.5f}).r, dark + 20);
     EXPECT_EQ(AtPixel({5, 5}).r, corner) << "beyond its range";
+    const int lit = At({0, 0, 8.5f}).r;
+    for (int i = 0; i < 4; ++i) {
+        const auto other = Create("flash");
+        other->SetPosition({0, 0, 7});
+        const auto more = other->Add<Light>();
+        more->kind = Light::Kind::Flash, more->range = 4, more->burns = 0.2f;
+    }
+    Draw();
+    EXPECT_NEAR(At({0, 0, 8.5f}).r, lit, 12) << "many at once blind nobody";
     stage.Advance(0.3);
     Draw();
     EXPECT_EQ(At({0, 0, 8.5f}).r, dark);
