@@ -1,6 +1,7 @@
 #include "client/hud/nhud_chatting.h"
 
 #include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
@@ -54,7 +55,7 @@ void NHUDChatting::ExitWorld() {
 void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
     if (std::exchange(_closedByEnter, false) || isChattingShow || Controls::Now().Held(keys::LeftAlt) ||
-        (menu && menu->show))
+        (menu && menu->show) || PopupManager::IsActiveIssueToken())
         return;
     ShowChatting();
 }

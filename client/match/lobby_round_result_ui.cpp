@@ -210,10 +210,13 @@ void LobbyRoundResultUI::OnStart() {
     if (notificationManager) notificationManager->CheckNotifications();
     Define::QivClient()->SetCursorVisible(true);
     if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
+    const auto& end = GameMode::sync_game_end();  // he may have left after it, without waiting for the result
+    if (end) TakeGains(*end);
     const bool hasResult = CurrentExitReason() == QivClient::eReasonExit_Result && ShowResult();
     Show(LoadingUI, !hasResult);
     Show(OkButton, false);
     Show(ButtonLoading, hasResult);
+    GameMode::sync_game_end() = nullptr;
     StartRoutine(WaitForEndDispose(!hasResult));
 }
 
@@ -224,7 +227,6 @@ bool LobbyRoundResultUI::ShowResult() {
     if (!mode || !end) return false;
     const eModeIndex kind = mode->gameModeIndex;
     if (end->ugrl.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    TakeGains(*end);
     LobbyEventManager::SetGameEventInfo(end->ES);
     GameModeAdapter::Instance().Clear();
     _currentResultViewer = ViewerOf(kind);
@@ -243,6 +245,11 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
     MyInfo::Instance().SetExp(mine->TE);
     for (const auto& item : end.cil)
         if (item.UID != 0 && ItemManager::CreateItem(item)) ItemManager::Add_Inven_NewItem(item.UID);
+    for (const auto& reward : end.nrl) {  // nothing else tells of coins and tickets
+        const int counter = ItemManager::GetFixedItemIndexByItemID(reward.ID);
+        if (counter > static_cast<int>(eFixedItem::Point1))
+            MyInfo::Instance().AddFixedItemByIndex(counter, reward.C);
+    }
     if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 

@@ -22,7 +22,7 @@ constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
 
 void BombMatch::Deal() {
     isPlanted_ = false;
-    workingSince_ = -1;
+    workingSince_.clear();
     std::vector<int> possible;
     for (const auto& fighter : fighters_)
         if (fighter->team == attackers_) possible.push_back(fighter->index);
@@ -68,7 +68,7 @@ void BombMatch::LetGo(Fighter& fighter) {
 
 void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
-    workingSince_ = realm_.timers.Now();
+    workingSince_[from.index] = realm_.timers.Now();
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -77,7 +77,7 @@ void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice
 }
 
 void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
-    if (from.index == carrier_) workingSince_ = -1;
+    if (from.index == carrier_) workingSince_.erase(from.index);
 }
 
 void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
@@ -103,8 +103,7 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    defuser_ = from.index;
-    workingSince_ = realm_.timers.Now();
+    workingSince_[from.index] = realm_.timers.Now();
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -113,13 +112,11 @@ void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notic
 }
 
 void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (defuser_ != from.index || workingSince_ < 0) return;
-    workingSince_ = -1;
-    Tell(SYNC_CANCEL_DEFUSE_C4());
+    if (workingSince_.erase(from.index) > 0 && workingSince_.empty()) Tell(SYNC_CANCEL_DEFUSE_C4());
 }
 
 void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
-    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || defuser_ != from.index ||
+    if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive ||
         glm::distance(bombPlace_, from.place) > kReach)
         return;
     if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
@@ -134,21 +131,24 @@ void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice
 // Whether the work at the bomb has lasted long enough. If the line has held back its beginning, `later` is
 // called as soon as it has.
 bool BombMatch::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
-    const double since = workingSince_, wait = since + seconds - realm_.timers.Now();
-    if (since < 0) return false;
+    const auto begun = workingSince_.find(from.index);
+    if (begun == workingSince_.end()) return false;
+    const double since = begun->second, wait = since + seconds - realm_.timers.Now();
     if (wait > 0.001) {
         InThisRound(wait, [this, since, index = from.index, later = std::move(later)] {
-            if (Fighter* still = At(index); still && since == workingSince_) later(*still);
+            const auto goesOn = workingSince_.find(index);
+            Fighter* still = At(index);
+            if (still && goesOn != workingSince_.end() && goesOn->second == since) later(*still);
         });
         return false;
     }
-    workingSince_ = -1;
+    workingSince_.erase(begun);
     return true;
 }
 
 void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     if (from.index != carrier_) return;
-    workingSince_ = -1;
+    workingSince_.erase(from.index);
     carrier_ = kNobody;
     bombPlace_ = notice.Pos.vP;
     SYNC_DROP_C4_POS push;

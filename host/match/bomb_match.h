@@ -39,8 +39,7 @@ private:
     int site_ = 0;  // where
     glm::vec3 bombPlace_{};
     double explodes_ = 0;
-    double workingSince_ = -1;  // to plant or defuse it; below 0: nobody does
-    int defuser_ = kNobody;
+    std::map<int, double> workingSince_;  // who plants or defuses it: several may try at once
 };
 
 }  // namespace host

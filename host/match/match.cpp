@@ -332,6 +332,7 @@ void Match::BeginRound() {
         Tell(time);
         ends_ = realm_.timers.Now() + room_.info.RO.GT;
         InThisRound(room_.info.RO.GT, [this] { TimeIsUp(); });
+        CheckSides();  // of one there may be only who came late
     });
 }
 

@@ -4,6 +4,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -29,6 +30,7 @@ void CommonPopup::ButtonSet::Hide() const {
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     _issueToken.Take();
+    TakeKeys();
     _titleLabel->text = title;
     _contentLabel->text = content;
     SceneObject& words = _contentLabel->Owner();
@@ -50,6 +52,13 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
     QivCursor::FollowPopup();
 }
 
+// Or Enter would send what was written behind it as well.
+void CommonPopup::TakeKeys() {
+    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
+    if (const auto input = selected ? selected->Get<Input>() : nullptr) _writing = input;
+    if (selected) Ui::now->Select(nullptr);
+}
+
 // To leave a question is to say no; what only informs has been read.
 void CommonPopup::OnFrame() {
     const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn();
@@ -67,6 +76,7 @@ void CommonPopup::Hide() {
     Owner().SetActive(false);
     _issueToken.Release();
     QivCursor::FollowPopup();
+    if (const auto input = std::exchange(_writing, nullptr); input && input->Running()) input->Focus();
 }
 
 void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }

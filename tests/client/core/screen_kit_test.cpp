@@ -64,6 +64,17 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     EXPECT_FALSE(inPage->SwitchedOn()) << "the next visit begins without it";
 }
 
+TEST_F(Popups, WhoWritesGoesOnOnceHeHasRead) {
+    const auto field = Add("parts/input")->Add<Input>();
+    field->onSubmit.Add(Hears("sent"));
+    field->Focus();
+    Ask(ePopupType::OneButton, "told");
+    EXPECT_FALSE(field->Focused()) << "Enter would send it again";
+    Tap("one/okay");
+    EXPECT_TRUE(field->Focused());
+    EXPECT_EQ(Heard(), Lines{"told yes"});
+}
+
 // A minute away from the app ends the session, unless the player was in a match or nowhere yet.
 TEST_F(Popups, ALongAbsenceLeadsBackToTheLogin) {
     const auto client = Create("GameMain")->Add<QivClient>();

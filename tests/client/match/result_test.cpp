@@ -1,6 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
+#include "client/login/my_info.h"
+#include "client/match/game_mode.h"
+#include "client/match/last_match.h"
 #include "client/match/lobby_round_result_ui.h"
+#include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "tests/client/screen_kit.h"
 
@@ -48,4 +54,28 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
     EXPECT_EQ(Board("redTeamRoot"), "alone ");
     EXPECT_EQ(Board("blueTeamRoot"), "");
     EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
+}
+
+TEST_F(ResultScreen, WhatAMatchBroughtIsThereThoughNobodyWaitsForItsResult) {
+    engine::Create("GameMain")->Add<QivClient>();
+    QivSignalR::Manager::Init();
+    MyInfo::Instance().UKey = "me";
+    QivData::GameData::SetItemInfoTable(
+        R"([{"ID":1200000002,"LinkID":200000002},{"ID":1200000007,"LinkID":200000007}])");
+    ItemManager::fixedItemIds() = {0, 1200000002, 0, 0, 0, 0, 1200000007};
+    constexpr int kGold = 1, kTickets = 6;
+    ItemManager::Instance().SetFixedItemCountByIdx(kTickets, 2);
+
+    auto& end = GameMode::sync_game_end();
+    end = std::make_unique<QivServerCommon::GameProtocol::SYNC_GAME_END>();
+    end->ugrl = {Player("me", 0, 1, 0, 0)};
+    end->ugrl[0].TG = 900;
+    end->nrl.resize(2);
+    end->nrl[0].ID = 1200000002, end->nrl[0].C = 400;  // it is in the total
+    end->nrl[1].ID = 1200000007, end->nrl[1].C = 3;
+    LastMatch::Now().reason = QivClient::eReasonExit_Btn;
+    for (int visit = 0; visit < 2; ++visit) Add("scenes/endgamescene_new");
+    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kGold), 900);
+    EXPECT_EQ(ItemManager::Instance().GetFixedItemCountByIdx(kTickets), 5);
+    stage.TakeLog();
 }

@@ -161,6 +161,33 @@ TEST_F(Matches, ABombDecidesARound) {
     EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
 }
 
+TEST_F(Matches, WhoHelpsWithTheBombTakesNobodysWork) {
+    Visitor clara(port, "Clara");
+    anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    for (Visitor* each : {bruno.get(), &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    clara.Tell("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":1)");
+    clara.Game("ANS_ROOM_LIST");
+    anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"MI":63,"eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
+    anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    Until(clara, "SYNC_GAME_START_GAME_COUNT");
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_GAME_START", "\"RN\":1");
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) {
+        Until(*each, "SYNC_GAME_START ");
+        each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    }
+    Until(*anna, "SYNC_ROUND_TIME");
+    anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
+    anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
+    Until(*bruno, "SYNC_FINISH_SETUP_C4");
+    bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));  // three seconds here
+    clara.Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
+    clara.Game("ANS_ROOM_LIST");
+    bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");
+    clara.Tell("UPDATE_CANCEL_DEFUSE_C4", "\"SI\":1");
+    EXPECT_EQ(Field(Until(*anna, "SYNC_FINISH_DEFUSE_C4"), "CI"), "8");
+}
+
 // The sites are near where the defenders begin: teams change sides with their roles.
 TEST_F(Matches, AttackersBeginWhereAttackersDo) {
     Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":2,"TC":true})");
@@ -397,7 +424,8 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
 
     bruno->Tell("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":2,"CA":1,"MA":0,"pos":{"vP":{"x":1}})");
 
-    // The boss fells Bruno, who comes back for a coin, with his rifle; Anna leaves, and he is the one who leads.
+    // The boss fells Bruno, who comes back for a coin, with his rifle; Anna leaves, and he is the one who
+    // leads.
     anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":1)");
     EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "RDW"), "60");
     EXPECT_EQ(bruno->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), R"({"RS":0,"UT":1,"RaidCoin":2})");
