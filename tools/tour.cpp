@@ -365,6 +365,8 @@ bool Tour::Act(const TourStep& step) {
 bool Tour::Play(const TourStep& step) {
     if (step.number) steps_ = step.number - 1;
     if (!step.player.empty()) {
+        heard_.clear(), begun_.clear();
+        followsOther_ = true;
         TourStep theirs = step;
         theirs.number = ++steps_;
         return elsewhere(std::exchange(theirs.player, ""), ToJson(theirs));
@@ -372,7 +374,7 @@ bool Tour::Play(const TourStep& step) {
     if (!step.when.empty() && !Showing(step.when)) return true;
     const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;
-    heard_.clear(), begun_.clear();
+    if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
     slowest_ = 0, doing_ = number + " " + step.step;
     const bool reached = Act(step);
     if (reached) Frames(step.rest);

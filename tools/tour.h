@@ -95,7 +95,8 @@ private:
     double slowest_ = 0;  // seconds that a frame of this step kept the main thread busy
     std::string doing_;
 
-    double listened_ = 0;  // until when, in real time
+    double listened_ = 0;        // until when, in real time
+    bool followsOther_ = false;  // what another one did may be heard at once, and belongs to the next step
     std::vector<std::int16_t> heard_;
     std::vector<std::string> begun_;
 };

@@ -109,8 +109,8 @@ std::vector<Workshop::Piece> Workshop::With(std::set<std::string> names) const {
 // Screens that come with the program show before anything is downloaded, so what they name comes with them.
 void Workshop::CompleteBuiltIn() {
     std::vector<Piece>& all = bundles_[kBuiltIn];
-    std::set<std::string> here,
-        asked{"atlas_ver2", "dynamicfonttype2", "ui_click"};  // of all letters, pictures and buttons
+    std::set<std::string> here, asked{"atlas_ver2", "dynamicfonttype2", "ui_click", "ui_back",
+                                      "ui_error"};  // of all letters, pictures and buttons
     for (const Piece& piece : all) {
         here.insert(ToLower(piece.asset.name));
         asked.insert(piece.names.begin(), piece.names.end());

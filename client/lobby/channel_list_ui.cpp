@@ -161,7 +161,7 @@ void ChannelListUi::ReqMoverEntry() {
 void ChannelListUi::OnAuthHubError() {
     constexpr int kTries = 3;
     MessageManager::ReleaseMessage(sendingMessageID);
-    sendingMessageID = MessageManager::AddMessage(kLoginFailed, 2);
+    sendingMessageID = MessageManager::Refuse(kLoginFailed, 2);
     const auto next = [this] {
         Manager::Close(eConnectAddressType::auth);
         if (++failedTries < kTries)
@@ -249,6 +249,7 @@ void ChannelListUi::OnSuccessLogin() {
     Define::QivGVModelFactory().DownloadBaseController();
     Define::SoundMgr().PreloadUiSound();
     GameOption::ActiveSound(true);
+    Define::SoundMgr().UpdateSoundObj();
     Manager::Close(eConnectAddressType::auth);
     StartRoutine(WaitforDownload());
 }

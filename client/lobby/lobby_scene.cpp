@@ -221,7 +221,7 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm) 
     if (dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent)) return;
     ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the page that is open stays
-        MessageManager::AddMessage(kNotOpenYet, 2);
+        MessageManager::Refuse(kNotOpenYet, 2);
         return;
     }
     curContentsInfo = page;
@@ -293,7 +293,7 @@ void LobbyScene::OpenEventPopup() {
     constexpr int kNoneRuns = 110910;
     const auto known = [this] {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
-            MessageManager::AddMessage(kNoneRuns, 2);
+            MessageManager::Refuse(kNoneRuns, 2);
         else
             OpenIfOpen(attendanceEventPopup, ContentsInfo::kPopup);
     };
@@ -305,7 +305,7 @@ void LobbyScene::OnClickUiBtn_option() {
 
 void LobbyScene::OpenIfOpen(eLoadContents page, const std::string& argm) {
     if (DialogPopup::IsCloseContents(page))
-        MessageManager::AddMessage(kNotOpenYet, 2);
+        MessageManager::Refuse(kNotOpenYet, 2);
     else
         LoadContents(page, argm);
 }

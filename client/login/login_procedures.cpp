@@ -45,7 +45,7 @@ Routine Login::IsExistsAccount(std::string uuid, Handler<eExistsAccount> result)
     if (answer->code == 0) {
         result(answer->existed ? eExistsAccount::existed : eExistsAccount::notExisted);
     } else {
-        MessageManager::AddMessage(100459, 2);
+        MessageManager::Refuse(100459, 2);
         if (_loginUI) _loginUI->Show();
     }
 }

@@ -67,7 +67,7 @@ void LoginScene::OnLoginProcessSuccess() {
 
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
-        MessageManager::AddMessage(100459, 2);
+        MessageManager::Refuse(100459, 2);
         return _targetLoginUI->Show();
     }
     ChannelListManager::Instance().SetChannelList(channelList);

@@ -103,7 +103,7 @@ void XJLoginScene::SetLoginUIActivate(bool activate) {
 
 void XJLoginScene::GiveBackButtons(bool withMessage) {
     SetLoginUIActivate(true);
-    if (withMessage) MessageManager::AddMessage(100459, 2);
+    if (withMessage) MessageManager::Refuse(100459, 2);
 }
 
 void XJLoginScene::Run(Routine routine) {

@@ -61,7 +61,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
         if (isPublisher && answer.XjCode == INIT_VALUE) return Popup(101144, "Unknown Error");
         if (isPublisher && answer.XjCode == INVALID_EMAIL_OR_PASSWORD) return Popup(101144, 101146);
         if (isPublisher && answer.XjCode == NOT_EXIST_USER) return Popup(101144, 101145);
-        MessageManager::AddMessage(100459, 2);
+        MessageManager::Refuse(100459, 2);
         return;
     }
     TakeKeys(answer);
@@ -99,7 +99,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(101147, 101149);
         if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
-            MessageManager::AddMessage(100459, 2);
+            MessageManager::Refuse(100459, 2);
             return;
         }
         Popup(101147, 101148);
@@ -112,7 +112,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
     }
     QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", answer.XjCode,
                             answer.DebugMsg));
-    MessageManager::AddMessage(100459, 2);
+    MessageManager::Refuse(100459, 2);
 }
 
 // ---- outside providers ----

@@ -152,7 +152,7 @@ void XJRegisterPopupImpl::OnClickConfirm() {
     const auto date = Date::Parse(birthday, "MM/dd/yyyy");
     if (!date) {
         QivLog::LogError(Format("{0} is not in the correct format.", birthday));
-        MessageManager::AddMessage(kNoSuchDate, 2);
+        MessageManager::Refuse(kNoSuchDate, 2);
         return;
     }
     SetInteractable(false);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 
@@ -47,7 +49,13 @@ int MessageManager::AddMessage(MessageType type, int textID, float showTime, Han
     return AddMessage(type, TextOf(textID), showTime, std::move(call));
 }
 
+int MessageManager::Refuse(int textID, float showTime) {
+    Define::SoundMgr().PlaySound("ui_error", {}, false);
+    return AddMessage(textID, showTime);
+}
+
 int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID) {
+    Define::SoundMgr().PlaySound("ui_error", {}, false);
     const std::string reason = reasonID == -1 ? "" : TextOf(reasonID) + "\n";
     return AddMessage(OkBtn, reason + "[dev] net work error " + std::to_string(errorCode), 2,
                       std::move(call));

@@ -6,6 +6,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
 #include "engine/core/process_state.h"
@@ -83,6 +84,11 @@ void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& title,
 void PopupManager::ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                    Action cancel) {
     ShowCommonPopup(popupType, "", content, std::move(confirm), std::move(cancel));
+}
+
+void PopupManager::Refuse(const PopupText& title, const PopupText& content) {
+    Define::SoundMgr().PlaySound("ui_error", {}, false);
+    ShowCommonPopup(ePopupType::OneButton, title, content, {}, {});
 }
 
 void PopupManager::HideCommomPopup() {

@@ -34,6 +34,7 @@ public:
                                 Action confirm, Action cancel);
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
+    static void Refuse(const PopupText& title, const PopupText& content);  // with the sound of it
     static void HideCommomPopup();
     static bool IsShowingPopup();
     static void SetCommonPopupMessage(const std::string& newMsg);

@@ -62,7 +62,7 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
     }
     if (!open->ui) {  // there is nothing to show: the player goes on where he was
         QivLog::LogError("no page " + key);
-        MessageManager::AddMessage(MessageManager::Normal, 100459, 2);
+        MessageManager::Refuse(100459, 2);
         open->contentsInfo->block.Release();
         std::erase(activeContentsList, open);
         HideDownloadUI();

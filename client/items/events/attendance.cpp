@@ -50,7 +50,7 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
                            ansEvent](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         if (answer.RS != 0) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::AddMessage(100459, 2);
+            MessageManager::Refuse(100459, 2);
             return;
         }
         if (answer.GI == static_cast<int>(eFixedItem::Point1) ||

@@ -91,7 +91,7 @@ void ShopProductItem::OnClick() {
                                     {this, &ShopProductItem::OnPurchaseFail});
     }
     constexpr int kNotOpenYet = 107;
-    MessageManager::AddMessage(kNotOpenYet, 2);
+    MessageManager::Refuse(kNotOpenYet, 2);
     if (store) store->StoreInit({this, &ShopProductItem::InitStore}, {});  // the next try finds its prices
 }
 

@@ -230,7 +230,7 @@ void EventPackageShop::BuyForMoney(const Shop::Row& row) {
     }
     constexpr int kNotOpenYet = 107;
     buyPopup->StopWaiting();
-    MessageManager::AddMessage(kNotOpenYet, 2);
+    MessageManager::Refuse(kNotOpenYet, 2);
     // The player can try again once it knows its prices.
     if (store) store->StoreInit({this, &EventPackageShop::InitStore}, {});
 }
@@ -242,8 +242,7 @@ void EventPackageShop::InitStore() {
 void EventPackageShop::OnBuyDone(int result) {
     const auto popup = std::exchange(buyDoneAction, {});
     if (popup.Alive()) return popup(result);
-    if (result != 0)
-        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, Shop::ReasonOf(result), {}, {});
+    if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
     if (const auto* package = Packages().GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     Refresh();

@@ -150,12 +150,10 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
 void PremiumGachaShopViewer::OnBuyResult(int result) {
     const Row* row = Shop::RowOf(std::exchange(currentBilling, -1));
     if (result == 0 || !row) return;
-    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods)
-        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 100993, 100994, {}, {});
+    if (result == eRtn_MaxCount_Over_Randombox_RewardGoods) return PopupManager::Refuse(100993, 100994);
     const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
                         result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
-    if (!isPoor)
-        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, Shop::ReasonOf(result), {}, {});
+    if (!isPoor) return PopupManager::Refuse(620, Shop::ReasonOf(result));
     const auto* money = GameData::getItemInfoTable()->GetItem(row->PriceType);
     const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
     const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };

@@ -56,8 +56,7 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
-    if (result != 0)
-        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, Shop::ReasonOf(result), {}, {});
+    if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
     if (const auto* package = GameData::getPackageInfoTable()->GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 100555, 100923, {this, &PackageBuyPopup::HidePopup},

@@ -141,10 +141,9 @@ void Shop::ShowPaymentFailed(int code) {
     constexpr int kCancelled = -100;
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);
     if (code == kCancelled)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, 100844, {}, {});
+        PopupManager::Refuse(620, 100844);
     else if (code != 0)
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620,
-                                      engine::Format("{0}({1})", UILabelEx::GetString(100843), code), {}, {});
+        PopupManager::Refuse(620, engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
 }
 
 // ---- requests ----

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/shop/grow_up_item_list.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -165,27 +167,25 @@ void ShopBuyPopup::OnClickPeriodExtentionBtn() {
                                {this, &ShopBuyPopup::OnExtentionDone});
 }
 
-void ShopBuyPopup::ShowResult(const std::string& title, const std::string& text) {
+void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
+    Define::SoundMgr().PlaySound(isBought ? "ui_buy" : "ui_error", {}, false);
     ResultRoot->SetActive(true);
     LoadingUI->SetActive(false);
-    resultTitle->text = title;
+    resultTitle->text = UILabelEx::GetString(isBought ? 100555 : 620);
     ResultText->text = text;
 }
 
 void ShopBuyPopup::OnBuyDone(int result) {
-    ShowResult(UILabelEx::GetString(result == 0 ? 100555 : 620),
-               UILabelEx::GetString(result == 0 ? 651 : Shop::ReasonOf(result)));
+    ShowResult(result == 0, UILabelEx::GetString(result == 0 ? 651 : Shop::ReasonOf(result)));
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {
-    if (result != 0)
-        return ShowResult(UILabelEx::GetString(620), UILabelEx::GetString(Shop::ReasonOf(result)));
+    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
     const auto inWords = [](int seconds) {  // as the inventory says it
         const auto now = static_cast<std::int64_t>(World::now->clock.real);
         return seconds == -1 ? Etc::GetRemainTime(-1) : Etc::GetRemainTime(now + seconds, true);
     };
-    ShowResult(UILabelEx::GetString(100555),
-               Format("{0}\n{1} > {2}", UILabelEx::GetString(651), inWords(before), inWords(after)));
+    ShowResult(true, Format("{0}\n{1} > {2}", UILabelEx::GetString(651), inWords(before), inWords(after)));
 }
 
 void ShopBuyPopup::OnClickLinkBilling() {

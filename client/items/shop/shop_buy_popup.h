@@ -55,7 +55,7 @@ private:
     int CheckBalance();  // what would be left
     bool CanBuyItem();
     void StartWaiting();
-    void ShowResult(const std::string& title, const std::string& text);
+    void ShowResult(bool isBought, const std::string& text);
     void OnBuyDone(int result);
     void OnExtentionDone(int before, int after, int result);
 

@@ -226,9 +226,9 @@ void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
 
 void ShowRefusal(int code, int whilePlaying) {
     constexpr int kOnlyTheMaster = 110858, kImpossibleNow = 100974;
-    if (code == kNotMaster) MessageManager::AddMessage(kOnlyTheMaster, 1);
-    if (code == kPlaying) MessageManager::AddMessage(whilePlaying, 1);
-    if (code == kObserverInside) MessageManager::AddMessage(kImpossibleNow, 1);
+    if (code == kNotMaster) MessageManager::Refuse(kOnlyTheMaster, 1);
+    if (code == kPlaying) MessageManager::Refuse(whilePlaying, 1);
+    if (code == kObserverInside) MessageManager::Refuse(kImpossibleNow, 1);
 }
 
 void ApplyAllowType(int type, int allowed) {
@@ -347,8 +347,8 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
     }
-    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::AddMessage(101118, 2);
-    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::AddMessage(101117, 2);
+    if (answer.RS == eRtn_Room_Loading_Game) MessageManager::Refuse(101118, 2);
+    if (answer.RS == eRtn_Room_End_Game_Soon) MessageManager::Refuse(101117, 2);
 }
 
 TAKES_PUSH("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
@@ -367,7 +367,7 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
 
 void GameRoom::OnLoginRefused() {
     onGameStartCancel()();
-    MessageManager::AddMessage(100459, 2);
+    MessageManager::Refuse(100459, 2);
 }
 
 namespace {
@@ -381,7 +381,7 @@ void ShowRoomList(int) { Open(eLoadContents::roomlist); }
 void GiveUpMatch() {
     constexpr int kNotOpenYet = 107;
     GameRoom::ans_intrusion_start() = nullptr;
-    MessageManager::AddMessage(kNotOpenYet, 3);
+    MessageManager::Refuse(kNotOpenYet, 3);
     auto* const hub = QivSignalR::GameHub::Now();
     if (IsTraining() || !hub) return Open(eLoadContents::lobbymain);
     Tell<UPDATE_LEAVE_WAITING_ROOM>();  // the list shows what is left

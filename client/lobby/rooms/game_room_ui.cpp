@@ -244,7 +244,7 @@ void GameRoomUi::RefuseStart(int why) {
     const double now = World::now->clock.real;
     if (now - _refusedAt < kSeconds) return;
     _refusedAt = now;
-    MessageManager::AddMessage(why, kSeconds);
+    MessageManager::Refuse(why, kSeconds);
 }
 
 void GameRoomUi::UiBtn_ClickCancleBtn() {
@@ -255,7 +255,7 @@ void GameRoomUi::OnClickUiBtn_Bag() { LobbyScene::instance()->LoadContents_addon
 
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {
-        MessageManager::AddMessage(100912, 2);
+        MessageManager::Refuse(100912, 2);
     } else if (_isGameCountDownStarted) {
         return;
     } else if (Room().HasPW != 1) {
@@ -339,7 +339,7 @@ Routine GameRoomUi::CountDowner() {
 
 void GameRoomUi::OnMatchMissing() {
     CountDown(false);
-    MessageManager::AddMessage(100459, 2);
+    MessageManager::Refuse(100459, 2);
 }
 
 Routine GameRoomUi::FadeInBgm() {

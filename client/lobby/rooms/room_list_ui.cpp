@@ -252,8 +252,7 @@ void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     constexpr int kNotJoined = 960;
     const int reason = TextOfJoinError(code);
-    MessageManager::AddMessage(reason == -1 ? kNotJoined : reason,
-                               code == eRtn_JoinRoom_Already_Started ? 1 : 2);
+    MessageManager::Refuse(reason == -1 ? kNotJoined : reason, code == eRtn_JoinRoom_Already_Started ? 1 : 2);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();  // the list is old
 
     // It got its password after the list was made: the next time the player is asked for it.

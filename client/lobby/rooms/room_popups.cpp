@@ -50,7 +50,7 @@ void RoomPopupUI::InitButtons() {
 
 bool RoomPopupUI::HasPassword() const {
     if (!IsBlank(_inputField->text)) return true;
-    MessageManager::AddMessage(100901, 2);
+    MessageManager::Refuse(100901, 2);
     return false;
 }
 
@@ -97,9 +97,9 @@ void RoomEnterPopupUI::OnResult(int code) {
     if (code == eRtn_Success)
         LobbyScene::instance()->LoadContents(eLoadContents::joinroom, "");
     else if (code == eRtn_JoinRoom_ROOM_FULL)
-        MessageManager::AddMessage(1207, 2);
+        MessageManager::Refuse(1207, 2);
     else if (code == eRtn_JoinRoom_WrongPassword)
-        MessageManager::AddMessage(100907, 2);
+        MessageManager::Refuse(100907, 2);
     else
         ShowRoomError(code);
 }

@@ -46,9 +46,9 @@ GameOptionUi::Dial GameOptionUi::DialOf(Percentage which) const {
     const auto& options = GameOption::Now();
     switch (which) {
         case Bgm:
-            return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
+            return {BgmVolumLabel, BgmVolumSlider, options.PlaySound ? options.BgmSound : 0};
         case Effect:
-            return {EffectVolumLabel, EffectVolumSlider, options.EffectSound};
+            return {EffectVolumLabel, EffectVolumSlider, options.PlaySound ? options.EffectSound : 0};
         case NormalSens:
             return {NormalSensitivityLabel, NormalSensitivitySlider, QivInputManager::MouseSensitivity()};
         default:
@@ -136,8 +136,11 @@ void GameOptionUi::SaveSetting() {
     options.BulletHits = BulletHits;
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
-    options.BgmSound = part(Bgm);
-    options.EffectSound = part(Effect);
+    if (options.PlaySound || values[Bgm] > 0 || values[Effect] > 0) {  // off since a match: turned up again
+        GameOption::ActiveSound(true);
+        options.BgmSound = part(Bgm);
+        options.EffectSound = part(Effect);
+    }
     QivInputManager::SetMouseSensitivity(part(NormalSens));
     QivInputManager::ZoomMouseSensitivity() = part(ZoomSens);
 
@@ -148,6 +151,7 @@ void GameOptionUi::SaveSetting() {
 
 void GameOptionUi::SetDefaultSetting() {
     GameOption::InitDefaultOption();
+    GameOption::ActiveSound(true);
     LoadSetting();
     SaveSetting();
 }

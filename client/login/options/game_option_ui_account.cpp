@@ -184,8 +184,7 @@ void GameOptionUi::OnClickPasteBtn() {
 void GameOptionUi::OnClickRequestBtn() {
     const std::string coupon = std::exchange(_couponInput->text, "");
     if (coupon.empty()) return;
-    if (Utf16Length(coupon) != 16)
-        return PopupManager::ShowCommonPopup(ePopupType::OneButton, 101017, 101006, {}, {});
+    if (Utf16Length(coupon) != 16) return PopupManager::Refuse(101017, 101006);
     _loadingRoot->SetActive(true);
     requestCouponReward(coupon);
 }
@@ -253,7 +252,7 @@ Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     if (!*hasTexts) {
         localizing.UpdateLocalizing(before);
         ShowCurrentLanguage();
-        MessageManager::AddMessage(100459, 2);
+        MessageManager::Refuse(100459, 2);
         co_return;
     }
     for (const auto& name : localizing.UpdateLocalizing(languageType))

@@ -35,7 +35,7 @@ void Explain(int code) {
                                                      {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
     if (code == eRtn_Success) return;
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    MessageManager::AddMessage(text == std::end(kTexts) ? 100459 : text->second, 1);
+    MessageManager::Refuse(text == std::end(kTexts) ? 100459 : text->second, 1);
 }
 
 // Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were

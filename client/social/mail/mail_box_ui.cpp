@@ -125,7 +125,7 @@ void MailBoxUI::EndWaiting(int result) {
     _waitingPage->SetActive(false);
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
-    Tell(UILabelEx::GetString(known == std::end(texts) ? 100459 : known->second));
+    PopupManager::Refuse(620, known == std::end(texts) ? 100459 : known->second);
 }
 
 void MailBoxUI::Tell(const std::string& text) {

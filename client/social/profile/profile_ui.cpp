@@ -53,7 +53,7 @@ bool ProfileUI::Show() {
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
     const auto& profile = answer.userlog;
     if (profile.UKey.empty()) {
-        MessageManager::AddMessage(100459, 2);
+        MessageManager::Refuse(100459, 2);
         return;
     }
     Profile::sData().Set(profile.UKey, profile);

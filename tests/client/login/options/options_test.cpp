@@ -148,6 +148,24 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":50,"AMS":50}})");
 }
 
+// A match was left with its sound off.
+TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
+    const auto& now = GameOption::Now();
+    GameOption::Now().BgmSound = 0.4f;
+    GameOption::ActiveSound(false);
+    page->Enter(nullptr, {});
+    EXPECT_EQ(page->BgmVolumSlider->value, 0);
+    Click("general/save");
+    Answer(true);
+    EXPECT_FALSE(now.PlaySound);
+    EXPECT_EQ(now.BgmSound, 0.4f);
+    page->EffectVolumSlider->Set(0.5f);
+    Click("general/save");
+    Answer(true);
+    EXPECT_TRUE(now.PlaySound);
+    EXPECT_EQ(now.EffectSound, 0.5f);
+}
+
 TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     Click("tabs/tab_Control");
     EXPECT_FALSE(At("general")->Active());
