@@ -264,8 +264,9 @@ void Accounts::Begin(Item& item, std::int64_t now) {
     database_.Run("UPDATE item SET ends = ? WHERE uid = ?", {item.ends, item.uid});
 }
 
-void Accounts::Extend(Item& item, int hours) {
-    if (item.ends > 0) item.ends = hours < 0 ? 0 : item.ends + std::int64_t{hours} * 3600;
+// Nobody pays for the time since it has run out.
+void Accounts::Extend(Item& item, int hours, std::int64_t now) {
+    if (item.ends > 0) item.ends = hours < 0 ? 0 : std::max(item.ends, now) + std::int64_t{hours} * 3600;
     item.hours = hours < 0 ? -1 : item.hours + hours;
     database_.Run("UPDATE item SET hours = ?, ends = ? WHERE uid = ?", {item.hours, item.ends, item.uid});
 }
@@ -377,13 +378,14 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) 
     return notes;
 }
 
-std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid) {
+std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid, int newest) {
     std::vector<int> uids;
     database_.Run(
-        "DELETE FROM mail WHERE uid IN (SELECT uid FROM mail WHERE account = ? AND box = ? AND (uid = ? OR ? "
-        "= 0)"
-        " ORDER BY uid DESC LIMIT ?) RETURNING uid",
-        {account, box, uid, uid, kListed},
+        "DELETE FROM mail WHERE uid IN (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 AND (uid = ?3 "
+        "OR "
+        "(?3 = 0 AND uid <= ?4))"
+        " ORDER BY uid DESC LIMIT ?5) RETURNING uid",
+        {account, box, uid, newest, kListed},
         [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
     return uids;
 }

@@ -103,8 +103,8 @@ public:
     Item Give(std::int64_t account, const Gift& gift, bool isNew = true);
     Item Stack(std::int64_t account, const Gift& gift);  // onto what he has of it
     void SetCount(std::int64_t uid, int count);
-    void Begin(Item& item, std::int64_t now);  // its time, if that doesn't run yet
-    void Extend(Item& item, int hours);        // -1: for good
+    void Begin(Item& item, std::int64_t now);              // its time, if that doesn't run yet
+    void Extend(Item& item, int hours, std::int64_t now);  // -1: for good
     void Drop(std::int64_t account, std::int64_t uid);
 
     Bags InBags(std::int64_t account);
@@ -131,8 +131,9 @@ public:
     bool SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t before = 0);
 
-    // One mail or note, or the list that the player sees of that box if `uid` is 0. Answers which.
-    std::vector<int> Delete(std::int64_t account, int box, int uid);
+    // One mail or note, or if `uid` is 0 the list that the player sees of that box: it ends with `newest`.
+    // Answers which.
+    std::vector<int> Delete(std::int64_t account, int box, int uid, int newest);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }
     Database& Store() { return database_; }  // for what else belongs to players

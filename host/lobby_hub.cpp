@@ -1,5 +1,7 @@
 #include "host/lobby_hub.h"
 
+#include <limits>
+
 #include "engine/core/date.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
@@ -268,6 +270,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
+    if (asked.LUID <= 0) player.newestMail[asked.MT] = answer.ML.empty() ? 0 : answer.ML[0].UID;
     for (MailBox& mail : answer.ML)
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
@@ -277,6 +280,7 @@ ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) 
 ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
+    if (asked.LUID <= 0) player.newestMail[kNotes] = answer.ML.empty() ? 0 : answer.ML[0].UID;
     return answer;
 }
 
@@ -302,8 +306,11 @@ ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
 
 ANS_DELETE_MAILBOX LobbyHub::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
     if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    const auto newest = player.newestMail.find(asked.MT);  // who deletes all means what he sees
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, asked.RT == 0 ? asked.UID : 0);
+    answer.DM = realm_.accounts.Delete(
+        player.account.id, asked.MT, asked.RT == 0 ? asked.UID : 0,
+        newest == player.newestMail.end() ? std::numeric_limits<int>::max() : newest->second);
     return answer;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <unordered_map>
 
@@ -41,10 +42,11 @@ public:
     std::string language;         // of his client's texts: "ENG"
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;
-    bool isVip = false;       // he wears something special
-    bool isReplaced = false;  // he has signed in anew, from elsewhere
-    double lastLine = -1;     // when he said something
-    bool hasTrained = false;  // a match against bots that isn't counted yet
+    bool isVip = false;             // he wears something special
+    bool isReplaced = false;        // he has signed in anew, from elsewhere
+    double lastLine = -1;           // when he said something
+    std::map<int, int> newestMail;  // that he has been shown, by box
+    bool hasTrained = false;        // a match against bots that isn't counted yet
     Room* room = nullptr;
     std::array<Connection*, kHubNames.size()> lines{};
 };

@@ -121,7 +121,7 @@ ANS_ITEM_PERIOD_EXTENTION Shop::Extend(Player& player, const REQ_ITEM_PERIOD_EXT
     realm_.Change(player, [&] {
         answer.GI = Pay(player, row.PriceType, row.Price);
         answer.C = player.account.counts[answer.GI];
-        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1);
+        realm_.accounts.Extend(*item, row.Hour > 0 ? row.Hour : -1, realm_.Now());
     });
     answer.ii = item->Shown(realm_.Now());
     CountPayment(player, answer.GI, row.Price);

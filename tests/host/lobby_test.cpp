@@ -1,4 +1,5 @@
 // Accounts and what belongs to them, over real connections.
+#include "host/accounts.h"
 #include "tests/host/small_host.h"
 
 namespace {
@@ -79,6 +80,29 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),
               std::string::npos);
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
+}
+
+TEST_F(Lobby, WhoDeletesAllMailKeepsWhatHeHasNotSeen) {
+    Guest anna(port, "Anna");
+    anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    anna.Lobby("ANS_COUPON_REWARD", R"("couponNumber":"HARBOURGREETING2")");
+    anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)");
+    const std::string left = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    EXPECT_EQ(Field(left, "ID"), "1220000001") << left;
+    EXPECT_EQ(left.find("},{"), left.npos) << left;
+}
+
+TEST_F(Lobby, WhoPaysForADayHasADay) {
+    const host::Facts facts(Facts());
+    host::Accounts accounts(folder / "own", facts);
+    const auto anna = accounts.MakeForDevice("dev")->id;
+    constexpr int kDay = 24, kHour = 3600;
+    host::Item rifle = accounts.Give(anna, {1110000005, 1, kDay});
+    accounts.Begin(rifle, 0);
+    accounts.Extend(rifle, kDay, kHour);
+    EXPECT_EQ(rifle.ends, 2 * kDay * kHour);
+    accounts.Extend(rifle, kDay, 100 * kHour);
+    EXPECT_EQ(rifle.ends, (100 + kDay) * kHour) << "it had run out";
 }
 
 TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {

@@ -18,14 +18,19 @@ struct Matches : SmallHost {
     std::vector<Visitor*> Both() const { return {anna.get(), bruno.get()}; }
 
     // Up to the first round, whose pushes are still to be read.
-    void Begin(const std::string& rules) {
+    void Begin(const std::string& rules, Visitor* third = nullptr, int hisTeam = 0) {
+        std::vector<Visitor*> all = Both();
+        if (third) all.push_back(third);
         anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        bruno->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        for (Visitor* each : all)
+            if (each != anna.get()) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         EXPECT_EQ(anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", "\"RN\":1,\"MI\":63," + rules), R"({"RS":0})");
+        if (third) third->Tell("UPDATE_CHANGE_TEAM", "\"RN\":1,\"TI\":" + std::to_string(hisTeam));
+        if (third) third->Game("ANS_ROOM_LIST");  // that has arrived
         anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        Until(*bruno, "SYNC_GAME_START_GAME_COUNT");
-        for (Visitor* each : Both()) each->Tell("UPDATE_GAME_START", "\"RN\":1");
-        for (Visitor* each : Both()) {
+        for (Visitor* each : all) Until(*each, "SYNC_GAME_START_GAME_COUNT");
+        for (Visitor* each : all) each->Tell("UPDATE_GAME_START", "\"RN\":1");
+        for (Visitor* each : all) {
             Until(*each, "SYNC_GAME_START ");
             each->Tell("UPDATE_ENTER_WORLD", "\"x\":0");
         }
@@ -115,16 +120,8 @@ TEST_F(Matches, NobodyComesBackBesideAnEnemy) {
 // In the waiting room all three sat on some side; that means nothing here.
 TEST_F(Matches, WhoFightsForHimselfWinsAlone) {
     Visitor clara(port, "Clara");
-    anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    for (Visitor* each : {bruno.get(), &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"MI":63,"eMI":2,"RO":{"GK":1,"GT":1000,"GRW":2})");
-    anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    Until(clara, "SYNC_GAME_START_GAME_COUNT");
-    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_GAME_START", "\"RN\":1");
-    for (Visitor* each : {anna.get(), bruno.get(), &clara}) {
-        Until(*each, "SYNC_GAME_START ");
-        each->Tell("UPDATE_LOADING_END", "\"UT\":0");
-    }
+    Begin(R"("eMI":2,"RO":{"GK":1,"GT":1000,"GRW":2})", &clara);
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
     Until(*anna, "SYNC_ROUND_TIME");
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // the only one of his side
@@ -163,18 +160,8 @@ TEST_F(Matches, ABombDecidesARound) {
 
 TEST_F(Matches, WhoHelpsWithTheBombTakesNobodysWork) {
     Visitor clara(port, "Clara");
-    anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    for (Visitor* each : {bruno.get(), &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    clara.Tell("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":1)");
-    clara.Game("ANS_ROOM_LIST");
-    anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"MI":63,"eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})");
-    anna->Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    Until(clara, "SYNC_GAME_START_GAME_COUNT");
-    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_GAME_START", "\"RN\":1");
-    for (Visitor* each : {anna.get(), bruno.get(), &clara}) {
-        Until(*each, "SYNC_GAME_START ");
-        each->Tell("UPDATE_LOADING_END", "\"UT\":0");
-    }
+    Begin(R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":1})", &clara, 1);
+    for (Visitor* each : {anna.get(), bruno.get(), &clara}) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
     Until(*anna, "SYNC_ROUND_TIME");
     anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
     anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
