@@ -19,8 +19,8 @@ void Print(const std::string& map, const maps::MapJudgement& all) {
     std::printf("\n  places that see each other: %.0f %%\n", 100 * all.openness);
     std::printf("  one usually sees %.0f far, seldom more than %.0f\n", all.usualView, all.longView);
     for (const auto& way : all.ways)
-        std::printf("  team %c to %s: %.1f to %.1f s\n", 'A' + way.team, way.site.c_str(), way.least,
-                    way.most);
+        std::printf("  %s to %s: %.1f to %.1f s\n", way.defends ? "defenders" : "attackers", way.site.c_str(),
+                    way.least, way.most);
     for (const auto& name : all.unreachable) std::printf("  nobody can walk to %s\n", name.c_str());
 }
 

@@ -31,10 +31,10 @@ struct MapJudgement {
     };
     std::vector<Pair> startsThatSeeEachOther;  // of the two teams
 
-    // The two times of one team to a site, in seconds: of whoever starts nearest, and farthest.
+    // The two times of one side to a site, in seconds: of whoever starts nearest, and farthest.
     struct Way {
         std::string site;
-        int team;
+        bool defends;
         float least, most;
     };
     std::vector<Way> ways;
@@ -81,17 +81,17 @@ private:
         return !engine::CastRay(one + kEyes, way, glm::length(way), walls_);
     }
 
-    const std::vector<QivWorld::Point>& Starts(int team) const {
-        return team == 0 ? points_->StartPointTeamA : points_->StartPointTeamB;
-    }
-
     void LookFromStarts() {
-        for (const auto& a : Starts(0))
-            for (const auto& b : Starts(1)) {
-                const glm::vec3 one = a->Global().position, other = b->Global().position;
-                if (See(one, other))
-                    all_.startsThatSeeEachOther.push_back({a->name, b->name, glm::distance(one, other)});
-            }
+        using Points = std::vector<QivWorld::Point>;
+        for (const auto& [ours, theirs] :
+             {std::pair<const Points&, const Points&>(points_->StartPointTeamA, points_->StartPointTeamB),
+              {points_->AttackStartPos, points_->DefenceStartPos}})
+            for (const auto& a : ours)
+                for (const auto& b : theirs) {
+                    const glm::vec3 one = a->Global().position, other = b->Global().position;
+                    if (See(one, other))
+                        all_.startsThatSeeEachOther.push_back({a->name, b->name, glm::distance(one, other)});
+                }
     }
 
     std::optional<glm::vec3> Foot(const engine::SceneObject& point) {
@@ -102,15 +102,16 @@ private:
     }
 
     void MeasureWays() {
-        if (Starts(0).empty()) return;
-        home_ = Foot(*Starts(0).front());
+        if (points_->StartPointTeamA.empty()) return;
+        home_ = Foot(*points_->StartPointTeamA.front());
         const auto check = [&](const engine::SceneObject& point) {
             const auto foot = Foot(point);
             if (!foot || !home_ || ground_->FindPath(*home_, *foot).reach != engine::NavPath::Complete)
                 all_.unreachable.push_back(point.name);
             return foot;
         };
-        for (const auto* list : {&points_->StartPointTeamA, &points_->StartPointTeamB, &points_->DMStartPos})
+        for (const auto* list : {&points_->StartPointTeamA, &points_->StartPointTeamB, &points_->DMStartPos,
+                                 &points_->AttackStartPos, &points_->DefenceStartPos})
             for (const auto& start : *list) check(*start);
         for (const auto& point : world_.FindAll<StrategicPoint>()) check(point->Owner());
         if (const auto weapons = world_.Find<WeaponSpawns>())
@@ -118,9 +119,10 @@ private:
         for (const char* name : {"BombSite1", "BombSite2"}) {
             const auto site = world_.Find(name);
             const auto foot = site ? check(*site) : std::nullopt;
-            for (int team = 0; foot && team < 2; ++team) {
-                MapJudgement::Way way{name, team, 1e9f, 0};
-                for (const auto& start : Starts(team)) {
+            for (const bool defends : {false, true}) {
+                if (!foot) break;
+                MapJudgement::Way way{name, defends, 1e9f, 0};
+                for (const auto& start : defends ? points_->DefenceStartPos : points_->AttackStartPos) {
                     const float time = ground_->FindPath(start->Global().position, *foot).Length() / kRuns;
                     way.least = std::min(way.least, time);
                     way.most = std::max(way.most, time);

@@ -201,7 +201,8 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                     WriteText(shown, row);
                     row += '}';
                     tables[i] += (tables[i].empty() ? "" : ",\n") + row;
-                    if (std::ranges::count(kHostTexts, file.name)) mails[i] += (mails[i].empty() ? "" : ",\n") + row;
+                    if (std::ranges::count(kHostTexts, file.name))
+                        mails[i] += (mails[i].empty() ? "" : ",\n") + row;
                 }
             }
         });
@@ -273,7 +274,8 @@ const Source* FindWorld(const Source& tree) {
 
 // Where players begin, a row each. Start points stand at the top of their scene: nothing moves them.
 std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
-    constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos"};
+    constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
+                                      "DefenceStartPos"};
     std::string rows;
     for (const Row& map : maps) {
         const std::string scene = map.value.Text("MapData");
@@ -282,7 +284,7 @@ std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
                 if (file.stem != scene) return;
                 const Source tree = file.Read();
                 const Source* world = FindWorld(tree);
-                for (int team = 0; world && team < 3; ++team) {
+                for (int team = 0; world && team < static_cast<int>(std::size(kLists)); ++team) {
                     const Source* list = world->Find(kLists[team]);
                     if (!list) continue;
                     for (const Source& name : list->items) {

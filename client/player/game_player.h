@@ -252,6 +252,7 @@ protected:
                                 float dt, float ratio);
     void TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
+    void CheckFall(const glm::vec3& place, float dt);
     void CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt);
     void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
     void Land(glm::vec3& velocity, const glm::vec3& place);
@@ -341,6 +342,8 @@ protected:
     bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
     float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fRatioBeforeJump = 0;
     glm::vec3 m_vJumpedPos{0}, m_vDownForce{0};
+    glm::vec3 _fallsFrom{0};  // or hangs there
+    float _fallTime = 0;      // since then
     glm::quat m_rJumpedRot{1, 0, 0, 0};
     bool m_isDown = false, m_isSlop = false, _isLeftFoot = false;
     float _curMoveSoundTime = 0;

@@ -208,11 +208,21 @@ void GamePlayer::Land(glm::vec3& velocity, const glm::vec3& /*place*/) {
                     up{0, capsule.height / 2 - capsule.radius, 0};
     const Hit ground =
         CastCapsule(middle + up, middle - up, capsule.radius, {0, -1, 0}, capsule.height * 0.01f, Ground());
-    if (!ground || AngleBetween({0, 1, 0}, ground.normal) <= capsule.slopeLimit) return;
+    if (!ground || _PlayerObj->IsWedged() || AngleBetween({0, 1, 0}, ground.normal) <= capsule.slopeLimit)
+        return;
     velocity = {0, 0, 0};  // too steep to stand on: he slides off
     m_isSlop = true;
     m_vDownForce = Normalised({ground.normal.x, 0, ground.normal.z}) * 20.0f * FrameTime();
     m_ePlayerInAirState = PLAYER_FALL_STATE;
+}
+
+// Who falls gets somewhere.
+void GamePlayer::CheckFall(const glm::vec3& place, float dt) {
+    constexpr float kSomewhere = 0.6f, kLong = 0.3f;
+    if (glm::distance(place, _fallsFrom) > kSomewhere)
+        _fallsFrom = place, _fallTime = 0;
+    else if ((_fallTime += dt) > kLong)
+        _PlayerObj->Wedge(), _fallTime = 0;
 }
 
 void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt) {
@@ -221,6 +231,7 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
     const float height = _PlayerObj->_controller->height;
     const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
     if (InAir(m_ePlayerInAirState)) {
+        if (m_ePlayerInAirState != PLAYER_JUMP_STATE) CheckFall(place, dt);
         const WEAPON_HANDACT act = GetHandAct();
         if (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH)
             PlayPVAnimation(PV_ANIM_IDX_DASH_TO_IDLE, CurWeaponInfo(), false, 1);
@@ -244,7 +255,7 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
             velocity.y = 0;
         }
     }
-    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = false;
+    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = false, _fallTime = 0;
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }
 

@@ -42,9 +42,9 @@ void QivMoveObject::OnFrame() {
     if (!_controller) return;
     const Ends ends = EndsOf(*_controller);
     const auto ground = World::now->layers.Mask({"Character_Collider", "GVModel"});
-    const bool stands =
-        _controller->Grounded() || CastCapsule(ends.top, ends.bottom, _controller->radius, {0, -1, 0},
-                                               _controller->height * 0.01f, ground);
+    const bool stands = IsWedged() || _controller->Grounded() ||
+                        CastCapsule(ends.top, ends.bottom, _controller->radius, {0, -1, 0},
+                                    _controller->height * 0.01f, ground);
     if (stands != _IsOnGround) OnIsGroundChange(stands);
     _IsOnGround = stands;
     _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);

@@ -1,6 +1,9 @@
 // The body that the local player moves: an upright capsule with a velocity and a feeling for the ground.
 #pragma once
 
+#include <glm/geometric.hpp>
+#include <optional>
+
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_model_object.h"
 #include "engine/physics/character_controller.h"
@@ -19,6 +22,10 @@ public:
     glm::vec3 _GroundNormal{0, 1, 0};  // none in the air
     engine::Handler<bool> OnIsGroundChange;
 
+    // Wedged between two things he can neither fall nor slide, and stands as well.
+    void Wedge() { _wedgedAt = Position(); }
+    bool IsWedged() const { return _wedgedAt && glm::distance(*_wedgedAt, Position()) < 0.5f; }
+
     void Move(const glm::vec3& newPos);  // walls stop it, other players push it aside
     glm::vec3 Position() const { return Owner().Global().position; }
 
@@ -30,6 +37,7 @@ public:
 private:
     void OnCreated() override;
     void OnFrame() override;
+    std::optional<glm::vec3> _wedgedAt;
     glm::vec3 Slide(float friction, const glm::vec3& acceleration, float dt);
 };
 

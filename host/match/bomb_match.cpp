@@ -20,6 +20,12 @@ constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
 
 // ---- rounds ----
 
+// The sites lie near where the defenders begin, whichever team that is. A map may have starts for this mode.
+int BombMatch::StartsFor(const Fighter& fighter) const {
+    const int side = fighter.team == attackers_ ? 0 : 1, own = 3 + side;
+    return realm_.facts.StartsOf(room_.info.MI, own).empty() ? side : own;
+}
+
 void BombMatch::Deal() {
     isPlanted_ = false;
     workingSince_.clear();

@@ -20,8 +20,7 @@ public:
     void FindBomb(Fighter& from, const game::UPDATE_FIND_OUT_C4& notice);
 
 private:
-    // The sites lie near where the defenders begin, whichever team that is.
-    int StartsFor(const Fighter& fighter) const override { return fighter.team == attackers_ ? 0 : 1; }
+    int StartsFor(const Fighter& fighter) const override;
     void Deal() override;
     int Carrier() const override { return carrier_; }
     void LetGo(Fighter& fighter) override;

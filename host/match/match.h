@@ -183,7 +183,7 @@ private:
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     double ends_ = 0;  // this round's time
     bool isFirstKill_ = true;
-    std::size_t nextStart_[3] = {};
+    std::size_t nextStart_[5] = {};
 };
 
 }  // namespace host

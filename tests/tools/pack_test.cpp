@@ -146,9 +146,10 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
         for (const auto& name : all.unreachable) ADD_FAILURE() << map << ": nobody can walk to " << name;
         EXPECT_LT(all.openness, 0.35f) << map;
         ASSERT_EQ(all.ways.size(), 4u) << map;
-        for (std::size_t site = 0; site < 4; site += 2)
-            EXPECT_GT(all.ways[site].least, all.ways[site + 1].least + 3)
-                << map << ": attackers are at " << all.ways[site].site << " before anybody can defend it";
+        for (const auto& way : all.ways) {
+            EXPECT_GT(way.least, way.defends ? 0.5f : 7) << map << ": " << way.site;
+            EXPECT_LT(way.most, way.defends ? 3.2f : 9.3f) << map << ": " << way.site;
+        }
     }
 }
 

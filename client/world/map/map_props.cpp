@@ -32,21 +32,35 @@ REGISTER_COMPONENT(Script_ObjectRotate_001)
 
 // ---- doors ----
 
-void ServiceDoor::SetDoor(bool open) {
-    if (open == doorStatus) return;
+void ServiceDoor::OnTriggerStay(Collider& other) {
+    if (other.fixed || other.Owner().GetAbove<ServiceDoor>()) return;  // a leaf is no visitor
+    _lastSeen = World::now->clock.game;
+    if (doorStatus) return;
+    const glm::vec3 place = other.Owner().Global().position;
+    const auto frame = Owner().Parent();
+    const float side = (frame ? frame->Global().Inside(place) : place).z - Owner().Local().position.z;
+    SetDoor(true, side < 0 ? -doorOpenAngle : doorOpenAngle);
+}
+
+void ServiceDoor::OnFrame() {
+    constexpr double kWaits = 0.6;
+    if (doorStatus && World::now->clock.game - _lastSeen > kWaits) SetDoor(false, doorClosedAngle);
+}
+
+void ServiceDoor::SetDoor(bool open, float angle) {
+    doorStatus = open;
     SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
     _moving.Stop();
-    _moving = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, open ? doorOpenAngle : doorClosedAngle)));
+    _moving = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, angle)));
 }
 
 Routine ServiceDoor::MoveDoor(glm::quat goal) {
     constexpr float kThere = 0.5f;  // degrees
     while (AngleBetween(Owner().Local().rotation, goal) > kThere) {
-        const float part = static_cast<float>(World::now->clock.delta) * speed;
+        const float part = std::min(static_cast<float>(World::now->clock.delta) * speed, 1.0f);
         Owner().SetLocalRotation(Slerp(Owner().Local().rotation, goal, part));
         co_await NextFrame();
     }
-    doorStatus = !doorStatus;
 }
 
 void Gate::OnStart() {

@@ -16,7 +16,7 @@ public:
     HAS_FIELDS(CaptureVolume)
 };
 
-// Turns on its hinges when it is told to.
+// Swings open for whoever comes near, away from him, and shuts behind him.
 class ServiceDoor : public engine::Component {
 public:
     float doorOpenAngle = 90, doorClosedAngle = 0;  // degrees
@@ -24,14 +24,17 @@ public:
     std::shared_ptr<engine::Sound> openSound, closeSound;
     HAS_FIELDS(ServiceDoor)
 
-    void SetDoor(bool open);
-
-    bool doorStatus = false;  // it stands open
+    bool doorStatus = false;  // it stands open, or is about to
 
 private:
+    void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
+    void OnTriggerStay(engine::Collider& other) override;
+    void OnFrame() override;
+    void SetDoor(bool open, float angle);
     engine::Routine MoveDoor(glm::quat goal);
 
     engine::RoutineHandle _moving;
+    double _lastSeen = 0;  // somebody, in game time
 };
 
 // Bars that let somebody through for a moment.

@@ -12,8 +12,8 @@
 using namespace engine;
 
 FIELDS(QivWorld, void, WorldModelRoot, WorldLights, CharacterLight, WorldEffects, SpawnLookTeamA,
-       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, BombSiteCamera, ObserverCameraList,
-       InteractionObjects, aiBot)
+       SpawnLookTeamB, StartPointTeamA, StartPointTeamB, DMStartPos, AttackStartPos, DefenceStartPos,
+       BombSiteCamera, ObserverCameraList, InteractionObjects, aiBot)
 REGISTER_COMPONENT(QivWorld)
 
 namespace {

@@ -22,7 +22,8 @@ public:
     std::vector<Point> WorldEffects;
     Point SpawnLookTeamA, SpawnLookTeamB;
     std::vector<Point> StartPointTeamA, StartPointTeamB, DMStartPos;
-    std::vector<Point> BombSiteCamera;  // site A first
+    std::vector<Point> AttackStartPos, DefenceStartPos;  // while there is a bomb
+    std::vector<Point> BombSiteCamera;                   // site A first
     std::vector<Point> ObserverCameraList;
     std::vector<engine::Ref<QivTriggeredEvent>> InteractionObjects;
     AIBotField aiBot;

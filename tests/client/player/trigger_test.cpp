@@ -4,6 +4,7 @@
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
 #include "client/player/bomb_game_player.h"
+#include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/models/ak47_controller.h"
 #include "engine/input/keys.h"
@@ -154,4 +155,30 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     PvSMB::_curAnimState() = PV_ANIM_STATE::ChargeReady;
     Finger("zoom", Up), Frames(0.1);
     EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_KnifeBitShot));
+}
+
+TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    const auto put = [](float x, const glm::vec3& size) {
+        const auto thing = Create("thing");
+        thing->layer = World::now->layers.Number("Character_Collider");
+        thing->Add<BoxCollider>()->size = size;
+        thing->SetPosition({x, 0, 0});
+    };
+    put(-2, {4, 10, 20}), put(2.5f, {2, 60, 20});  // too near to each other for him to reach the ground
+    Controls::Now().locked = true;
+    const auto play = [&](double seconds) {
+        for (double passed = 0; passed < seconds; passed += 0.02) {
+            stage.Frames(1);
+            Player().FirstUpdate(), Player().OnUpdate(0.02f);
+        }
+    };
+    const auto body = Player().GetPlayerObject();
+    body->Owner().SetPosition({0.7f, 7, 0});
+    play(1.5);
+    EXPECT_LT(body->Position().y, 5);
+    stage.Key('a', true), play(0.1);
+    stage.Key(keys::Space, true), play(1);
+    EXPECT_LT(body->Position().x, -0.5f) << "he stands on the lower one";
 }

@@ -127,6 +127,25 @@ TEST_F(MapTest, AGateOpensForAMomentAndNotForItsOwnBars) {
     EXPECT_TRUE(bar->Enabled());
 }
 
+TEST_F(MapTest, ADoorSwingsAwayFromWhoeverComesAndShutsBehindHim) {
+    const auto door = Create("door")->Add<ServiceDoor>();
+    const auto zone = door->Owner().Add<BoxCollider>();
+    zone->trigger = true;
+    zone->size = {4, 4, 4};
+    const auto leaf = Create("leaf", &door->Owner());
+    leaf->Add<BoxCollider>()->size = {1, 2, 0.1f};
+    leaf->SetLocalPosition({0.5f, 0, 0});
+    const auto guest = Create("guest");
+    guest->Add<SphereCollider>();
+    guest->Add<RigidBody>()->kinematic = true;
+    for (const float side : {1.0f, -1.0f}) {
+        guest->SetPosition({0, 0, 50}), stage.Advance(2);
+        EXPECT_NEAR(leaf->Global().position.z, 0, 0.05) << "shut, though its own leaf is in reach";
+        guest->SetPosition({0.5f, 0, 2 * side}), stage.Advance(1);
+        EXPECT_LT(leaf->Global().position.z * side, -0.4f);
+    }
+}
+
 TEST_F(MapTest, ThingsHaveAnOutlineUntilTheLastOfTheirAreasIsLeft) {
     const auto thing = Create("thing")->Add<MeshRenderer>();
     thing->materials = {std::make_shared<Material>()};
