@@ -16,6 +16,7 @@ namespace {
 
 constexpr double kTicket = 600;  // seconds to come back from a channel
 constexpr std::size_t kStateBytes = 64;
+constexpr int kHasFirstGift = 1;
 constexpr int kAsksForPartners = 1 << 2;  // clients then tell whose SIM card they have
 constexpr std::size_t kMostBagEvents = 100;
 constexpr std::size_t kLongestNote = 200;
@@ -86,7 +87,8 @@ ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
     ANS_USER_BLOB_DATA answer;
     Account& account = player.account;
     const std::int64_t today = realm_.Today();
-    const bool isNewDay = account.greeted != today;
+    const bool hasBegun = account.state.front() & kHasFirstGift;  // one thing at a time: he wants to play
+    const bool isNewDay = hasBegun && account.greeted != today;
     const bool hasLevels = account.rewardedLevel < realm_.facts.LevelOf(player.Experience());
     const bool hasGifts = std::ranges::any_of(account.packages, [this](const PackageInfo& open) {
         using QivData::PackageInfoTable::PackageType;

@@ -51,7 +51,7 @@ void NHUDChatting::ExitWorld() {
     ChattingManager::Instance().ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// Sending is the input's affair once the box is open.
+// Sending is the input's affair once the box is open, and answering a question the popup's.
 void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
     if (std::exchange(_closedByEnter, false) || isChattingShow || Controls::Now().Held(keys::LeftAlt) ||

@@ -58,6 +58,7 @@ void PlayCall(const Game3rdPlayer& speaker, int call) {
 void NHUDMobileRadioMessage::Toggle() { UiRoot && UiRoot->SwitchedOn() ? Hide() : OnShowRadioUITab(0); }
 
 void NHUDMobileRadioMessage::Hide() {
+    _forgotten.Stop();
     NHUDBase::Hide();
     CurState = -1;
 }
@@ -69,6 +70,9 @@ void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
         Write(MessageUILabels[static_cast<std::size_t>(i)],
               Format("{0}. {1}", i + 1, UILabelEx::GetString(kFirstText + idx * kCallsOfTab + i)));
     Show();
+    constexpr double kChooses = 6;  // seconds; then he wants his weapons' keys back
+    _forgotten.Stop();
+    _forgotten = CallLater(kChooses, {this, &NHUDMobileRadioMessage::Hide});
     for (std::size_t i = 0; i < TabButtonList.size(); ++i)
         if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == idx);
 }

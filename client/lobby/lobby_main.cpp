@@ -7,6 +7,7 @@
 #include "client/items/events/attendance.h"
 #include "client/items/events/open_event_manager.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/lobby/rooms/game_room_ui.h"
 #include "client/lobby/rooms/room_errors.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
@@ -126,7 +127,7 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Room_User_Go_To_Training) {
         constexpr int kNobodyWaits = 110854;
         MessageManager::AddMessage(kNobodyWaits, 4);
-        return Open(eLoadContents::training);
+        return LobbyScene::instance()->LoadContents(eLoadContents::training, GameRoomUi::kStart);
     }
     ShowRoomError(code);
     if (code == eRtn_JoinRoom_Already_Join_User) LobbyScene::instance()->ContentsToBack();

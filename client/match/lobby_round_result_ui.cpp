@@ -178,12 +178,13 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     if (_gameResultText) _gameResultText->SetStringID(winTeam == eBTeam ? 101154 : 101155);
     Users sorted = users;
     SortByUserRank(sorted);
-    SetupUserProp(sorted, _userProps, true, true);
+    const bool isAlone = sorted.size() == 1;  // there is no first place among one
+    SetupUserProp(sorted, _userProps, !isAlone, !isAlone);
     if (!_gradeText) return;
     const auto mine = std::ranges::find_if(sorted, &IsMe);
-    _gradeText->Owner().SetActive(mine != sorted.end());
-    if (mine != sorted.end())
-        _gradeText->SetText(Format(UILabelEx::GetString(101023), mine - sorted.begin() + 1));
+    const bool hasPlace = !isAlone && mine != sorted.end();
+    _gradeText->Owner().SetActive(hasPlace);
+    if (hasPlace) _gradeText->SetText(Format(UILabelEx::GetString(101023), mine - sorted.begin() + 1));
 }
 
 void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {

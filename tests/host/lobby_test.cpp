@@ -112,6 +112,8 @@ TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
     const std::string bought = anna.lobby->Push();
     EXPECT_EQ(Field(bought, "GID") + " " + Field(bought, "LSL"), "7 [1") << bought;
     EXPECT_EQ(Field(anna.Lobby("ANS_PACKAGE_REWARD", R"("GID":7,"LV":-1)"), "RS"), "3405");
+    EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[8") << "no calendar before the first gift";
+    anna.Lobby("ANS_CHANGE_USER_BLOB_DATA", R"("blobIndex":0)");
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[9") << "today's attendance, and packages";
 }
 

@@ -62,7 +62,7 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
               R"({"RS":0,"PC":[],"ICP":[],"LPT":621355968000000000})");
     EXPECT_EQ(Field(lobby.Ask("ANS_SERVER_TIME", me + "}"), "dt").size(), 19u);
     EXPECT_EQ(lobby.Ask("ANS_INVENTORY_NEW_ITEM", me + "}"), R"({"RS":0,"NewItemList":[]})");
-    EXPECT_EQ(lobby.Ask("ANS_USER_BLOB_DATA", me + "}"), R"({"RS":0,"BSB":[4],"BPB":[1]})");
+    EXPECT_EQ(lobby.Ask("ANS_USER_BLOB_DATA", me + "}"), R"({"RS":0,"BSB":[4],"BPB":[0]})");
     EXPECT_EQ(lobby.Ask("ANS_LATENCY_CHECK", me + "}"), R"({"RS":0})");
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
 }

@@ -56,6 +56,8 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();
+    constexpr double kRead = 1.5;  // seconds, for the message that he comes with
+    if (contentsInfo->argm == kStart) _start = CallLater(kRead, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
@@ -87,6 +89,7 @@ void GameRoomUi::ClearCallBack() {
 }
 
 void GameRoomUi::Exit() {
+    _start.Stop();
     if (_isGameCountDownStarted) CountDown(false);
     _coroutineBgmControl.Stop();
     BGMPlayer::SetFade(1);

@@ -10,6 +10,8 @@ class BGMPlayer;
 
 class GameRoomUi : public UiContents {
 public:
+    static constexpr const char* kStart = "start";  // opened with it, the count begins by itself
+
     template <class T>
     using Ref = engine::Ref<T>;
     using Thing = Ref<engine::SceneObject>;
@@ -77,6 +79,6 @@ private:
     bool _isGameCountDownStarted = false;  // or asked for
     double _refusedAt = -10;               // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;
-    engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp;
+    engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp, _start;
     Ref<BGMPlayer> _bgmPlayer;
 };

@@ -202,20 +202,6 @@ void GameOptionUi::InitControlTab() {
     ListKeys();
 }
 
-namespace {
-
-// Letters and signs are their own names.
-std::string NameOf(int key) {
-    static const std::map<int, int> kTexts = {
-        {keys::Space, 111251},  {keys::LeftShift, 111252}, {keys::Tab, 111253},    {keys::Return, 111254},
-        {keys::Escape, 111255}, {keys::Mouse0, 111256},    {keys::Mouse1, 111257}, {kWheelKey, 111258}};
-    if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
-    if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
-    return {static_cast<char>(std::toupper(key))};
-}
-
-}  // namespace
-
 // Keys in a row that do the same share a line.
 void GameOptionUi::ListKeys() {
     if (!_keyList || !_keyRow) return;
@@ -224,9 +210,9 @@ void GameOptionUi::ListKeys() {
     for (const MatchKey& row : MatchKeys()) {
         if (row.text == 0) continue;
         if (lines.empty() || lines.back().first != row.text)
-            lines.emplace_back(row.text, NameOf(row.key));
+            lines.emplace_back(row.text, NameOfKey(row.key));
         else
-            lines.back().second += " " + NameOf(row.key);
+            lines.back().second += " " + NameOfKey(row.key);
     }
     for (const auto& [text, names] : lines) {
         const auto line = Copy(_keyRow.Get(), _keyList);

@@ -1,5 +1,8 @@
 #include "client/player/input/match_keys.h"
 
+#include <map>
+
+#include "client/core/ui/ui_label_ex.h"
 #include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/input/thumb_input.h"
@@ -64,3 +67,14 @@ constexpr MatchKey kKeys[] = {
 }  // namespace
 
 std::span<const MatchKey> MatchKeys() { return kKeys; }
+
+// Letters and signs are their own names.
+std::string NameOfKey(int key) {
+    static const std::map<int, int> kTexts = {
+        {keys::Space, 111251},  {keys::LeftShift, 111252}, {keys::Tab, 111253},
+        {keys::Return, 111254}, {keys::Escape, 111255},    {keys::Mouse0, 111256},
+        {keys::Mouse1, 111257}, {kWheelKey, 111258},       {kMouseKey, 111259}};
+    if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
+    if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
+    return {static_cast<char>(std::toupper(key))};
+}

@@ -3,10 +3,11 @@
 #pragma once
 
 #include <span>
+#include <string>
 
 class GamePlayer;
 
-inline constexpr int kWheelKey = -1;  // for the list only
+inline constexpr int kWheelKey = -1, kMouseKey = -2;  // only to be named
 
 struct MatchKey {
     int key;       // see engine/input/keys.h
@@ -21,3 +22,4 @@ struct MatchKey {
 };
 
 std::span<const MatchKey> MatchKeys();
+std::string NameOfKey(int key);

@@ -1,8 +1,10 @@
 // The HUD as it ships, in matches without servers.
 #include "client/core/qiv_client.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_first_steps.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
@@ -26,6 +28,7 @@
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/social/chat/chatting_manager.h"
@@ -161,6 +164,46 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     chat->ExitWorld();
     EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::NormalMessage)
         << "in the lobby nobody would hear him";
+}
+
+TEST_F(Match, EnterAnswersAQuestionAndLeavesTheChatClosed) {
+    Begin(ModeIndex_TeamDeath);
+    PopupManager::Token question;
+    question.Take();
+    stage.Frames(1);
+    stage.Key(keys::Return, true);
+    stage.Frames(1);
+    EXPECT_TRUE(question.TakesKey(keys::Return));
+    question.Release();
+    QivInputManager::OnUpdate();
+    EXPECT_FALSE(Hud<NHUDMobileChatting>()->isChattingShow);
+}
+
+TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
+    Begin(ModeIndex_TeamDeath);
+    const auto me = mode->GetGamePlayer();
+    GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
+    const auto gun = slots.Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30);
+    slots.curSlot = eEquipSlot::WEAPONSLOT_MAIN_1;
+    Controls::Now().byFinger = false;
+    const auto told = [&](const std::function<void(int)>& does) {
+        for (int i = 0; i < 6; ++i) does(i), stage.Advance(0.1);
+        return TextOf("first steps/foot/words");
+    };
+    const auto nothing = [](int) {};
+    EXPECT_EQ(told(nothing), "") << "the dead learn nothing";
+    me->SetDeadState(false);
+    EXPECT_NE(told(nothing).find("W A S D"), std::string::npos);
+    EXPECT_EQ(told([&](int i) { me->Owner().SetPosition({i, 0, 0}); }).find("W A S D"), std::string::npos);
+    told([&](int i) { me->cameraLookRotation = FromAngles({0, 5.0f * static_cast<float>(i), 0}); });
+    EXPECT_NE(told(nothing), "") << "how to fire";
+    EXPECT_EQ(told([&](int i) { gun->CurAmmo = 29 - i; }), "") << "there is no need to reload";
+    gun->CurAmmo = 12;
+    EXPECT_NE(told(nothing).find("R[-]"), std::string::npos);
+
+    Hud<NHUDFirstSteps>()->OnInit();  // another match
+    gun->CurAmmo = 30;
+    EXPECT_EQ(told(nothing), "") << "what he has done once he knows";
 }
 
 TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {

@@ -1,0 +1,45 @@
+// Tells a newcomer what his hands can do, when he needs it: by keys or by thumbs. What he has done once is
+// never told again on this machine.
+#pragma once
+
+#include <glm/gtc/quaternion.hpp>
+#include <optional>
+
+#include "client/hud/nhud_base.h"
+
+namespace engine {
+class Label;
+}
+class GamePlayer;
+class GameWeaponSlotMgr;
+enum class eEquipSlot : int;
+
+class NHUDFirstSteps : public NHUDBase {
+public:
+    engine::Ref<engine::Label> Text;
+    HAS_FIELDS(NHUDFirstSteps)
+
+    void OnInit() override;
+    void OnUpdate() override;
+
+private:
+    enum Step : unsigned { Walk, Look, Fire, Reload, Change };
+    static constexpr unsigned kAll = 0b11111;
+
+    void Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    std::optional<Step> Next(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
+    bool Knows(Step step) const { return _known >> step & 1; }
+    void Learn(Step step);
+
+    unsigned _known = 0;  // a bit a step, by the hands that play now
+    bool _byFinger = false;
+    struct Seen {  // of this life, at the last update
+        eEquipSlot slot;
+        int ammo;
+        glm::vec3 place;
+        glm::quat look;
+    };
+    std::optional<Seen> _seen;
+    int _walked = 0, _turned = 0;           // in so many updates
+    double _shotAt = 0, _changeToldAt = 0;  // in this life
+};
