@@ -5,6 +5,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -15,7 +16,7 @@
 
 using namespace engine;
 
-FIELDS(NHUDGameMenu, NHUDBase)
+FIELDS(NHUDGameMenu, NHUDBase, Buttons, Keys)
 METHODS(NHUDGameMenu, Onclick_OptionButton, Onclick_ExitButton, Onclick_Close, Show)
 FIELDS(NHUDOption, NHUDBase, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc)
 METHODS(NHUDOption, OnClick_OKButton)
@@ -30,6 +31,9 @@ void GiveBackCursor() { QivCursor::SetVisible(GameCameraManager::isObserverTeam(
 void NHUDGameMenu::Show() {
     show = true;
     QivCursor::SetVisible(true);
+    const bool hasKeys = Keys && !Controls::Now().byFinger;
+    hud::Switch(Keys, hasKeys);
+    if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
     NHUDBase::Show();
 }
 

@@ -11,6 +11,7 @@ class Toggle;
 
 class NHUDGameMenu : public NHUDBase {
 public:
+    engine::Ref<engine::SceneObject> Buttons, Keys;  // Keys: what they do, beside the buttons
     HAS_FIELDS(NHUDGameMenu)
 
     bool show = false;

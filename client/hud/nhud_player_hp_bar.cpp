@@ -80,6 +80,10 @@ void NHUDPlayerHpBar::OnUpdate() {
         for (auto other = std::ranges::find_if(placed, hides); other != placed.end();
              other = std::ranges::find_if(placed, hides))
             at.y = (*other)->Owner().Global().position.y + kLine;
+        constexpr glm::vec2 kScores(216, 136);  // from the middle, and from the upper edge
+        const bool isInScores =
+            std::abs(at.x) < kScores.x + width(plate) / 2 && at.y > half.y - kScores.y - kLine / 2;
+        if (isInScores && plate.PlayerName) plate.PlayerName->alpha = 0;
         plate.Owner().SetPosition({at, 0});
         placed.push_back(&plate);
     };

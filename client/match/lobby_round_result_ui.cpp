@@ -68,8 +68,8 @@ void LobbyRoundResultProp::Set(const UserGameResult& uinfo, int rank, bool isBes
 
     const auto& end = GameMode::sync_game_end();
     const bool burning = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
-    Show(buffExp, burning || (end && end->buffRoomExpRate > 0));
-    Show(buffGold, burning || (end && end->buffRoomGoldRate > 0));
+    Show(buffExp, uinfo.GE > 0 && (burning || (end && end->buffRoomExpRate > 0)));
+    Show(buffGold, uinfo.GG > 0 && (burning || (end && end->buffRoomGoldRate > 0)));
     Show(levelUpMark, uinfo.ISLVUP);
     Show(BestPlayerMark, isBestPlayer);
     Show(AceMark, isAce);
@@ -134,6 +134,10 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
         for (const auto& [name, score] :
              {std::pair("redScore", end->teamAScore), {"blueScore", end->teamBScore}})
             if (const auto stands = Owner().Child(name)) stands->Get<Label>()->text = std::to_string(score);
+    const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
+    const auto mine = std::ranges::find_if(users, &IsMe);
+    if (title && mine != users.end() && mine->T < 2)  // else he has only watched
+        title->Get<UILabelEx>()->SetStringID(winTeam == -1 ? 110607 : winTeam == mine->T ? 110608 : 110609);
     if (winTeam < -1 || winTeam > 1) return;
     ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
     ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);

@@ -376,5 +376,6 @@ protected:
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
     eEquipSlot _nextSlot = eEquipSlot::None;  // asked for, and comes once the hands are free
     std::set<int> _keysDown;
-    std::vector<engine::Ref<DropItemElement>> _dropItemElements;
+    std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
+    engine::Ref<DropItemElement> _offered;                        // one of them
 };

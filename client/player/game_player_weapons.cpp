@@ -464,7 +464,10 @@ void GamePlayer::FindChangeEnableWeapon(int direction) {
     }
 }
 
-void GamePlayer::OnSlotEvent(eEquipSlot) { MatchView::Now().slotsChanged(); }
+void GamePlayer::OnSlotEvent(eEquipSlot) {
+    MatchView::Now().slotsChanged();
+    if (!_dropItemElements.empty()) UpdateDisplayDropItem();  // he may need it now, or no longer
+}
 
 // ---- dropping and taking ----
 
@@ -526,15 +529,20 @@ bool GamePlayer::UpdateDisplayDropItem() {
     };
     const auto offer =
         std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
-    if (offer == _dropItemElements.end()) return false;
+    const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
+    const auto last = std::exchange(_offered, next);
+    if (last == next) return bool(next);
+    if (last) last->OnExitBound();
+    if (!next) return false;
     const Ref<GamePlayer> self = this;
-    (*offer)->OnInteraction(
+    next->OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
     return true;
 }
 
 void GamePlayer::ClearDropWeaponList() {
     const auto elements = std::exchange(_dropItemElements, {});
+    _offered = nullptr;
     for (auto element = elements.rbegin(); element != elements.rend(); ++element)
         if (*element) (*element)->OnExitBound();
 }

@@ -9,6 +9,7 @@
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/player/game_player.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
@@ -210,13 +211,30 @@ void AIBotController::OnFire(bool checkTarget) {
     botGameMode->SendProcFire(gamePlayer->playerIndex, gamePlayer->curWeaponItemID, bullets);
 }
 
+// Aside, where he stands before the muzzle of the player whose mate he is; else zero.
+glm::vec3 AIBotController::WayOutOfLine() const {
+    constexpr float kFar = 16, kBody = 1.6f;
+    const auto me = botGameMode->GetGamePlayer();
+    if (!me || me->GetDeadState() || me->team != gamePlayer->team || !me->GetMy3rdPlayer()) return {0, 0, 0};
+    const glm::vec3 right = me->cameraLookRotation * glm::vec3(1, 0, 0), ahead(-right.z, 0, right.x);
+    const glm::vec3 way = gamePlayer->GetPos() - me->GetMy3rdPlayer()->GetPos();
+    const float along = glm::dot(way, ahead), aside = glm::dot(way, right);
+    if (along <= 0 || along > kFar || std::abs(aside) > kBody) return {0, 0, 0};
+    return aside < 0 ? -right : right;
+}
+
 Routine AIBotController::Dodge() {
     constexpr float kStep = 3;
+    constexpr int kLooks = 5;  // a second
     static constexpr glm::vec3 kWays[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
-    for (;;) {
-        co_await Seconds(1);
-        const glm::vec3& way = kWays[Random::Now().Whole(0, 5)];
-        _navAgent->SetDestination(gamePlayer->GetPos() + gamePlayer->Gv_Rotation() * way * kStep);
+    for (int look = 1;; ++look) {
+        co_await Seconds(1.0 / kLooks);
+        const glm::vec3 aside = WayOutOfLine();
+        if (aside != glm::vec3(0))
+            _navAgent->SetDestination(gamePlayer->GetPos() + aside * kStep);
+        else if (look % kLooks == 0)
+            _navAgent->SetDestination(gamePlayer->GetPos() +
+                                      gamePlayer->Gv_Rotation() * kWays[Random::Now().Whole(0, 5)] * kStep);
     }
 }
 

@@ -31,6 +31,7 @@ private:
     void LookAt(const glm::vec3& place);
     void OnFire(bool checkTarget);
     void StartReload();
+    glm::vec3 WayOutOfLine() const;
 
     engine::Routine Rest();
     engine::Routine LookAround();

@@ -11,7 +11,6 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
-#include "client/player/input/match_keys.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -27,7 +26,7 @@ FIELDS(GameOptionUi, UiContents, tab_option, ToolTipBox, ToolTipString, QualityB
        ZoomSensitivitySlider, _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn, nickName,
        nickNameChange, _uidText, _platformIcon, _pushAccepBtn, _pushDeniedBtn, _nightPushAcceptBtn,
        _nightPushDeniedBtn, _termsOfServiceBtn, _privacyPolicyBtn, _logoutButton, _localizingDropdown,
-       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot, _keyList, _keyRow)
+       _regionDropdown, _couponInput, _pasteBtn, _requestBtn, _loadingRoot)
 METHODS(GameOptionUi, OnTabToggleValueChange, ShowTipBox, HideTipBox, SetHighQuality, SetMidQuality,
         SetLowQuality, IncreaseGradeGunPointFlash, DecreaseGradeGunPointFlash, IncreaseGradeBulletHits,
         DecreaseGradeBulletHits, IncreaseGradeBulletTrace, DecreaseGradeBulletTrace, AddBgmSound, SubBgmSound,
@@ -199,27 +198,6 @@ void GameOptionUi::InitControlTab() {
     _aimFixOffBtn->_OnClickEvent.Add({this, [this] { OnToggleAimFix(false); }});
     for (const auto& button : {_aimAutoFireOnBtn, _aimAutoFireOffBtn})
         if (button) button->Owner().SetActive(false);
-    ListKeys();
-}
-
-// Keys in a row that do the same share a line.
-void GameOptionUi::ListKeys() {
-    if (!_keyList || !_keyRow) return;
-    _keyList->SetActive(!Controls::Now().byFinger);  // else there may be none
-    std::vector<std::pair<int, std::string>> lines;
-    for (const MatchKey& row : MatchKeys()) {
-        if (row.text == 0) continue;
-        if (lines.empty() || lines.back().first != row.text)
-            lines.emplace_back(row.text, NameOfKey(row.key));
-        else
-            lines.back().second += " " + NameOfKey(row.key);
-    }
-    for (const auto& [text, names] : lines) {
-        const auto line = Copy(_keyRow.Get(), _keyList);
-        line->SetActive(true);
-        line->Find("keys")->Get<Label>()->text = names;
-        line->Find("does")->Get<UILabelEx>()->SetStringID(text);
-    }
 }
 
 void GameOptionUi::OnToggleAimFix(bool isFix) {

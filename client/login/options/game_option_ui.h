@@ -32,8 +32,6 @@ public:
     Ref<engine::Slider> BgmVolumSlider, EffectVolumSlider, NormalSensitivitySlider, ZoomSensitivitySlider;
     Ref<UIButtonContainer> _aimFixOnBtn, _aimFixOffBtn, _aimAutoFireOnBtn, _aimAutoFireOffBtn;
 
-    Ref<engine::SceneObject> _keyList, _keyRow;  // what the keys do, and a line of it
-
     Ref<engine::Label> nickName, _uidText;
     Ref<engine::Button> nickNameChange;
     Ref<engine::Sprite> _platformIcon;
@@ -118,7 +116,6 @@ private:
     void Turn(Percentage which, int by);
     void FollowSlider(Percentage which);
     void InitControlTab();
-    void ListKeys();
 
     void InitAccountTab();
     void OnClickNickNameChange();
