@@ -27,6 +27,7 @@ public:
         engine::Settings::Now().Load(profile / "settings.json");
         engine::Application::Now().programFolder = packed;
         engine::Application::Now().dataFolder = profile;
+        engine::Application::Now().DeviceId();  // a second window may open soon, and is the same player's
         ServiceManager::ConfigHost() = servers;
         program_.emplace(engine::Program::Options{.title = "Qiv", .kind = kind});
         PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());

@@ -109,7 +109,8 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    workingSince_[from.index] = realm_.timers.Now();
+    const bool goesOn = !workingSince_.insert_or_assign(from.index, realm_.timers.Now()).second;
+    if (goesOn) return;  // clients count who works at it, and hear it until all have stopped
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -118,7 +119,7 @@ void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notic
 }
 
 void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
-    if (workingSince_.erase(from.index) > 0 && workingSince_.empty()) Tell(SYNC_CANCEL_DEFUSE_C4());
+    if (workingSince_.erase(from.index) > 0) Tell(SYNC_CANCEL_DEFUSE_C4());
 }
 
 void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {

@@ -169,9 +169,9 @@ TEST_F(Matches, WhoHelpsWithTheBombTakesNobodysWork) {
     bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
     std::this_thread::sleep_for(std::chrono::milliseconds(150));  // three seconds here
     clara.Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
-    clara.Game("ANS_ROOM_LIST");
-    bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");
     clara.Tell("UPDATE_CANCEL_DEFUSE_C4", "\"SI\":1");
+    Until(*anna, "SYNC_CANCEL_DEFUSE_C4");
+    bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");
     EXPECT_EQ(Field(Until(*anna, "SYNC_FINISH_DEFUSE_C4"), "CI"), "8");
 }
 
