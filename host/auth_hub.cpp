@@ -157,7 +157,7 @@ ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked
         throw Refusal{eRtn_Req_Not_Exist_Email};
     if (asked.PW.empty() || asked.PW.size() > kLongestInput) throw Refusal{eRtn_Req_Invalid_Password};
     if (realm_.accounts.OfMail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
-    if (!IsName(asked.NN)) throw Refusal{eRtn_NameInvalid};
+    if (!IsName(asked.NN) || realm_.facts.IsForbiddenName(asked.NN)) throw Refusal{eRtn_NameInvalid};
     if (realm_.accounts.Named(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
     const std::string newAccounts = "new accounts from " + from.address;
@@ -226,7 +226,7 @@ void AuthHub::GiveFirstName(Account& account, const std::string& name) {
 }
 
 void AuthHub::GiveName(Account& account, const std::string& name) {
-    if (!IsName(name)) throw Refusal{eRtn_NameInvalid};
+    if (!IsName(name) || realm_.facts.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
     if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 

@@ -42,6 +42,7 @@ Facts::Facts(std::string_view json) {
     }
     read("ConsumableItemTable", consumables);
     read("ItemPieceTable", pieces);
+    read("CreateCheckWordsTable", forbiddenNames);
     read("Coupons", coupons);
     read("News", news);
     read("FormerItems", formerItems);
@@ -65,6 +66,12 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
     std::string words;
     table.GetItem(number, words);
     return engine::Format(words, text.substr(std::min(space + 1, text.size())));
+}
+
+bool Facts::IsForbiddenName(const std::string& name) const {
+    return std::ranges::any_of(forbiddenNames.Infos.Info, [name = engine::ToUpper(name)](const auto& row) {
+        return !row.Text.empty() && name.find(engine::ToUpper(row.Text)) != name.npos;
+    });
 }
 
 std::optional<ItemKind> Facts::KindOf(int item) const {

@@ -49,6 +49,9 @@ struct Facts {
     // A text by its number, and what stands in it: "#110708 3" is "Day 3". Others are as they are.
     std::string InWords(const std::string& text, const std::string& language) const;
 
+    // For players: some words would let them pass for the servers' own people.
+    bool IsForbiddenName(const std::string& name) const;
+
     int LevelOf(int experience) const;
     const std::vector<StartPoint>& StartsOf(int map, int team) const;
 
@@ -74,6 +77,7 @@ struct Facts {
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;
     MapTool::DataV2::MapDataManager raids;
     QivData::ItemPieceInfoTable::RootObject pieces;
+    QivData::SlangNameTable::RootObject forbiddenNames;
     QivData::Records<QivData::Coupon> coupons;
     QivData::Records<QivData::NewsLine> news;
     QivData::Records<QivData::FormerItem> formerItems;

@@ -4,7 +4,10 @@
 
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <charconv>
+#include <map>
 
+#include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "host/hub_server.h"
 
@@ -128,20 +131,47 @@ struct Listener::Work {
                 co_await Answer(&stream, request, 405, "");
             } else {
                 const auto file = files->find(path.empty() ? path : path.substr(1));
-                const bool known = file != files->end();
-                co_await Answer(&stream, request, known ? 200 : 404,
-                                known ? file->second : std::string_view());
+                if (file == files->end())
+                    co_await Answer(&stream, request, 404, "");
+                else
+                    co_await Answer(&stream, request, 200, file->second, TagOf(*file));
             }
         }
     }
 
+    const std::string& TagOf(const Files::value_type& file) {
+        std::string& tag = tags[file.first];
+        if (tag.empty()) tag = "\"" + HashOf(file.second).substr(0, 32) + "\"";
+        return tag;
+    }
+
+    // Where the rest begins that a client asks for whose connection broke; 0 if it wants all, or has to.
+    static std::size_t Begin(const HubServer::Request& request, std::size_t size, const std::string& tag) {
+        constexpr std::string_view kFrom = "bytes=";
+        const std::string_view range = request[http::field::range];
+        if (!range.starts_with(kFrom) || !range.ends_with('-') || request[http::field::if_range] != tag)
+            return 0;
+        std::size_t begin = 0;
+        std::from_chars(range.data() + kFrom.size(), range.data() + range.size(), begin);
+        return begin < size ? begin : 0;
+    }
+
     // An unknown name has an empty body: clients may take whatever text comes for the file.
-    Task<> Answer(Stream* stream, HubServer::Request request, int status, std::string_view body) {
+    Task<> Answer(Stream* stream, HubServer::Request request, int status, std::string_view body,
+                  std::string tag = "") {
+        const std::size_t size = body.size(), begin = tag.empty() ? 0 : Begin(request, size, tag);
+        if (begin > 0) status = 206;
         http::response<http::span_body<const char>> response(http::int_to_status(status), request.version());
+        if (!tag.empty()) response.set(http::field::etag, tag);
+        if (begin > 0)
+            response.set(http::field::content_range, "bytes " + std::to_string(begin) + "-" +
+                                                         std::to_string(size - 1) + "/" +
+                                                         std::to_string(size));
         response.keep_alive(request.keep_alive());
         response.set(http::field::content_type,
                      body.starts_with('{') ? "application/json" : "application/octet-stream");
         response.set(http::field::cache_control, "no-store");
+        body.remove_prefix(begin);
         response.content_length(body.size());
         if (request.method() != http::verb::head) response.body() = {body.data(), body.size()};
         http::response_serializer<http::span_body<const char>> serializer(response);
@@ -158,6 +188,7 @@ struct Listener::Work {
     tcp::acceptor acceptor;
     std::shared_ptr<asio::ssl::context> certificate;
     const Files* files = nullptr;
+    std::map<std::string, std::string> tags;  // of files that somebody asked for
     std::unique_ptr<HubServer> hubs;
     double line = 0;
     std::chrono::steady_clock::time_point lineFree;

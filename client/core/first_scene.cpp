@@ -83,18 +83,27 @@ Routine FirstScene::SetUp() {
     BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
     auto& patcher = *BundlePatcher::Instance();
     patcher.waiting.Add({this, &FirstScene::OnWaiting});
+    constexpr double kNoticed = 1;  // seconds
+    CallLater(kNoticed, {this, [this] {
+                             if (_status && _status->text.empty()) OnWaiting(0, "");
+                         }});
     patcher.Init(config);
     patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene},
                                 [this](const std::string& json) { OnFinishDownloadConfig(json); });
 }
 
 // The texts of the game are still to come.
+void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number) {
+    const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
+    if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, number);
+}
+
 void FirstScene::OnWaiting(int seconds, const std::string&) {
-    if (!_status) return;
-    const bool inPortuguese = ServiceManager::Instance().localizingType() == eLocalizing::br;
-    const char* text = inPortuguese ? "O servidor não responde. Nova tentativa em {0} s"
-                                    : "The server doesn't answer. Next try in {0} s";
-    _status->text = seconds > 0 ? Format(text, seconds) : "";
+    if (seconds > 0)
+        Say("The server doesn't answer. Next try in {0} s",
+            "O servidor não responde. Nova tentativa em {0} s", seconds);
+    else
+        Say("Connecting to the server", "Conectando ao servidor");
 }
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {

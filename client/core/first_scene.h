@@ -19,6 +19,7 @@ private:
     void MoveToPatchScene();
     void AskForRegion();
     void OnWaiting(int seconds, const std::string& file);
+    void Say(const char* inEnglish, const char* inPortuguese, int number = 0);
 
     static void SetupServiceManagerConfig(const std::string& json);  // throws if it is unusable
     static void SetContentsOnoff(const std::string& json);

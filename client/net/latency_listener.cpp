@@ -44,9 +44,9 @@ void LatencyListener::CheckLatency(bool isGameStart) {
 
 void LatencyListener::Probe() {
     latencyCheckEnabled = true;
-    probeStart = engine::World::now->clock.real;
     const auto scene = WhereThePlayerIs();
     if (scene == QivClient::eLoading) return;  // goes on after the reset with which a match begins
+    probeStart = engine::World::now->clock.real;
     const auto answered = [this, asked = ++probe](engine::HubProxy&, const engine::HubMessage&,
                                                   const std::string& answer) {
         OnCheckLatency(asked, answer);
@@ -60,8 +60,9 @@ void LatencyListener::OnCheckLatency(int asked, const std::string& answer) {
     if (asked != probe) return;
     latencyCheckEnabled = false;
     checkTime = 0;
+    const double start = std::exchange(probeStart, 0);
     if (answer == QivSignalR::kNoAnswerText) return;  // says nothing about the time an answer takes
-    latencyTime = static_cast<float>(std::round((engine::World::now->clock.real - probeStart) * 1000));
+    latencyTime = static_cast<float>(std::round((engine::World::now->clock.real - start) * 1000));
 }
 
 void LatencyListener::ResetLatencyListener() {
@@ -69,13 +70,19 @@ void LatencyListener::ResetLatencyListener() {
     latencyCheckEnabled = false;
     checkTime = LOBBY_MAX_TIME_VALUE;
     latencyTime = 0;
+    probeStart = 0;
 }
 
-std::string LatencyListener::GetLatencyTime() const {
-    return std::to_string(std::lround(latencyTime)) + "ms";
+// While an answer keeps one waiting, the line is at least as slow as that.
+float LatencyListener::Latency() const {
+    const double waited = probeStart > 0 ? engine::World::now->clock.real - probeStart : 0;
+    return std::max(latencyTime, static_cast<float>(std::round(waited * 1000)));
 }
+
+std::string LatencyListener::GetLatencyTime() const { return std::to_string(std::lround(Latency())) + "ms"; }
 
 int LatencyListener::GetSignalLevel() const {
-    if (latencyTime <= LATENCY_LEVEL_HIGHT) return 2;
-    return latencyTime <= LATENCY_LEVEL_MID ? 1 : 0;
+    const float latency = Latency();
+    if (latency <= LATENCY_LEVEL_HIGHT) return 2;
+    return latency <= LATENCY_LEVEL_MID ? 1 : 0;
 }

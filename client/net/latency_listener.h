@@ -23,9 +23,11 @@ private:
     static constexpr float GAME_MAX_TIME_VALUE = 3, LOBBY_MAX_TIME_VALUE = 3;  // seconds between probes
     static constexpr float LATENCY_LEVEL_HIGHT = 25, LATENCY_LEVEL_MID = 65;   // milliseconds
 
-    double probeStart = 0;  // on the real-time clock
+    float Latency() const;
+
+    double probeStart = 0;  // on the real-time clock; 0 while none is under way
     int probe = 0;          // the answer to an earlier one says nothing
-    float latencyTime = 0;  // milliseconds
+    float latencyTime = 0;  // milliseconds, of the last answer
     bool latencyCheckEnabled = false;
     float checkTime = LOBBY_MAX_TIME_VALUE;
     bool isGameStart = false;

@@ -43,6 +43,7 @@ public:
         asio::post(io_, [self = shared_from_this()] {
             self->waiting_.clear();
             self->idle_.clear();
+            self->parts_.clear();
             for (auto& line : self->busy_) line.Close();
         });
     }
@@ -76,7 +77,8 @@ private:
 
     Task<HttpAnswer> Fetch(HttpRequest request, NetSettings settings) {
         const Url url = Url::Read(request.url);
-        // A server may have hung up on a line that lay idle: then a fresh one gets the request.
+        // A server may have hung up on a line that lay idle: then a fresh one gets the request. So it does
+        // when the line broke in the middle of the file; if there is none, whoever asks again gets the rest.
         for (;;) {
             const auto known =
                 std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
@@ -91,12 +93,20 @@ private:
             const auto line = busy_.begin();
             std::exception_ptr error;
             HttpAnswer answer;
+            HttpPart part = std::exchange(parts_[request.url], {});
+            const std::size_t before = part.bytes.size();
             try {
-                answer = co_await line->Ask(http::verb::get, url.target, request.largest, settings.readWait);
+                answer = co_await line->Ask(http::verb::get, url.target, request.largest, settings.readWait,
+                                            &part);
             } catch (...) {
                 error = std::current_exception();
             }
-            const bool again = error && !fresh && line->Silent();
+            const bool grew = error && part.bytes.size() > before;
+            const bool again = (error && !fresh && line->Silent()) || grew;
+            if (error && !part.bytes.empty())
+                parts_[request.url] = std::move(part);
+            else
+                parts_.erase(request.url);
             if (line->Leads(url) && idle_.size() < kIdleLines)
                 idle_.splice(idle_.begin(), busy_, line);
             else
@@ -112,6 +122,7 @@ private:
     asio::io_context& io_;
     std::multimap<int, Job, std::greater<>> waiting_;  // by priority, then in the order they came
     Lines idle_, busy_;
+    std::unordered_map<std::string, HttpPart> parts_;  // by address
     int running_ = 0;
 
     std::mutex mutex_;

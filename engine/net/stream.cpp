@@ -1,6 +1,7 @@
 #include "engine/net/stream.h"
 
 #include <atomic>
+#include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
 
 #include "engine/core/process_state.h"
@@ -88,22 +89,61 @@ Task<> Stream::Accept(std::shared_ptr<asio::ssl::context> certificate) {
     co_await secure_->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
 }
 
-Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait) {
+namespace {
+
+using Body = http::response_parser<http::string_body>;
+
+// Answers whether the server goes on where the part ends.
+bool Continues(const Body& answer, const HttpPart& part) {
+    return answer.get().result() == http::status::partial_content &&
+           answer.get()[http::field::content_range].starts_with("bytes " + std::to_string(part.bytes.size()) +
+                                                                "-");
+}
+
+// What a server gives no lasting name can't be asked for in parts.
+void Keep(Body& answer, HttpPart& part) {
+    if (!answer.is_header_done()) return;
+    auto& response = answer.get();
+    if (Continues(answer, part)) {
+        part.bytes += response.body();
+        return;
+    }
+    const auto tag = response[http::field::etag];
+    const bool isWorthIt = response.result() == http::status::ok && tag.starts_with('"');
+    part = isWorthIt ? HttpPart{std::string(tag), std::move(response.body())} : HttpPart();
+}
+
+}  // namespace
+
+Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
+                               HttpPart* part) {
     silent_ = true;
     keeps_ = false;  // until the whole answer is in
     http::request<http::empty_body> request(verb, target, 11);
     request.set(http::field::host, server_.host + ":" + server_.port);
+    if (part && !part->bytes.empty()) {
+        request.set(http::field::range, "bytes=" + std::to_string(part->bytes.size()) + "-");
+        request.set(http::field::if_range, part->tag);
+    }
     request.prepare_payload();
     stream_.Allow(wait);
     co_await http::async_write(stream_, request, asio::use_awaitable);
 
-    http::response_parser<http::string_body> parser;
+    Body parser;
     parser.header_limit(kLongestHeader);
-    parser.body_limit(largest);
+    parser.body_limit(largest - (part ? std::min(part->bytes.size(), largest) : 0));
     while (!parser.is_done()) {
         stream_.Allow(wait);
-        co_await http::async_read_some(stream_, buffer_, parser, asio::use_awaitable);
+        boost::system::error_code error;
+        co_await http::async_read_some(stream_, buffer_, parser,
+                                       asio::redirect_error(asio::use_awaitable, error));
+        if (error && part && error != http::error::body_limit) Keep(parser, *part);
+        if (error) throw boost::system::system_error(error);
         silent_ = false;
+    }
+    if (part && Continues(parser, *part)) {
+        parser.get().result(http::status::ok);
+        parser.get().body().insert(0, part->bytes);
     }
     auto response = parser.release();
     keeps_ = response.keep_alive();

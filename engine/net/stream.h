@@ -81,6 +81,12 @@ private:
 
 using WebSocket = beast::websocket::stream<Stream>;
 
+// What has come of a file whose connection broke: the next request asks for the rest.
+struct HttpPart {
+    std::string tag;  // the server's name for these contents
+    std::string bytes;
+};
+
 // A connection on which one request follows another.
 class HttpLine {
 public:
@@ -88,7 +94,8 @@ public:
         buffer_.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
     }
 
-    Task<HttpAnswer> Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait);
+    Task<HttpAnswer> Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
+                         HttpPart* part = nullptr);
     bool Leads(const Url& url) const { return keeps_ && server_.SameServer(url); }
     bool Silent() const { return silent_; }  // nothing came on the last request
     void Close() { stream_.Close(); }
@@ -101,10 +108,10 @@ private:
     bool silent_ = true;
 };
 
-// One request on a connection of its own.
 // What went wrong, without where in the libraries it did.
 std::string Reason(const std::exception& error);
 
+// One request on a connection of its own.
 Task<HttpAnswer> AskOnce(http::verb verb, std::string url, std::size_t largest, NetSettings settings);
 
 // The thread on which all connections of this program live. It ends with the last who holds it, and

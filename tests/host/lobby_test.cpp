@@ -33,6 +33,7 @@ TEST_F(Lobby, NamesFollowTheRules) {
                                      {"Abcdefghijklmnopq", "2009"},
                                      {"An na", "2009"},
                                      {"An<b>", "2009"},
+                                     {"TheSystem", "2009"},
                                      {"한국", "0"},
                                      {"Bruno", "2009"},
                                      {"aNNA", "2009"}})

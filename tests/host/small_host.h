@@ -94,6 +94,7 @@ struct SmallHost : testing::Test {
 {"ID":5,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000012,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":6,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1120000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
 "Texts_ENG":[{"Index":110720,"Value":"Harbour"}],
+"CreateCheckWordsTable":[{"Text":"system"}],
 "CostumeTable":[{"ID":120000007,"EquipSlot":7,"FuncType":3,"FuncValue":25}],
 "PackageTable":[{"ID":180000001,"PackType":3,"PackageGroup":7,"GetItemCode1":1200000002,"Count1":300}],
 "RandomboxTable":[{"BoxID":160000001,"Grade":1,"RewardID":1,"Probability":100000},{"BoxID":160000001,"Grade":3,"Rare":1,"RewardID":2,"Probability":0,"FixCount":3}],

@@ -168,11 +168,15 @@ private:
     void LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
+    void LearnReach(float sinceLast);
     void OnFootSound(bool isLeft);
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
     std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
     bool _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
+    bool _walks = false;  // his legs do
+    static constexpr float kUsualReach = 0.1f;
+    float _reach = kUsualReach;  // seconds to a goal
     float _curMoveSoundTime = 0;
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
     glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};

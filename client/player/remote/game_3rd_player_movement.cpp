@@ -37,11 +37,11 @@ float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
 // ---- moving ----
 
 void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime) {
-    constexpr double kOld = 0.2;    // what arrives so soon after a respawn was sent before it
-    constexpr float kReach = 0.1f;  // seconds to the goal
+    constexpr double kOld = 0.2;  // what arrives so soon after a respawn was sent before it
     if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
+    LearnReach(static_cast<float>(nRecvTime - m_nLastTime) / 1000);
     m_vGoalPos = vPos;
-    m_vGoalDelta = (vPos - m_vCurPos) / kReach;
+    m_vGoalDelta = (vPos - m_vCurPos) / _reach;
     m_vVel = vVel;
     m_nLastTime = nRecvTime;
     if (!gv_Viewer) return;
@@ -54,6 +54,16 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std
         blend = glm::clamp(glm::vec2(std::sin(angle), std::cos(angle)) * speed, -1.0f, 1.0f);
     }
     gv_Viewer->SetMoveVelocity(blend.x, blend.y);
+    _walks = blend != glm::vec2(0);
+}
+
+// A bad line brings news of him late and several at once. He takes so long to each goal that he neither stops
+// before the next one is known nor leaps.
+void Game3rdPlayer::LearnReach(float sinceLast) {
+    constexpr float kLongest = 0.4f;
+    constexpr float kForgets = 0.05f;  // of it in a second
+    _reach = std::max(_reach - kForgets * sinceLast, kUsualReach);
+    if (m_vVel != glm::vec3(0)) _reach = std::clamp(sinceLast, _reach, kLongest);  // who stands sends no news
 }
 
 void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
@@ -66,11 +76,12 @@ void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
     if (gv_Viewer) gv_Viewer->SetPos(vPos);
 }
 
-// Once nothing new has come for a while it stands where it is. The first step of all leads right to the goal.
+// Once nothing new has come for a while he stands where he is. The first step of all leads right to the goal.
 void Game3rdPlayer::Update(float deltaTime) {
-    constexpr std::int64_t kFresh = 180;
+    constexpr float kLate = 0.08f;
     if (IsDead) return;
-    const bool isFresh = Milliseconds() < m_nLastTime + kFresh;
+    const bool isFresh = Milliseconds() < m_nLastTime + std::lround((_reach + kLate) * 1000);
+    if (!isFresh && std::exchange(_walks, false) && gv_Viewer) gv_Viewer->SetMoveVelocity(0, 0);
     if (isFresh) {
         const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
         m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));

@@ -116,6 +116,7 @@ TEST_F(Servers, LatencyIsMeasuredThreeSecondsAfterTheLastAnswer) {
 
     servers.answers.clear();
     EXPECT_EQ(probes(20), 1u) << "one at a time";
+    EXPECT_EQ(client->latencyListener->GetSignalLevel(), 0) << "while no answer comes";
     EXPECT_EQ(probes(20), 1u) << "and the next when it has failed";
     stage.TakeLog();
 }

@@ -125,6 +125,31 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
 }
 
+// Somebody runs along, and each word of him comes so much later than the first one of all.
+TEST_F(OtherPlayers, GlideOverABadLine) {
+    constexpr float kSpeed = 7, kFrame = 0.02f;
+    Appear();
+    Pass(0.3);
+    const double start = stage.world.clock.real;
+    constexpr double kLate[] = {0, 0.08, 0.03, 0.1, 0.01, 0.06};
+    double last = 0;
+    for (int frame = 0, word = 0; frame < 400; ++frame) {
+        const double now = stage.world.clock.real - start;
+        while (0.1 * word + kLate[word % 6] <= now) {
+            Tell({kSpeed * 0.1 * word, 0, 0}, {kSpeed, 0, 0});
+            ++word;
+        }
+        const float before = other.GetPos().x;
+        Pass(kFrame);
+        const float speed = (other.GetPos().x - before) / kFrame;
+        if (now > 1) EXPECT_TRUE(speed > 0.3f * kSpeed && speed < 2 * kSpeed) << speed << " after " << now;
+        last = now;
+    }
+    Pass(1);
+    EXPECT_NEAR(other.GetPos().x, kSpeed * last, 0.2f * kSpeed);
+    EXPECT_EQ(other.Body().GetFloat("Move_X"), 0) << "nobody runs on the spot";
+}
+
 TEST_F(OtherPlayers, HaveNoVoiceForNumbersThatMeanNone) {
     Appear();
     stage.Advance(10);

@@ -162,6 +162,18 @@ TEST_F(Sockets, RequestsThatFailEndToo) {
     }
 }
 
+TEST_F(Sockets, AFileGoesOnWhereItsLineBroke) {
+    Serve();
+    Get(Address() + "/json/a b.json");  // leaves a line for a while in which there are no others
+    relay->Refuse(true);
+    relay->CutAfter(2'000'000);
+    EXPECT_EQ(Get(Address() + "/big").status, 0);
+    log.clear();
+    relay->Refuse(false);
+    relay->CutAfter(1'500'000);  // enough for the rest
+    EXPECT_TRUE(Get(Address() + "/big").body == files.at("big"));
+}
+
 TEST_F(Sockets, AHubAnswersRefusesAndPushes) {
     Serve();
     const auto hub = Connect();
