@@ -28,6 +28,7 @@
 #include "engine/core/files.h"
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
+#include "engine/physics/collider.h"
 #include "engine/scene/world.h"
 #include "tools/pack.h"
 
@@ -39,6 +40,7 @@ namespace {
 struct Result {
     int score[2] = {};
     std::vector<glm::vec3> deaths;
+    int follows = 0;               // of them where a mate had just died
     std::vector<double> lives;     // in seconds
     std::vector<glm::vec3> stuck;  // where somebody wanted to walk and didn't, one a second
     double seconds = 0;
@@ -82,11 +84,18 @@ public:
         Result result;
         std::map<int, double> since;  // when he last was dead
         std::map<int, std::pair<glm::vec3, double>> stood;
+        std::vector<std::pair<glm::vec3, double>> fallen[2];  // of each team, and when
         for (double now = kFrame; now < kLongest && std::max(Red(), Blue()) < kGoal; now += kFrame) {
             world_.Frame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrame);
                 if (bot->IsDead && since[bot->playerIndex] < now - 1.5 * kFrame) {
+                    constexpr double kJust = 12, kThere = 8;
+                    auto& mates = fallen[bot->team];
+                    result.follows += std::ranges::any_of(mates, [&](const auto& mate) {
+                        return now - mate.second < kJust && glm::distance(mate.first, bot->GetPos()) < kThere;
+                    });
+                    mates.emplace_back(bot->GetPos(), now);
                     result.deaths.push_back(bot->GetPos());
                     result.lives.push_back(now - std::max(since[bot->playerIndex], 0.0));
                 }
@@ -132,6 +141,7 @@ private:
             Define::QivClient()->botlevel =
                 static_cast<eAIBotLevel>(index == 2 ? kNewcomer : std::atoi(newcomer));
         bot->CreateModel(false);
+        bot->AIController->Owner().Add<SphereCollider>();  // doors open for it
         bot->ChangeWeapon(kRifles[(index - 1) / 2]);
         bot->replicationData._hp = 100;
         bot->OnRespawn(server_->GetSpawnPos(team), {1, 0, 0, 0});
@@ -146,13 +156,14 @@ private:
 };
 
 void Play(const fs::path& packed, const std::string& map, int matches, const fs::path& pictures) {
-    int won[3] = {};
+    int won[3] = {}, follows = 0;
     double seconds = 0;
     std::vector<double> lives;
     std::vector<glm::vec3> deaths, stuck;
     for (int i = 0; i < matches; ++i) {
         const Result result = Match(packed, map, static_cast<std::uint32_t>(i + 1)).Play();
         ProcessState::ResetAll();
+        follows += result.follows;
         ++won[result.score[0] == result.score[1] ? 2 : result.score[0] > result.score[1] ? 0 : 1];
         std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), i + 1, result.score[0], result.score[1],
                     result.seconds);
@@ -168,9 +179,10 @@ void Play(const fs::path& packed, const std::string& map, int matches, const fs:
     };
     std::printf(
         "%s: red won %d, blue %d, nobody %d; a life lasts %.0f s, one in ten less than %.0f s; "
-        "%.1f deaths a minute; %zu s stood in the way of something\n",
+        "%.1f deaths a minute, %.0f %% where a mate had just died; %zu s stood in the way of something\n",
         map.c_str(), won[0], won[1], won[2], after(5), after(1),
-        60 * static_cast<double>(deaths.size()) / std::max(seconds, 1.0), stuck.size());
+        60 * static_cast<double>(deaths.size()) / std::max(seconds, 1.0),
+        100.0 * follows / static_cast<double>(std::max<std::size_t>(deaths.size(), 1)), stuck.size());
     maps::MapPicture picture(packed, map);
     for (const auto& place : deaths) picture.Mark(place, {230, 20, 20}, 1.2f, 0.4f);
     for (const auto& place : stuck) picture.Mark(place, {30, 60, 230}, 0.8f, 0.4f);

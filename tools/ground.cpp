@@ -1,5 +1,7 @@
 #include "tools/ground.h"
 
+#include <cmath>
+
 #include "engine/assets/template.h"
 #include "engine/navigation/nav_mesh.h"
 #include "engine/physics/collider.h"
@@ -13,17 +15,28 @@ namespace {
 
 constexpr NavMesh::Walker kPerson{.radius = 1, .height = 3.9f, .climbs = 0.8f, .slope = 46};
 
-// Two triangles a side, clockwise as seen from outside.
-void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector<std::uint32_t>& triangles) {
+// Two triangles a side, clockwise as seen from outside. `low` and `high`: from where to where, as parts of
+// its height.
+void AddSlice(const BoxCollider& box, float low, float high, std::vector<glm::vec3>& corners,
+              std::vector<std::uint32_t>& triangles) {
     static constexpr int kSides[6][4] = {{0, 1, 3, 2}, {4, 6, 7, 5}, {0, 4, 5, 1},
                                          {2, 3, 7, 6}, {0, 2, 6, 4}, {1, 5, 7, 3}};
     const auto first = static_cast<std::uint32_t>(corners.size());
     for (int corner = 0; corner < 8; ++corner) {
-        const glm::vec3 side(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
+        const glm::vec3 side(corner & 1 ? 1 : -1, 2 * (corner & 2 ? high : low) - 1, corner & 4 ? 1 : -1);
         corners.push_back(box.Owner().Global().Outside(box.centre + box.size / 2.0f * side));
     }
     for (const auto& side : kSides)
         for (const int at : {0, 2, 1, 0, 3, 2}) triangles.push_back(first + static_cast<unsigned>(side[at]));
+}
+
+// In slices too low for anybody: a hollow box would have ground inside.
+void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector<std::uint32_t>& triangles) {
+    const float height = std::abs(box.size.y * box.Owner().Global().scale.y);
+    const int slices = 1 + static_cast<int>(height / (0.8f * kPerson.height));
+    for (int i = 0; i < slices; ++i)
+        AddSlice(box, static_cast<float>(i) / static_cast<float>(slices),
+                 static_cast<float>(i + 1) / static_cast<float>(slices), corners, triangles);
 }
 
 }  // namespace

@@ -60,7 +60,7 @@ public:
         CollectNames(name, piece.names);
         const std::string ground = file.stem + "_ground";  // of a map that asks for it, see NavGround
         if (isScene && piece.names.contains(ground)) {
-            const std::string mesh = shop_.Once("ground 1" + bytes, [&] { return MakeGround(bytes); });
+            const std::string mesh = shop_.Once("ground 2" + bytes, [&] { return MakeGround(bytes); });
             shop_.Add(file.stem, {{ground, "ground", mesh}, file.name, {}, false});
         }
         shop_.Add(builtIn ? "builtin" : isScene ? file.stem : folder, std::move(piece));

@@ -248,12 +248,11 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
         } else {
             m_ePlayerInAirState = PLAYER_FALL_STATE;
         }
-    } else if (climbs && m_eLadderState != PLAYER_LADDER_ESCAPE && velocity.y >= 0) {
+    } else if (climbs && velocity.y >= 0) {  // over its end, or from a jump to its foot
         const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
-        if (!CastRay(place, ahead, 1.5f, Ground())) {
-            m_eLadderState = PLAYER_LADDER_ESCAPE;
-            velocity.y = 0;
-        }
+        const bool isWall = bool(CastRay(place, ahead, 1.5f, Ground()));
+        if (!isWall && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
+        m_eLadderState = isWall ? PLAYER_LADDER_AIR_STATE : PLAYER_LADDER_ESCAPE;
     }
     if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = false, _fallTime = 0;
     Prev_PlayerInAirState = m_ePlayerInAirState;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/core/maths.h"
 #include "engine/navigation/navigation.h"
@@ -112,7 +113,15 @@ void NavAgent::Advance(float seconds) {
         const float stride = std::min(way, distance);
         if (distance > 1e-4f) position_ = mesh->Walk(position_, position_ + ahead * (stride / distance));
         way -= stride;
-        if (distance - stride > 0.01f && glm::distance(start, position_) > stride / 4) break;
+        const bool isThere = distance - stride <= 0.01f;
+        const float walked = glm::distance(start, position_) / std::max(stride, 1e-4f);
+        if (isThere || walked > 0.6f) {
+            blocked_ = false;
+        } else if (!std::exchange(blocked_, true)) {  // others have pushed it off its way
+            SetDestination(glm::vec3(goal_));
+            break;
+        }
+        if (!isThere && walked > 0.25f) break;
         ++next_;  // reached, or as near as one gets
     }
     glm::vec3 gone = position_ - before;

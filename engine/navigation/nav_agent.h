@@ -66,6 +66,7 @@ private:
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
     std::size_t next_ = 0;    // the corner it walks to
+    bool blocked_ = false;    // by what its path leads around
     unsigned pathOf_ = 0;     // the state of the mesh that its path was made for
     glm::vec3 put_{0, 0, 0};  // where it put its object: elsewhere, somebody else moved it
 };

@@ -96,6 +96,7 @@ void AIBotController::EnterState() {
             _dodging = StartRoutine(Dodge());
             break;
         case eAIBotState::Dead:
+            if (gamePlayer->IsDead) _fell = World::now->clock.game, _fellAt = gamePlayer->GetPos();
             gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0},
                                    static_cast<std::int64_t>(World::now->clock.real * 1000));
             break;
@@ -105,6 +106,25 @@ void AIBotController::EnterState() {
 Routine AIBotController::Rest() {
     co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Now().Real(1, 4));
     ChangeState(eAIBotState::Move);
+}
+
+// Where he or a mate has just fallen, somebody waits for the next one.
+bool AIBotController::IsDeadly(const NavPath& way) const {
+    constexpr float kNear = 7;
+    constexpr double kJust = 20;
+    const auto level = [](const glm::vec3& place) { return glm::vec2(place.x, place.z); };
+    for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
+        const auto* mate = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
+        const auto mind = mate && mate->team == gamePlayer->team ? mate->AIController : nullptr;
+        if (!mind || World::now->clock.game - mind->_fell > kJust) continue;
+        for (std::size_t i = 1; i < way.corners.size(); ++i) {
+            const glm::vec2 from = level(way.corners[i - 1]), along = level(way.corners[i]) - from;
+            const glm::vec2 fallen = level(mind->_fellAt) - from;
+            const float part = glm::dot(fallen, along) / std::max(glm::dot(along, along), 0.01f);
+            if (glm::distance(fallen, along * std::clamp(part, 0.0f, 1.0f)) < kNear) return true;
+        }
+    }
+    return false;
 }
 
 // Who has met nobody for a while goes where somebody is: hiding helps for a moment only.
@@ -117,17 +137,33 @@ bool AIBotController::Hunt() {
             (!nearest || glm::distance(enemy->GetPos(), gamePlayer->GetPos()) <
                              glm::distance(nearest->GetPos(), gamePlayer->GetPos())))
             nearest = enemy;
-    return nearest && _navAgent->SetDestination(nearest->GetPos()) && _navAgent->RemainingDistance() > 3;
+    if (!nearest) return false;
+    const glm::vec3 there = nearest->GetPos();
+    if (!IsDeadly(_navAgent->PathTo(there)))
+        return _navAgent->SetDestination(there) && _navAgent->RemainingDistance() > 3;
+
+    // Round the side: over some other place that is near him.
+    constexpr float kBeside = 35;
+    std::vector<Ref<StrategicPoint>> ways;
+    for (const auto& point : World::now->FindAll<StrategicPoint>())
+        if (glm::distance(point->Pos(), there) < kBeside &&
+            glm::distance(point->Pos(), gamePlayer->GetPos()) > 3 &&
+            !IsDeadly(_navAgent->PathTo(point->Pos())))
+            ways.push_back(point);
+    if (ways.empty()) return false;
+    curTargetPoint = ways[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(ways.size())))];
+    return _navAgent->SetDestination(curTargetPoint->Pos());
 }
 
 void AIBotController::FindNextMoveTarget() {
     if (Hunt()) return;
-    const auto next = curTargetPoint ? curTargetPoint->GetNextPoint() : nullptr;
-    curTargetPoint = next ? next : StartOf(gamePlayer->team);
-    if (curTargetPoint)
-        _navAgent->SetDestination(curTargetPoint->Pos());
-    else
-        ChangeState(eAIBotState::Idle);
+    const auto from = curTargetPoint;
+    for (int tries = 4; tries > 0; --tries) {
+        const auto next = from ? from->GetNextPoint() : nullptr;
+        curTargetPoint = next ? next : StartOf(gamePlayer->team);
+        if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
+        if (_navAgent->SetDestination(curTargetPoint->Pos()) && !IsDeadly(_navAgent->Path())) return;
+    }
 }
 
 // ---- eyes ----

@@ -26,6 +26,7 @@ public:
 private:
     void EnterState();
     void LeaveState();
+    bool IsDeadly(const engine::NavPath& way) const;
     bool Hunt();
     void FindNextMoveTarget();
     void LookAt(const glm::vec3& place);
@@ -49,6 +50,8 @@ private:
     eAIBotState _curState = eAIBotState::Dead, _nextState = eAIBotState::Dead;
     engine::RoutineHandle _doing, _dodging;  // end with the state
     double _lastMet = 0;                     // an enemy, in game time
+    double _fell = -1e9;                     // the last time, and there
+    glm::vec3 _fellAt{0};
     bool isFirstRespawn = true;
     int Mag = kMagazine;
     bool imReload = false;

@@ -67,7 +67,19 @@ bool QivBreakableObject::Suffer(const WEAPONINFO& info, const glm::vec3& AttackD
 void QivBreakableObject::GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir) {
     Suffer(info, AttackDir);
 }
-void QivBreakableObject::Breake() { Owner().SetActive(false); }
+void QivBreakableObject::Breake() {
+    const glm::vec3 place = Owner().Global().position;
+    Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromAngles({-90, 0, 0}), 1, glm::vec3(3));
+    PlaySound();
+    Owner().SetActive(false);
+}
+
+void QivBreakableObject::PlaySound() {
+    if (PlayList.empty()) return;
+    const auto& source =
+        PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
+    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);  // it is gone itself
+}
 
 // ---- barrels ----
 
@@ -100,13 +112,8 @@ void QivExplosionObject::Breake() {
 }
 
 void QivExplosionObject::PlaySound() {
-    if (!MyAudioSource || PlayList.empty()) {
-        Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
-        return;
-    }
-    const auto& source =
-        PlayList[static_cast<std::size_t>(Random::Now().Whole(0, static_cast<int>(PlayList.size())))];
-    if (source) SoundMgr::PlayClip(source->clip, Owner().Global().position);  // it is gone itself
+    if (MyAudioSource && !PlayList.empty()) return QivBreakableObject::PlaySound();
+    Define::SoundMgr().PlaySound("sound_exp_drum", Owner().Global().position);
 }
 
 std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weaponinfo, const glm::vec3& vPos) {

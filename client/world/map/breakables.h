@@ -39,6 +39,7 @@ public:
     static float GetDamage(int weaponClass);
 
 protected:
+    virtual void PlaySound();
     bool Suffer(const WEAPONINFO& info, const glm::vec3& AttackDir);  // whether it broke
 };
 
@@ -58,7 +59,7 @@ public:
     static void Explosion(const glm::vec3& explosionPos);  // to be seen and heard
 
 private:
-    void PlaySound();
+    void PlaySound() override;
     engine::Routine Burn();
 
     bool isStartCount = false;

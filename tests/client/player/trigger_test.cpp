@@ -6,6 +6,7 @@
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/world/map/trigger_volume.h"
 #include "client/world/models/ak47_controller.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
@@ -54,6 +55,12 @@ struct Triggers : Match {
         for (double passed = 0; passed < seconds; passed += 0.02) {
             stage.Frames(1);
             Player().UpdateCheckInput();
+        }
+    }
+    void Play(double seconds) {  // with his feet
+        for (double passed = 0; passed < seconds; passed += 0.02) {
+            stage.Frames(1);
+            Player().FirstUpdate(), Player().OnUpdate(0.02f);
         }
     }
     Ref<PlayerWeapon> Hold(const std::string& name) {
@@ -157,6 +164,31 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_KnifeBitShot));
 }
 
+TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    const auto put = [](const char* layer, const glm::vec3& place, const glm::vec3& size) {
+        const auto thing = Create("thing");
+        thing->layer = World::now->layers.Number(layer);
+        thing->SetPosition(place);
+        thing->Add<BoxCollider>()->size = size;
+        return thing;
+    };
+    put("Character_Collider", {0, -1, 0}, {40, 2, 40});
+    put("Character_Collider", {0, 2.8f, 12}, {6, 5.6f, 20});
+    const auto ladder = put("Character_Trigger", {0, 4.3f, 0.8f}, {2.2f, 8.6f, 2.5f});
+    ladder->Get<BoxCollider>()->trigger = true;
+    ladder->SetRotation(FromAngles({0, 180, 0}));
+    ladder->Add<LadderTrigger>();
+    Controls::Now().locked = true;
+    const auto body = Player().GetPlayerObject();
+    body->Owner().SetPosition({0, 0.5f, 0.2f});
+    Player().SetLadderState(PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
+    stage.Key('w', true);
+    Play(2.5);
+    EXPECT_GT(body->Position().y, 5.5f) << body->Position().z;
+}
+
 TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
     Begin(ModeIndex_TeamDeath);
     Hold("rifle");
@@ -168,17 +200,11 @@ TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
     };
     put(-2, {4, 10, 20}), put(2.5f, {2, 60, 20});  // too near to each other for him to reach the ground
     Controls::Now().locked = true;
-    const auto play = [&](double seconds) {
-        for (double passed = 0; passed < seconds; passed += 0.02) {
-            stage.Frames(1);
-            Player().FirstUpdate(), Player().OnUpdate(0.02f);
-        }
-    };
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0.7f, 7, 0});
-    play(1.5);
+    Play(1.5);
     EXPECT_LT(body->Position().y, 5);
-    stage.Key('a', true), play(0.1);
-    stage.Key(keys::Space, true), play(1);
+    stage.Key('a', true), Play(0.1);
+    stage.Key(keys::Space, true), Play(1);
     EXPECT_LT(body->Position().x, -0.5f) << "he stands on the lower one";
 }

@@ -147,6 +147,15 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
     EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
 }
 
+TEST_F(Navigation, AgentsThatArePushedBackFindTheirWayAgain) {
+    const glm::vec3 goal(10, 0, 10);
+    agent->SetDestination(goal);
+    for (int i = 0; i < 400 && At().z < 1; ++i) stage.Frames(1);
+    agent->Owner().SetPosition({9, 0, -2});  // with the wall between it and the next corner
+    stage.Advance(4);
+    EXPECT_TRUE(Near(At(), goal, 0.5f)) << At().x << " " << At().z;
+}
+
 TEST_F(Navigation, AgentsThatDontMoveTheirObjectGoOnWithoutIt) {
     agent->moves = agent->turns = false;
     agent->SetDestination({0, 0, -10});
