@@ -137,8 +137,7 @@ void Lit(benchmark::State& state, const char* map, int level) {
 // The triangles of each frame, gathered before.
 struct Bare {
     Landscape::Triangles still;
-    std::vector<Scenery::Draw> draws;
-    std::vector<Scenery::Instance> instances;
+    Scenery::Crowd moving;
     glm::mat4 toClip{1};
 };
 
@@ -151,9 +150,7 @@ void DrawBare(benchmark::State& state, const char* map) {
             match.Step();
             scenery.Gather(match.Eyes());
             scenery.landscape.Await();
-            if (i >= 8)
-                frames.push_back(
-                    {scenery.still, scenery.solid.draws, scenery.solid.instances, scenery.view.ToClip()});
+            if (i >= 8) frames.push_back({scenery.still, scenery.solid, scenery.view.ToClip()});
         }
         constexpr char kPixels[] = "in vec3 ink; out vec4 pixel; void main() { pixel = vec4(ink, 1.0); }";
         const GLuint still = LinkProgram(R"(
@@ -183,6 +180,13 @@ void DrawBare(benchmark::State& state, const char* map) {
         glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Corner), nullptr);
         glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Corner),
                               reinterpret_cast<const void*>(offsetof(Corner, shade)));
+        GLuint small = 0, smallBuffers[2] = {0, 0};
+        glGenVertexArrays(1, &small);
+        glGenBuffers(2, smallBuffers);
+        glBindVertexArray(small);
+        glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
+        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallBuffers[1]);
+        Card::TakeCorners();
         Card card;
         const Target target(match.window.Size(), 0);
         std::size_t at = 0;
@@ -203,11 +207,23 @@ void DrawBare(benchmark::State& state, const char* map) {
             }
             glUseProgram(moving);
             glUniformMatrix4fv(glGetUniformLocation(moving, "toClip"), 1, GL_FALSE, &frame.toClip[0].x);
-            for (const auto& draw : frame.draws) {
+            const auto place = [&](const Scenery::Instance& instance) {
+                glUniform4fv(glGetUniformLocation(moving, "rows"), 3, &instance.rows[0].x);
+            };
+            place({});
+            glBindVertexArray(small);
+            glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
+            const auto& corners = frame.moving.corners;
+            const auto& triangles = frame.moving.triangles;
+            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Mesh::Corner)),
+                         corners.data(), GL_STREAM_DRAW);
+            glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(triangles.size() * 4),
+                         triangles.data(), GL_STREAM_DRAW);
+            glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT, nullptr);
+            for (const auto& draw : frame.moving.draws) {
                 card.Bind(draw.look.mesh);
                 for (std::size_t i = 0; i < draw.count; ++i) {
-                    glUniform4fv(glGetUniformLocation(moving, "rows"), 3,
-                                 &frame.instances[draw.first + i].rows[0].x);
+                    place(frame.moving.instances[draw.first + i]);
                     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.look.mesh->triangles.size()),
                                    GL_UNSIGNED_INT, nullptr);
                 }

@@ -71,6 +71,18 @@ GLuint DepthFrame(GLuint texture) {
     return frame;
 }
 
+// For all that is drawn next without instances.
+void TakeStyle(const Scenery::Instance& style, bool soft) {
+    for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &style.rows[row].x);
+    const auto colour = [](GLuint place, std::uint32_t packed) {
+        const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
+        glVertexAttrib4f(place, part(0), part(8), part(16), part(24));
+    };
+    colour(7, style.colour);
+    colour(8, style.shine);
+    glVertexAttrib3f(9, style.lit, style.adds, soft ? style.soft : 0);
+}
+
 }  // namespace
 
 Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm::ivec2(1))) {
@@ -82,6 +94,13 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
     glGenVertexArrays(1, &empty_);
     glBindVertexArray(rectangles_);
     glBindBuffer(GL_ARRAY_BUFFER, corners_);
+    Card::TakeCorners();
+    glGenBuffers(1, &smallCorners_);
+    glGenBuffers(1, &smallTriangles_);
+    glGenVertexArrays(1, &small_);
+    glBindVertexArray(small_);
+    glBindBuffer(GL_ARRAY_BUFFER, smallCorners_);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallTriangles_);
     Card::TakeCorners();
     glBindVertexArray(0);
 
@@ -115,7 +134,8 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glScissor(low.x, low.y, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     pixels_ = size;
-    const Colour& background = camera.background;
+    const bool hasSky = camera.clear == Camera::Clear::Everything && scenery_->sky;
+    const Colour& background = hasSky ? scenery_->sky->haze : camera.background;
     glClearColor(background.r * background.a, background.g * background.a, background.b * background.a,
                  background.a);
     if (camera.clear == Camera::Clear::Everything) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
@@ -126,6 +146,10 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     if (sun && sun->shadows != Light::Shadows::None && !scenery_->held) shadows = Shadows;
     if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
     if (scenery_->held) shadows = Held;
+    if (!scenery_->solid.corners.empty()) {
+        Take(shadows);
+        DrawSmall(scenery_->solid);
+    }
     for (const auto& draw : scenery_->solid.draws) {
         Take(shadows | (draw.look.texture ? Picture : 0));
         Draw(draw, 0);
@@ -133,7 +157,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     if (!scenery_->held) DrawLandscape();
     const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
     const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
-    if (camera.clear == Camera::Clear::Everything && scenery_->sky) DrawSky(reach);
+    if (hasSky) DrawSky(reach);
     // What a match needs only now and then is made ready with its map: a driver takes a while for that.
     const bool isNew = std::exchange(readyFor_, landscapeChanges_) != landscapeChanges_;
     hasDepths_ = Quality::Now().soft && target.Frame() != 0;  // of the window itself they can't be read
@@ -150,7 +174,10 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         const auto isSoft = [](const Scenery::Draw& draw) { return draw.style.soft > 0; };
         if (hasDepths_ && std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
-        for (const auto& draw : scenery_->sheer) Draw(draw, first);
+        for (const auto& draw : scenery_->sheer) {
+            if (!draw.look.texture) card_.Bind(white_);
+            Draw(draw, first);
+        }
         if (isNew) glBindVertexArray(empty_), glDrawArrays(GL_TRIANGLES, 0, 3);  // three times the same place
         glDisable(GL_BLEND);
     }
@@ -177,7 +204,8 @@ GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skill
                                                            {Tone, "TONE"},
                                                            {Sun, "SUN"},
                                                            {Line, "LINE"},
-                                                           {Scaled, "SCALED"}};
+                                                           {Scaled, "SCALED"},
+                                                           {Even, "EVEN"}};
     std::string names;
     for (const auto& [skill, name] : kNames)
         if (skills & skill) names += std::string("#define ") + name + "\n";
@@ -217,8 +245,11 @@ void Painter::SetLight(GLuint program) {
     Set(program, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
     Set(program, "hazeRange",
         sky ? glm::vec2(sky->hazeFrom, 1 / std::max(sky->hazeTo - sky->hazeFrom, 1e-3f)) : glm::vec2(0, 1));
-    const Rect& area = scenery_->landscape.Light().area;
+    const auto& [area, pictureSize, pixels, isEven] = scenery_->landscape.Light();
     Set(program, "area", glm::vec4(area.low, 1.0f / glm::max(area.Size(), 1e-3f)));
+    if (isEven && !pixels.empty())
+        Set(program, "evenLight",
+            glm::vec3(pixels[0] & 1023, pixels[0] >> 10 & 1023, pixels[0] >> 20 & 1023) / 1023.0f);
     const Landscape::Corner& ground = scenery_->landscape.GroundCorner();
     Set(program, "groundShade", Of(ground.shade));
     Set(program, "groundSunny", Of(ground.sunny));
@@ -329,7 +360,8 @@ void Painter::DrawLandscape() {
         first += triangles.size();
     }
     first = 0;
-    const unsigned kSkills[Landscape::kSides] = {shadows, 0, shadows | Ground, shadows | Ground | Line};
+    const unsigned ground = shadows | Ground | (scenery_->landscape.Light().isEven ? Even : 0);
+    const unsigned kSkills[Landscape::kSides] = {shadows, 0, ground, ground | Line};
     for (int side = 0; side < Landscape::kSides; ++side) {
         const auto& triangles = still[static_cast<std::size_t>(side)];
         if (triangles.empty()) continue;
@@ -362,6 +394,10 @@ void Painter::FitShadows() {
             glTexParameteri(GL_TEXTURE_2D, name, value);
         one->frame = DepthFrame(one->picture);
     }
+    glBindTexture(GL_TEXTURE_2D, standing_.picture);  // it is only copied
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 }
 
 void Painter::DrawShadows() {
@@ -385,6 +421,7 @@ void Painter::DrawShadows() {
     }
     glUseProgram(Program(kDepthVertices, kDepthPixels, 0));
     Set(Program(kDepthVertices, kDepthPixels, 0), "toClip", scenery_->sunView.ToClip());
+    DrawSmall(scenery_->casting);
     for (const auto& draw : scenery_->casting.draws) Draw(draw, scenery_->solid.instances.size());
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_SCISSOR_TEST);
@@ -412,18 +449,28 @@ void Painter::DrawStandingShadows() {
         glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(casting.size()), GL_UNSIGNED_INT, nullptr);
         parts = {{{0, 0}, {1, 1}}};
     }
-    glDisable(GL_SCISSOR_TEST);
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, standing_.frame);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, present_.frame);
-    for (const Rect& part : parts) {
-        const glm::ivec2 low = glm::max(glm::ivec2(glm::floor(part.low * static_cast<float>(size))) - 1, 0),
-                         high =
-                             glm::min(glm::ivec2(glm::ceil(part.high * static_cast<float>(size))) + 1, size);
-        if (low.x >= high.x || low.y >= high.y) continue;
-        glBlitFramebuffer(low.x, low.y, high.x, high.y, low.x, low.y, high.x, high.y, GL_DEPTH_BUFFER_BIT,
-                          GL_NEAREST);
-    }
     glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_POLYGON_OFFSET_FILL);
+    glDisable(GL_CULL_FACE);
+    glDepthFunc(GL_ALWAYS);
+    const GLuint program = Program(kMendVertices, kMendPixels, 0);
+    glUseProgram(program);
+    glActiveTexture(GL_TEXTURE1);
+    glBindTexture(GL_TEXTURE_2D, standing_.picture);
+    glActiveTexture(GL_TEXTURE0);
+    SetWhole(program, "standing", 1);
+    Set(program, "pixels", static_cast<float>(size));
+    glBindVertexArray(empty_);
+    constexpr std::size_t kMost = 32;  // that the shader takes
+    for (std::size_t first = 0; first < parts.size(); first += kMost) {
+        const auto count = static_cast<GLsizei>(std::min(parts.size() - first, kMost));
+        glUniform4fv(glGetUniformLocation(program, "parts"), count, &parts[first].low.x);
+        glDrawArrays(GL_TRIANGLES, 0, count * 6);
+    }
+    glDepthFunc(GL_LEQUAL);
+    glEnable(GL_CULL_FACE);
+    glEnable(GL_POLYGON_OFFSET_FILL);
     glEnable(GL_SCISSOR_TEST);
 }
 
@@ -450,10 +497,21 @@ void Painter::DrawSky(const glm::vec2& reach) {
     Set(program, "sunWay", light.from ? light.sunWay : glm::vec3(0, -1, 0));
     Set(program, "sunColour", light.sun);
     glUniform2i(glGetUniformLocation(program, "net"), across, up);
+    // Below the horizon there is haze, which is there already, but for the glow around the sun.
+    const auto isHaze = [&](int row) {
+        const glm::vec3 middle =
+            scenery_->forward + above * (2 * static_cast<float>(row) / static_cast<float>(up) - 1);
+        return std::ranges::all_of(
+            std::array{middle - aside, middle, middle + aside}, [&](const glm::vec3& to) {
+                return to.y < -0.06f * glm::length(to) && glm::dot(to, light.sunWay) < 0.5f * glm::length(to);
+            });
+    };
+    int first = 0;
+    while (first < up && isHaze(first) && isHaze(first + 1)) ++first;
     glFrontFace(GL_CCW);
     glDepthMask(GL_FALSE);
     glBindVertexArray(empty_);
-    glDrawArrays(GL_TRIANGLES, 0, across * up * 6);
+    glDrawArrays(GL_TRIANGLES, first * across * 6, (up - first) * across * 6);
     glDepthMask(GL_TRUE);
 }
 
@@ -542,17 +600,14 @@ void Painter::TakeInstances(std::size_t first) {
 }
 
 void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
-    card_.Bind(draw.look.texture ? draw.look.texture : white_);
+    if (draw.look.texture) card_.Bind(draw.look.texture);
     if (const auto& mesh = draw.look.mesh) {
         card_.Bind(mesh);
         TakeInstances(firstInstance + draw.first);
         // Seen from outside they run clockwise; OpenGL's own picture of space is left-handed, too.
         glFrontFace(draw.look.mirrored ? GL_CCW : GL_CW);
-        const bool isCoarse = draw.look.detail > 0 && !mesh->coarse.empty();
-        const std::size_t first = isCoarse ? mesh->triangles.size() : 0;
-        const std::size_t count = !isCoarse               ? mesh->triangles.size()
-                                  : draw.look.detail == 1 ? mesh->coarse.size()
-                                                          : mesh->farCount;
+        const std::size_t first = draw.look.detail > 0 && !mesh->coarse.empty() ? mesh->triangles.size() : 0;
+        const std::size_t count = draw.look.Triangles().size();
         glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(count), GL_UNSIGNED_INT,
                                 reinterpret_cast<const void*>(first * sizeof(std::uint32_t)),
                                 static_cast<GLsizei>(draw.count));
@@ -560,18 +615,26 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     }
     glBindVertexArray(rectangles_);
     card_.BindRectangles(scenery_->corners.size() / 4);
-    for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &draw.style.rows[row].x);
-    const auto colour = [](GLuint place, std::uint32_t packed) {
-        const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
-        glVertexAttrib4f(place, part(0), part(8), part(16), part(24));
-    };
-    colour(7, draw.style.colour);
-    colour(8, draw.style.shine);
-    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, hasDepths_ ? draw.style.soft : 0);
+    TakeStyle(draw.style, hasDepths_);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>(draw.first / 4 * 6 * sizeof(std::uint32_t)));
     glEnable(GL_CULL_FACE);
+}
+
+void Painter::DrawSmall(const Scenery::Crowd& crowd) {
+    if (crowd.triangles.empty()) return;
+    const auto load = [](GLenum kind, const auto& list) {
+        glBufferData(kind, static_cast<GLsizeiptr>(list.size() * sizeof(list[0])), list.data(),
+                     GL_STREAM_DRAW);
+    };
+    glBindVertexArray(small_);
+    glBindBuffer(GL_ARRAY_BUFFER, smallCorners_);
+    load(GL_ARRAY_BUFFER, crowd.corners);
+    load(GL_ELEMENT_ARRAY_BUFFER, crowd.triangles);
+    TakeStyle({}, false);
+    glFrontFace(GL_CW);
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(crowd.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
 
 }  // namespace engine

@@ -29,7 +29,8 @@ private:
         Tone = 128,
         Sun = 256,
         Line = 512,
-        Scaled = 1024
+        Scaled = 1024,
+        Even = 2048
     };
     struct SunPicture {
         GLuint frame = 0, picture = 0;
@@ -47,6 +48,7 @@ private:
     void DrawFlashes();
     void TakeDepths(const Target& target);
     void Draw(const Scenery::Draw& draw, std::size_t firstInstance);
+    void DrawSmall(const Scenery::Crowd& crowd);
     void TakeInstances(std::size_t first);
 
     Card& card_;
@@ -57,7 +59,8 @@ private:
     std::vector<GLuint> lit_;  // those that know the light of this scenery
     GLuint instances_ = 0;
     GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
-    GLuint empty_ = 0;                     // a layout without attributes
+    GLuint small_ = 0, smallCorners_ = 0, smallTriangles_ = 0;
+    GLuint empty_ = 0;  // a layout without attributes
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <glm/ext/matrix_clip_space.hpp>
 #include <map>
+#include <ranges>
 
 #include "engine/core/maths.h"
 
@@ -28,10 +29,10 @@ std::uint32_t PackNormal(const glm::vec3& normal) {
 
 glm::vec3 CornerOf(int which) { return {which & 1 ? 1 : -1, which & 2 ? 1 : -1, which & 4 ? 1 : -1}; }
 
-float Distance(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
+// The part of the way on which one comes closest to the point.
+float Nearest(const glm::vec3& from, const glm::vec3& to, const glm::vec3& point) {
     const glm::vec3 way = to - from;
-    const float part = glm::dot(point - from, way) / std::max(glm::dot(way, way), 1e-9f);
-    return glm::distance(point, from + way * Clamp01(part));
+    return Clamp01(glm::dot(point - from, way) / std::max(glm::dot(way, way), 1e-9f));
 }
 
 }  // namespace
@@ -176,8 +177,8 @@ Relief::Corner Relief::Lit(const Piece& piece, const glm::vec3& place, const glm
             Pack(base * sun * (1 - Lighting::kInShade) * (0.5f + 0.5f * open) / 2.0f, 255, 8)};
 }
 
-// Light changes fast near a lamp, so edges there are halved until they are short. That depends on the edge
-// alone: triangles that share one cut it at the same place, and no gap opens.
+// Edges are halved until a lamp's light changes evenly along them. That depends on the edge alone, not on the
+// face: triangles that share one cut it at the same place, and no gap opens.
 void Relief::AddSurface(Piece& piece, bool coarse) {
     const Mesh& mesh = *piece.mesh;
     if (coarse && mesh.coarse.empty()) {
@@ -212,20 +213,44 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         return kWays - 1;
     };
     std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves;
-    std::vector<glm::vec4> lamps;  // that reach it
-    for (const glm::vec4& lamp : lighting_.lamps)
-        if (piece.box.Distance(glm::vec3(lamp)) < lamp.w) lamps.push_back(lamp);
+    struct Lamp {
+        glm::vec3 place;
+        float range, strength;
+    };
+    std::vector<Lamp> lamps;  // that reach it
+    for (std::size_t i = 0; i < lighting_.lamps.size(); ++i) {
+        const glm::vec4& lamp = lighting_.lamps[i];
+        const glm::vec3& colour = lighting_.colours[i];
+        if (piece.box.Distance(glm::vec3(lamp)) < lamp.w)
+            lamps.push_back({lamp, lamp.w, std::max({colour.r, colour.g, colour.b})});
+    }
+    const float most = coarse ? 0.04f : 0.02f;  // that the light may be off
+    const auto isUneven = [&](const glm::vec3& a, const glm::vec3& b, const Lamp& lamp) {
+        const float nearest = Nearest(a, b, lamp.place);
+        const float away = glm::distance(glm::mix(a, b, nearest), lamp.place);
+        if (away >= lamp.range) return false;
+        for (const bool before : {false, true}) {  // the faces turned away from the lamp, and towards it
+            const auto light = [&](float part) {
+                const float distance = std::max(glm::distance(glm::mix(a, b, part), lamp.place), 1e-3f);
+                const float near = std::max(1 - distance / lamp.range, 0.0f);
+                return lamp.strength * near * near * (0.35f + (before ? 0.65f * away / distance : 0));
+            };
+            const float first = light(0), last = light(1);
+            for (const float part : {nearest, 0.5f})
+                if (std::abs(light(part) - glm::mix(first, last, part)) > most) return true;
+        }
+        return false;
+    };
     const auto isLong = [&](std::uint32_t from, std::uint32_t to) {
         const glm::vec3 &a = points[from].place, &b = points[to].place;
         const float length = glm::distance(a, b);
         if (length < 1.5f) return false;
         // Haze changes along it, too.
-        const float beyond = Distance(a, b, region_.Middle()) - glm::length(region_.Size()) / 2;
+        const glm::vec3 middle = region_.Middle();
+        const float beyond =
+            glm::distance(glm::mix(a, b, Nearest(a, b, middle)), middle) - glm::length(region_.Size()) / 2;
         if (length > std::max(kWide / 2, beyond / 2)) return true;
-        return std::ranges::any_of(lamps, [&](const glm::vec4& lamp) {
-            const float away = Distance(a, b, lamp);
-            return away < lamp.w && length > std::max(1.5f, away * 0.7f);
-        });
+        return std::ranges::any_of(lamps, [&](const Lamp& lamp) { return isUneven(a, b, lamp); });
     };
     const auto add = [&](auto& self, std::array<std::uint32_t, 3> corners, Side side,
                          std::vector<std::uint32_t>& part, int depth) -> void {
@@ -341,6 +366,7 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         Part part{
             static_cast<int>(i / kWays),
             {static_cast<std::uint32_t>(triangles_.size()), static_cast<std::uint32_t>(parts[i].size())}};
+        const auto trimmings = parts[i].begin() + static_cast<std::ptrdiff_t>(far[i]);
         if (const std::size_t way = i % kWays; way + 1 < kWays) {
             glm::vec3 axis(0);
             axis[static_cast<int>(way / 2)] = way % 2 ? 1 : -1;
@@ -348,12 +374,29 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
             part.least = 1e30f;
             for (const std::uint32_t corner : parts[i])
                 part.least = std::min(part.least, glm::dot(part.normal, corners_[corner].place));
+            if (part.side < Ground) {
+                SortOutside(part.normal, {parts[i].begin(), trimmings});
+                SortOutside(part.normal, {trimmings, parts[i].end()});
+            }
         }
+        std::rotate(parts[i].begin(), trimmings, parts[i].end());  // they hide what they lie on
         triangles_.insert(triangles_.end(), parts[i].begin(), parts[i].end());
         piece.parts[coarse].push_back(part);
+        part.triangles.first += part.triangles.count - static_cast<std::uint32_t>(far[i]);
         part.triangles.count = static_cast<std::uint32_t>(far[i]);
         if (coarse && far[i] > 0) piece.parts[2].push_back(part);
     }
+}
+
+// What is farther outside hides the rest, so it comes first.
+void Relief::SortOutside(const glm::vec3& normal, std::span<std::uint32_t> triangles) const {
+    std::vector<std::pair<long, std::size_t>> order;  // by millimetres, equals stay as they are
+    for (std::size_t i = 0; i < triangles.size(); i += 3)
+        order.emplace_back(std::lround(glm::dot(normal, corners_[triangles[i]].place) * -1000), i);
+    std::ranges::sort(order);
+    const std::vector<std::uint32_t> all(triangles.begin(), triangles.end());
+    auto to = triangles.begin();
+    for (const auto& [outside, i] : order) to = std::copy_n(all.begin() + static_cast<long>(i), 3, to);
 }
 
 void Relief::LightGround() {
@@ -402,6 +445,8 @@ void Relief::LightGround() {
         colours[index(0, y)] = colours[index(light.size.x - 1, y)] = around + sun;
     light.pixels.resize(open.size());
     for (std::size_t i = 0; i < open.size(); ++i) light.pixels[i] = Pack(colours[i] / 2.0f, 1023, 10);
+    light.isEven = std::ranges::equal(light.pixels | std::views::drop(1),
+                                      light.pixels | std::views::take(light.pixels.size() - 1));
 }
 
 }  // namespace engine

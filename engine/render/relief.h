@@ -6,6 +6,7 @@
 #include <glm/vec4.hpp>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "engine/core/rect.h"
@@ -35,6 +36,7 @@ public:
         Rect area;  // x and z in the world
         glm::ivec2 size{0, 0};
         std::vector<std::uint32_t> pixels;  // all but what the sun adds, by half; ten bits a colour
+        bool isEven = false;                // they are all the same
     };
     struct Range {
         std::uint32_t first = 0, count = 0;
@@ -84,6 +86,7 @@ private:
     void FindSun();
     void SortBlocks();
     void AddSurface(Piece& piece, bool coarse);
+    void SortOutside(const glm::vec3& normal, std::span<std::uint32_t> triangles) const;
     void LightGround();
     float Open(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const;
     Corner Lit(const Piece& piece, const glm::vec3& place, const glm::vec3& normal, const Colour& colour,

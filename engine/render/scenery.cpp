@@ -68,6 +68,13 @@ void GrowOutline(const Mesh& mesh, float width, std::array<glm::vec4, 3>& rows) 
     }
 }
 
+std::uint32_t Times(std::uint32_t colour, std::uint32_t tint) {
+    std::uint32_t all = 0;
+    for (int shift = 0; shift < 32; shift += 8)
+        all |= ((colour >> shift & 255) * (tint >> shift & 255) + 127) / 255 << shift;
+    return all;
+}
+
 float Largest(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
 
 }  // namespace
@@ -79,18 +86,24 @@ std::uint32_t Pack(const Colour& colour) {
     return byte(colour.r) | byte(colour.g) << 8 | byte(colour.b) << 16 | byte(colour.a) << 24;
 }
 
+std::span<const std::uint32_t> Scenery::Look::Triangles() const {
+    if (detail == 0 || mesh->coarse.empty()) return mesh->triangles;
+    return std::span(mesh->coarse).first(detail == 1 ? mesh->coarse.size() : mesh->farCount);
+}
+
 // ---- what can be drawn in any order ----
 
 std::size_t Scenery::Crowd::Hash::operator()(const Key& key) const {
-    return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 8 +
-           static_cast<std::size_t>(key.mirrored * 4 + key.detail);
+    return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
+           static_cast<std::size_t>(key.plain * 8 + key.mirrored * 4 + key.detail);
 }
 
 void Scenery::Crowd::Add(const Look& look, const Instance& instance) {
-    const Key key{look.mesh.get(), look.texture.get(), look.mirrored, look.detail};
+    const bool plain = !look.texture && instance.lit == 1 && instance.adds == 0 && instance.shine == 0;
+    const Key key{look.mesh.get(), look.texture.get(), look.mirrored, look.detail, plain};
     if (draws.empty() || key != last_) {
         const auto [place, isNew] = places_.try_emplace(key, draws.size());
-        if (isNew) draws.push_back({look, 0, 0, {}});
+        if (isNew) draws.push_back({look, 0, 0, {}, plain});
         last_ = key;
         lastPlace_ = place->second;
     }
@@ -100,21 +113,63 @@ void Scenery::Crowd::Add(const Look& look, const Instance& instance) {
 
 // One look after the other: each gets its stretch of the list, then everybody goes to his place.
 void Scenery::Crowd::Sort() {
+    std::vector<Corners> small;
     std::size_t first = 0;
     for (Draw& draw : draws) {
+        small.push_back(CornersOf(draw));
         draw.first = first;
-        first += std::exchange(draw.count, 0);
+        const std::size_t count = std::exchange(draw.count, 0);
+        if (!small.back().count) first += count;
     }
-    instances.resize(waiting_.size());
+    instances.resize(first);
     for (const auto& [place, instance] : waiting_) {
         Draw& draw = draws[place];
-        instances[draw.first + draw.count++] = instance;
+        if (small[place].count)
+            Place(draw.look, small[place], instance);
+        else
+            instances[draw.first + draw.count++] = instance;
     }
+    std::erase_if(draws, [](const Draw& draw) { return draw.count == 0; });
+}
+
+Scenery::Crowd::Corners Scenery::Crowd::CornersOf(const Draw& draw) const {
+    constexpr std::size_t kMost = 1500;  // of all copies
+    if (!draw.plain) return {};
+    const auto triangles = draw.look.Triangles();
+    if (triangles.empty() || triangles.size() / 3 * draw.count > kMost) return {};
+    const auto [low, high] = std::ranges::minmax(triangles);
+    const std::uint32_t count = high - low + 1;
+    return count * draw.count > kMost ? Corners() : Corners{low, count};
+}
+
+void Scenery::Crowd::Place(const Look& look, const Corners& from, const Instance& instance) {
+    const auto& [rowX, rowY, rowZ] = instance.rows;
+    const glm::vec3 x(rowX), y(rowY), z(rowZ);
+    // A thing may be squeezed, so its normals are not just turned.
+    const glm::vec3 scale = 1.0f / glm::max(x * x + y * y + z * z, 1e-9f);
+    const glm::vec3 normalX = x * scale, normalY = y * scale, normalZ = z * scale;
+    const auto first = static_cast<std::uint32_t>(corners.size());
+    corners.resize(first + from.count);
+    for (std::uint32_t i = 0; i < from.count; ++i) {
+        const Mesh::Corner& own = look.mesh->corners[from.first + i];
+        Mesh::Corner& placed = corners[first + i];
+        const glm::vec3 &place = own.position, &normal = own.normal;
+        placed.position = {glm::dot(x, place) + rowX.w, glm::dot(y, place) + rowY.w,
+                           glm::dot(z, place) + rowZ.w};
+        placed.normal = {glm::dot(normalX, normal), glm::dot(normalY, normal), glm::dot(normalZ, normal)};
+        placed.colour = instance.colour == ~0u ? own.colour : Times(own.colour, instance.colour);
+    }
+    const auto all = look.Triangles();
+    for (std::size_t i = 0; i < all.size(); i += 3)
+        for (const std::size_t corner : {i, look.mirrored ? i + 2 : i + 1, look.mirrored ? i + 1 : i + 2})
+            triangles.push_back(all[corner] - from.first + first);
 }
 
 void Scenery::Crowd::Clear() {
     draws.clear();
     instances.clear();
+    corners.clear();
+    triangles.clear();
     places_.clear();
     waiting_.clear();
 }

@@ -26,6 +26,8 @@ public:
         bool mirrored = false;  // its triangles run the other way
         int detail = 0;         // 1 has no fine edges, 2 is for who is far away
         bool operator==(const Look&) const = default;
+
+        std::span<const std::uint32_t> Triangles() const;  // of the mesh, as far as they are needed
     };
     struct Instance {
         std::array<glm::vec4, 3> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
@@ -39,9 +41,11 @@ public:
         Look look;
         std::size_t first, count;  // instances; for rectangles corners, and the instance is `style`
         Instance style;
+        bool plain = false;  // nothing but place and colour tells its copies apart
     };
 
-    // Copies that can be drawn in any order, those of one look together.
+    // Copies that can be drawn in any order, those of one look together. A driver needs longer to begin a
+    // draw than we do to bring some corners into the world, so what is small becomes one mesh.
     class Crowd {
     public:
         void Add(const Look& look, const Instance& instance);
@@ -50,6 +54,8 @@ public:
 
         std::vector<Draw> draws;
         std::vector<Instance> instances;
+        std::vector<Mesh::Corner> corners;  // of what is small
+        std::vector<std::uint32_t> triangles;
 
     private:
         struct Key {
@@ -57,11 +63,18 @@ public:
             const Texture* texture;
             bool mirrored;
             int detail;
+            bool plain;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
             std::size_t operator()(const Key& key) const;
         };
+        struct Corners {  // those of a small one's mesh that its triangles need, and none of others
+            std::uint32_t first = 0, count = 0;
+        };
+        Corners CornersOf(const Draw& draw) const;
+        void Place(const Look& look, const Corners& from, const Instance& instance);
+
         std::unordered_map<Key, std::size_t, Hash> places_;  // in `draws`
         std::vector<std::pair<std::size_t, Instance>> waiting_;
         Key last_{};

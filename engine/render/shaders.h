@@ -178,10 +178,16 @@ float Hidden() { return clamp((length(way) - hazeRange.x) * hazeRange.y, 0.0, 1.
 #endif
 
 #if defined(GROUND)
+#ifdef EVEN
+uniform vec3 evenLight;
+vec3 Light() { return evenLight; }
+#else
 uniform sampler2D groundLight;
 in vec2 at;
+vec3 Light() { return texture(groundLight, at).rgb; }
+#endif
 void main() {
-    vec3 colour = shade * texture(groundLight, at).rgb * 2.0 + sunny * Sunlit();
+    vec3 colour = shade * Light() * 2.0 + sunny * Sunlit();
     pixel = vec4(mix(colour, haze.rgb, Hidden()), 1.0);
 }
 #elif defined(LANDSCAPE)
@@ -239,6 +245,23 @@ void main() {
 )";
 inline constexpr char kDepthPixels[] = "void main() {}";
 
+// Parts of the sun's picture become what they were without all that moves.
+inline constexpr char kMendVertices[] = R"(
+uniform vec4 parts[32];  // two corners of each
+uniform float pixels;    // of the picture, each way
+void main() {
+    int corner = gl_VertexID % 6;
+    vec4 part = parts[gl_VertexID / 6];
+    vec2 low = floor(part.xy * pixels) - 1.0, high = ceil(part.zw * pixels) + 1.0;
+    vec2 at = vec2(corner == 1 || corner == 2 || corner == 4 ? high.x : low.x,
+                   corner == 2 || corner > 3 ? high.y : low.y);
+    gl_Position = vec4(at / pixels * 2.0 - 1.0, 0.0, 1.0);
+})";
+inline constexpr char kMendPixels[] = R"(
+uniform sampler2D standing;
+void main() { gl_FragDepth = texelFetch(standing, ivec2(gl_FragCoord.xy), 0).r; }
+)";
+
 // The sky changes slowly, so a net of points knows its colours. It lies behind everything.
 inline constexpr char kSkyVertices[] = R"(
 uniform vec3 right;
@@ -286,8 +309,8 @@ void main() { pixel = vec4(colour, 1.0); }
 #endif
 )";
 
-// A flash brightens what is drawn already. Where that stands, its distance tells. What is drawn is a box around
-// all that it reaches: only what stands before the box's far sides is looked at.
+// A flash brightens what is drawn already. Where that stands, its distance tells. What is drawn is a box
+// around all that it reaches: only what stands before the box's far sides is looked at.
 inline constexpr char kFlashVertices[] = R"(
 uniform mat4 toClip;
 uniform vec3 eye;

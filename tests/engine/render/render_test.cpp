@@ -280,6 +280,33 @@ TEST_F(DrawTest, TheSunShinesAndCastsShadows) {
     EXPECT_GT(At(open).r, dark + 20) << "highlighted";
 }
 
+// Small things are brought into the world by the processor and drawn at once, textured ones by themselves.
+TEST_F(DrawTest, SmallThingsDrawnAtOnceLookAsIfDrawnAlone) {
+    Create("sun")->Add<Light>()->Owner().SetRotation(FromAngles({40, 30, 0}));
+    const auto box = Add(kGrey, {0, 0, 4}, {1, 1, 1}, "lit"),
+               turned = Add(kRed, {1.6f, 0, 4}, {1, 1, 1}, "lit");
+    box->Owner().SetLocalScale({-0.7f, 1.5f, 1.2f});  // squeezed and mirrored
+    turned->Owner().SetLocalRotation(FromAngles({30, 50, 20}));
+    box->materials[0]->colour = turned->materials[0]->colour = {0.9f, 0.6f, 0.3f, 1};
+    box->Owner().SetLocalRotation(FromAngles({20, 40, 0}));
+    const auto look = [&] {
+        Draw();
+        std::vector<int> all;
+        for (int y = 40; y < 140; y += 10)
+            for (int x = 110; x < 270; x += 10)
+                for (int i = 0; i < 3; ++i) all.push_back(AtPixel({x, y})[i]);
+        return all;
+    };
+    const std::vector<int> together = look();
+    const auto white = std::make_shared<Texture>(glm::ivec2(1));
+    constexpr std::uint8_t kWhite[] = {255, 255, 255, 255};
+    white->Write({0, 0}, {1, 1}, kWhite);
+    box->materials[0]->texture = turned->materials[0]->texture = white;
+    const std::vector<int> alone = look();
+    EXPECT_GT(std::ranges::count_if(alone, [](int part) { return part > 20; }), 60);
+    for (std::size_t i = 0; i < alone.size(); ++i) ASSERT_NEAR(together[i], alone[i], 2) << i;
+}
+
 // A yard full of boxes becomes one surface once all have come to rest. Nobody may see that.
 TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     Quality::Now().corners = false;
