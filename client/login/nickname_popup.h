@@ -40,6 +40,9 @@ private:
     std::string NickName() const { return CurrentInput()->text; }
     bool Check();  // shows what is wrong
     void BackToInput();
+    void OnFrame() override;
+
+    long _viewSince = 0;  // the frame
 
     void OnCreateConfirm();
     void OnChangeConfirm();

@@ -210,7 +210,10 @@ void GameRoomUi::SetStartButtonState(bool shown) {
     StartButtonFill->Restart();
 }
 
-void GameRoomUi::OnChangeMode() { MessageManager::AddMessage(100973, 1); }
+void GameRoomUi::OnChangeMode() {
+    MessageManager::AddMessage(100973, 1);
+    _refusedAt = kNever;  // what was said before is gone
+}
 
 void GameRoomUi::OnChangeAllowObserver(bool allowed) {
     MessageManager::AddMessage(allowed ? 100971 : 100972, 1);

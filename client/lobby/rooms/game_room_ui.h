@@ -77,7 +77,8 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
-    double _refusedAt = -10;               // the start button last said why it can't
+    static constexpr double kNever = -10;
+    double _refusedAt = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;
     engine::RoutineHandle _coroutineCountDown, _coroutineBgmControl, _giveUp, _start;
     Ref<BGMPlayer> _bgmPlayer;
