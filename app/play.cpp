@@ -13,6 +13,7 @@
 
 #include "app/playing.h"
 #include "app/self_play.h"
+#include "app/waiting_window.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "host/host.h"
@@ -233,7 +234,11 @@ int Follow(const Choices& choices, const fs::path& packed) {
 int Run(const Choices& choices) {
     const fs::path data = choices.Folder("data"), packed = data / "packed";
     CheckFolder(data);
+    std::optional<WaitingWindow> waiting;
+    const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
+    if (isSeen && !fs::exists(packed / "state")) waiting.emplace();
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
+    waiting.reset();
     for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.mistakes.empty()) return 1;
 

@@ -21,7 +21,7 @@ namespace {
 
 constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
 constexpr int kUntilRound = 5;
-constexpr int kKnowsTheRopes = 2, kIsGood = 4;  // the player's level: his opponents grow with him
+constexpr int kKnowsTheRopes = 3, kIsGood = 5;  // the player's level: his opponents grow with him
 
 AIBotLocalServer::Player Bot(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());

@@ -108,6 +108,7 @@ Routine MessageManager::Pump() {
 // ---- the one on screen ----
 
 void MessageElement::Set(MessageManager::MessageInfo info) {
+    Coroutine_Release.Stop();  // in a slow frame the last one would take this one along
     if (tweenScale) tweenScale->finished.Clear();
     std::exchange(_info.callBack, {})();  // of one that was still on its way out
     _info = std::move(info);

@@ -148,6 +148,16 @@ TEST_F(ScreenKit, MessagesFollowEachOtherAndTellWhenTheyHaveGone) {
     EXPECT_EQ(At("element/text")->Get<Label>()->text, "e") << "of many only the last one matters";
 }
 
+TEST_F(ScreenKit, AMessageIsReadOnASlowMachineToo) {
+    Add("parts/messages");
+    MessageManager::AddMessage(MessageManager::Normal, "changed", 1);
+    stage.Advance(0.5);
+    MessageManager::AddMessage(MessageManager::Normal, "refused", 2);
+    stage.Frames(5, 0.25);
+    EXPECT_TRUE(MessageManager::IsAliveMessage(0));
+    EXPECT_EQ(At("element/text")->Get<Label>()->text, "refused");
+}
+
 TEST_F(ScreenKit, OneListIsOpenAtATime) {
     std::vector<int> chosen;
     for (const char* name : {"regions", "languages"}) {
