@@ -13,6 +13,8 @@ struct Bonus {
     enum Kind : std::uint8_t { kGold = 1, kExperience = 2 };
     int With(Kind kind, int gain) const;
 
+    static constexpr int kGoldForExperience = 2;  // what a match pays
+
     std::vector<QivServerCommon::BaseProtocol::EventInfo> events;  // as clients are told
 };
 

@@ -511,7 +511,7 @@ game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ
     const int gain = static_cast<int>(std::min(since, kLongestMatch) / 10) + answer.Kill * 5;
     const Bonus bonus(realm_.Local());
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
-    answer.GainGold = bonus.With(Bonus::kGold, gain);
+    answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     const int level = realm_.facts.LevelOf(player.Experience());
     auto& counts = player.account.counts;
     realm_.Change(player, [&] {

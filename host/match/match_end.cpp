@@ -48,7 +48,7 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter.Score() / 30,
                               static_cast<int>(Lasted() * kMostPerSecond));
     result.GE = bonus.With(Bonus::kExperience, gain);
-    result.GG = bonus.With(Bonus::kGold, gain);
+    result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     return result;
 }
 

@@ -47,6 +47,13 @@ void MissionUI::Exit() {
 bool MissionUI::Show() {
     const bool begins = UiContents::Show();
     _signalBox->Hide();
+    for (const MissionType type : {Daily, Weekly, Special}) {  // where something waits, one looks first
+        const Missions& missions = DisplayInfo(type);
+        const auto waits = std::ranges::find(missions, MissionInfo::RewardWaits, &MissionInfo::_state);
+        const auto rows = static_cast<int>(_typeRoot[type]->GetAllBelow<MissionUIElement>().size());
+        if (waits != missions.end())
+            _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
+    }
     OnClickMissionType(Daily);
     return begins;
 }
