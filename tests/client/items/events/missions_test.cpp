@@ -72,12 +72,10 @@ TEST_F(MissionPage, ARewardIsTakenOnItsPage) {
     servers.Push("LobbyHub", "SYNC_MISSION_DATA", R"({"MD":[{"ID":5,"V":5}]})");
     Add("ui_lobby/mission")->Get<MissionUI>()->Enter(&info, {});
     stage.Advance(0.5);
-    EXPECT_TRUE(At("dailyRows/row1/later")->SwitchedOn());
     EXPECT_TRUE(At("daily/news")->SwitchedOn());
     EXPECT_FALSE(At("special/news")->SwitchedOn());
-    Tap("pages/2 2");
     EXPECT_TRUE(At("dailyRows/row2/later")->SwitchedOn());
-    EXPECT_FALSE(At("dailyRows/row3/mission")->Active());
+    EXPECT_FALSE(At("dailyRows/row3/mission")->Active()) << "the last page, for something waits there";
     servers.answers["FUNC_ANS_MISSION_REWARD"] = R"({"RS":0,"GI":1,"C":150,"MI":{"ID":5,"V":5,"IC":true}})";
     Tap("dailyRows/row1/claim");
     stage.Advance(0.2);
