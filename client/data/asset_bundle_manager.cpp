@@ -61,9 +61,11 @@ void FetchFromHost(const std::string& bundle, const std::string& hash, int prior
             Now().unreached.erase(bundle);
         else
             Now().unreached.insert(bundle);
-        answer(file.Ok() ? std::optional<std::string_view>(file.body) : std::nullopt);
+        using Fetched = engine::BundleCache::Fetched;
+        answer(file.Ok() ? std::optional(Fetched(file.body, file.isGood)) : std::nullopt);
     };
-    engine::Http::Get({.url = url, .priority = priority}, {&Now(), fetched});
+    engine::Http::Get({.url = url, .priority = priority, .check = &engine::Bundle::IsWhole},
+                      {&Now(), fetched});
 }
 
 }  // namespace

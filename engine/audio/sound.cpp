@@ -1,14 +1,11 @@
 #include "engine/audio/sound.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
-#include <thread>
 
 #include "engine/assets/asset_kind.h"
 #include "engine/audio/sample_packing.h"
 #include "engine/core/bytes.h"
+#include "engine/core/worker.h"
 
 namespace engine {
 
@@ -17,41 +14,6 @@ REGISTER_ASSET("sound", Sound)
 namespace {
 
 constexpr std::size_t kMostSeconds = 300;
-
-// Unpacks one sound after the other.
-class Unpacker {
-public:
-    static Unpacker& The() {
-        static Unpacker unpacker;
-        return unpacker;
-    }
-
-    std::shared_future<Sound::Samples16> Add(std::packaged_task<Sound::Samples16()> task) {
-        auto samples = task.get_future().share();
-        {
-            const std::lock_guard lock(mutex_);
-            tasks_.push_back(std::move(task));
-        }
-        more_.notify_one();
-        return samples;
-    }
-
-private:
-    void Work(const std::stop_token& end) {
-        for (std::unique_lock lock(mutex_); more_.wait(lock, end, [this] { return !tasks_.empty(); });) {
-            auto task = std::move(tasks_.front());
-            tasks_.pop_front();
-            lock.unlock();
-            task();
-            lock.lock();
-        }
-    }
-
-    std::mutex mutex_;
-    std::condition_variable_any more_;
-    std::deque<std::packaged_task<Sound::Samples16()>> tasks_;
-    std::jthread thread_{[this](const std::stop_token& end) { Work(end); }};
-};
 
 }  // namespace
 
@@ -74,14 +36,17 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 double Sound::Seconds() const { return static_cast<double>(count_) / rate / channels; }
 
 bool Sound::Ready() const {
+    static Worker unpacker;
     if (!samples_.valid())
-        samples_ = Unpacker::The().Add(std::packaged_task<Samples16()>(
-            [packed = packed_, channels = channels, edge = edge_, count = count_] {
-                Samples16 samples = UnpackSamples(*packed, channels, edge + count);
-                samples.erase(samples.begin(),
-                              samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
-                return samples;
-            }));
+        samples_ = unpacker
+                       .Do([packed = packed_, channels = channels, edge = edge_, count = count_] {
+                           Samples16 samples = UnpackSamples(*packed, channels, edge + count);
+                           samples.erase(
+                               samples.begin(),
+                               samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
+                           return samples;
+                       })
+                       .share();
     return samples_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 

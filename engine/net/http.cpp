@@ -13,6 +13,10 @@ namespace engine {
 
 namespace {
 
+void Check(const HttpRequest& request, HttpAnswer& answer) {
+    answer.isGood = answer.Ok() && request.check && request.check(answer.body);
+}
+
 // What the network's thread does for Http. Numbers and bytes go in, numbers and bytes come out.
 class Downloads : public std::enable_shared_from_this<Downloads> {
 public:
@@ -63,6 +67,7 @@ private:
         Done done{job.number, {}};
         try {
             done.answer = co_await self->Fetch(job.request, job.settings);
+            Check(job.request, done.answer);
         } catch (const std::exception& error) {
             done.answer.error = Reason(error);
         }
@@ -146,8 +151,10 @@ struct Requests : Object {
         const Ref<Requests> self = this;
         std::vector<Downloads::Done> done;
         if (downloads) done = downloads->Take();
-        for (auto& [number, request] : std::exchange(forStandIn, {}))
+        for (auto& [number, request] : std::exchange(forStandIn, {})) {
             done.push_back({number, standIn(request)});
+            Check(request, done.back().answer);
+        }
         for (auto& [number, answer] : done) {
             const auto request = waiting.extract(number);
             if (answer.status == 0) {

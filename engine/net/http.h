@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <string_view>
 
 #include "engine/core/signal.h"
 
@@ -18,6 +19,7 @@ struct HttpRequest {
     std::string url;                          // blanks and the like in it are escaped, "%20" stays
     int priority = 0;                         // of those that wait for their turn, the highest goes first
     std::size_t largest = 256 * 1024 * 1024;  // a longer body is a failure
+    std::function<bool(std::string_view body)> check = {};  // done beside the frames
 };
 
 struct HttpAnswer {
@@ -25,6 +27,7 @@ struct HttpAnswer {
     std::map<std::string, std::string> headers = {};  // names in lower case
     std::string body = {};
     std::string error = {};
+    bool isGood = false;  // so says the request's check
 
     bool Ok() const { return status == 200; }
 };

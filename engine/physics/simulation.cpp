@@ -113,6 +113,17 @@ const Part& PartAt(const btCollisionObject& body, int index) {
     return *pieces[index >= 0 && index < static_cast<int>(pieces.size()) ? index : 0].part;
 }
 
+// Then they overlap, and nobody needs to find out how deep.
+bool HoldsMiddle(const btConvexShape& box, const btTransform& where, const btConvexShape& other,
+                 const btTransform& there) {
+    const int kind = other.getShapeType();
+    const bool isRound = kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE;
+    if (box.getShapeType() != BOX_SHAPE_PROXYTYPE || !(isRound || kind == BOX_SHAPE_PROXYTYPE)) return false;
+    const btVector3 half = static_cast<const btBoxShape&>(box).getHalfExtentsWithMargin();
+    const btVector3 at = (where.inverse() * there.getOrigin()).absolute();
+    return at.x() <= half.x() && at.y() <= half.y() && at.z() <= half.z();
+}
+
 bool Overlap(const Part& one, const Part& other) {
     btVector3 low, high;
     other.shape->getAabb(other.body.getWorldTransform(), low, high);
@@ -122,7 +133,9 @@ bool Overlap(const Part& one, const Part& other) {
         btVector3 from, to;
         shape.getAabb(where, from, to);
         EachConvex(other, from, to, [&](const btConvexShape& second, const btTransform& there) {
-            found = found || Between(shape, where, second, there).distance <= 0;
+            found = found || HoldsMiddle(shape, where, second, there) ||
+                    HoldsMiddle(second, there, shape, where) ||
+                    Between(shape, where, second, there).distance <= 0;
         });
     });
     return found;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t kFewest = 64;  // things that make a landscape
 constexpr int kRest = 3;             // frames until it is taken in
-constexpr std::size_t kMostCovers = 12;
+constexpr std::size_t kMostCovers = 24;
 
 // One colour, lit, and nothing that shows through.
 bool IsPlain(const MeshRenderer& renderer) {

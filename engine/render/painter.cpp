@@ -71,18 +71,6 @@ GLuint DepthFrame(GLuint texture) {
     return frame;
 }
 
-// For all that is drawn next without instances.
-void TakeStyle(const Scenery::Instance& style, bool soft) {
-    for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &style.rows[row].x);
-    const auto colour = [](GLuint place, std::uint32_t packed) {
-        const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
-        glVertexAttrib4f(place, part(0), part(8), part(16), part(24));
-    };
-    colour(7, style.colour);
-    colour(8, style.shine);
-    glVertexAttrib3f(9, style.lit, style.adds, soft ? style.soft : 0);
-}
-
 }  // namespace
 
 Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm::ivec2(1))) {
@@ -116,7 +104,9 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     lit_.clear();
     const Camera& camera = *scenery.camera;
     card_.ForgetGone();
-    Upload(instances_, {&scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
+    static const std::vector<Scenery::Instance> kOne(1);
+    Upload(instances_,
+           {&scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances, &kOne});
     if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
@@ -134,6 +124,19 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glScissor(low.x, low.y, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     pixels_ = size;
+    const Light* const sun = scenery_->lighting.from;
+    unsigned shadows = 0;
+    if (sun && sun->shadows != Light::Shadows::None && !scenery_->held) shadows = Shadows;
+    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
+    if (scenery_->held) shadows = Held;
+    // Who draws with the processor ends what he has begun before he reads the sun's new picture for the first
+    // time. So that comes before there is anything: three times the same place.
+    if (shadows & Shadows) {
+        Scenery::Crowd nothing;
+        nothing.corners.resize(1), nothing.triangles = {0, 0, 0};
+        Take(shadows);
+        DrawSmall(nothing);
+    }
     const bool hasSky = camera.clear == Camera::Clear::Everything && scenery_->sky;
     const Colour& background = hasSky ? scenery_->sky->haze : camera.background;
     glClearColor(background.r * background.a, background.g * background.a, background.b * background.a,
@@ -141,11 +144,6 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     if (camera.clear == Camera::Clear::Everything) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     if (camera.clear == Camera::Clear::Depth) glClear(GL_DEPTH_BUFFER_BIT);
 
-    const Light* const sun = scenery_->lighting.from;
-    unsigned shadows = 0;
-    if (sun && sun->shadows != Light::Shadows::None && !scenery_->held) shadows = Shadows;
-    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
-    if (scenery_->held) shadows = Held;
     if (!scenery_->solid.corners.empty()) {
         Take(shadows);
         DrawSmall(scenery_->solid);
@@ -615,7 +613,14 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     }
     glBindVertexArray(rectangles_);
     card_.BindRectangles(scenery_->corners.size() / 4);
-    TakeStyle(draw.style, hasDepths_);
+    for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &draw.style.rows[row].x);
+    const auto colour = [](GLuint place, std::uint32_t packed) {
+        const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
+        glVertexAttrib4f(place, part(0), part(8), part(16), part(24));
+    };
+    colour(7, draw.style.colour);
+    colour(8, draw.style.shine);
+    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, hasDepths_ ? draw.style.soft : 0);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>(draw.first / 4 * 6 * sizeof(std::uint32_t)));
@@ -632,7 +637,9 @@ void Painter::DrawSmall(const Scenery::Crowd& crowd) {
     glBindBuffer(GL_ARRAY_BUFFER, smallCorners_);
     load(GL_ARRAY_BUFFER, crowd.corners);
     load(GL_ELEMENT_ARRAY_BUFFER, crowd.triangles);
-    TakeStyle({}, false);
+    // One instance, though it says nothing: a driver makes a program anew for every other layout.
+    TakeInstances(scenery_->solid.instances.size() + scenery_->casting.instances.size() +
+                  scenery_->instances.size());
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(crowd.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }
