@@ -179,14 +179,15 @@ void AiRaidResultViewer::Setup() {
 
 void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int eBTeam = 1;  // the monsters
-    if (_gameResultText) _gameResultText->SetStringID(winTeam == eBTeam ? 101154 : 101155);
+    const bool hasWon = winTeam != eBTeam;
+    if (_gameResultText) _gameResultText->SetStringID(hasWon ? 101155 : 101154);
     Users sorted = users;
     SortByUserRank(sorted);
-    const bool isAlone = sorted.size() == 1;  // there is no first place among one
-    SetupUserProp(sorted, _userProps, !isAlone, !isAlone);
+    const bool isRanked = hasWon && sorted.size() > 1;  // nobody is the best of one, nor of those who failed
+    SetupUserProp(sorted, _userProps, isRanked, isRanked);
     if (!_gradeText) return;
     const auto mine = std::ranges::find_if(sorted, &IsMe);
-    const bool hasPlace = !isAlone && mine != sorted.end();
+    const bool hasPlace = isRanked && mine != sorted.end();
     _gradeText->Owner().SetActive(hasPlace);
     if (hasPlace) _gradeText->SetText(Format(UILabelEx::GetString(101023), mine - sorted.begin() + 1));
 }

@@ -90,6 +90,7 @@ protected:
     virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
+    virtual int ScoreForGain() const { return 30; }   // so much of it is worth one of gold and experience
     virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: nowhere
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 

@@ -45,7 +45,7 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     if (round_ == 0) return result;
     constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
     const int forTime = static_cast<int>(std::min(Lasted() / 7.5, 40.0));  // who gives up gets little
-    const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter.Score() / 30,
+    const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter.Score() / ScoreForGain(),
                               static_cast<int>(Lasted() * kMostPerSecond));
     result.GE = bonus.With(Bonus::kExperience, gain);
     result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);

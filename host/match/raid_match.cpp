@@ -25,7 +25,8 @@ constexpr float kArm = 3;                    // what a monster reaches beyond it
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
 
-constexpr double kHarder[] = {1, 1.4, 1.9};  // monsters, by the room's difficulty
+// Monsters, by the room's difficulty.
+constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.6, 1.85}, {3, 3.4}};
 
 // Few players meet few monsters; what is harder brings as many more as another player does.
 double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
@@ -55,8 +56,9 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     for (const auto& row : realm_.facts.items.Infos.Info)
         if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot)
             (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
-    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kHarder) - 1);
-    const double harder = kHarder[difficulty], crowd = CrowdFor(map->_ratio, room_.seats.size(), difficulty);
+    const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
+    const auto& [tougher, harder] = kLevels[difficulty];
+    const double crowd = CrowdFor(map->_ratio, room_.seats.size(), difficulty);
 
     int number = kFirstNumber;
     for (const auto& data : map->_stageDataList) {
@@ -92,7 +94,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
             due += comes ? crowd - 1 : crowd;
             if (!comes) continue;
             const int monster = number++;
-            const int health = static_cast<int>(row->HP * harder * (row->isBoss ? crowd : 1));
+            const int health = static_cast<int>(row->HP * tougher * (row->isBoss ? crowd : 1));
             stage.info.mil.push_back({monster, static_cast<std::uint8_t>(row->ID),
                                       static_cast<std::int16_t>(point._index), health});
             stage.info.sml.push_back(monster);

@@ -52,6 +52,7 @@ private:
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerIfAlone() const override;
     int WinsAt() const override { return 0; }
+    int ScoreForGain() const override { return 90; }  // there are many monsters
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
     void Lead(const Fighter& fighter);

@@ -230,10 +230,12 @@ void NormalZombieSyncObject::Hit(int index, int /*damage*/, const std::vector<st
     if (!sounds.empty())
         Define::SoundMgr().PlaySound(sounds[Random::Now().Whole(0, static_cast<int>(sounds.size()))],
                                      GetPos());
-    const Player* attacker = Manager::Instance().GetPlayer(index);
-    if (!attacker || IsLocal(index)) return;  // one's own shots have drawn blood already
-    for (const std::uint8_t hit : hitList)
-        SpawnBloodEffect(attacker->GetPos(), static_cast<eHitBoxType>(hit));
+    Player* const player = Manager::Instance().GetPlayer(index);
+    if (!player) return;
+    attacker = index;
+    player->_unseenUntil = 0;
+    if (IsLocal(index)) return;  // one's own shots have drawn blood already
+    for (const std::uint8_t hit : hitList) SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hit));
 }
 
 void NormalZombieSyncObject::SpawnBloodEffect(const glm::vec3& attackPos, eHitBoxType hitBox) {
@@ -271,6 +273,10 @@ bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm:
 void ScoutZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
     SetStates<RamdomMoveState, MoveScoutZomebieState, AttackZomebieState, IdleScoutZombieState>();
+}
+
+float ScoutZombieSyncObject::RoomForPlayers() const {
+    return 0.85f * static_cast<float>(_monsterData->Attack_Range);
 }
 
 void ScoutZombieSyncObject::Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) {

@@ -54,7 +54,7 @@ public:
     void SetEnalbeNaveMeshAgent(bool isEnable);
     void Rise();
     float Room() const;  // from its middle to where others may stand
-    virtual float RoomForPlayers() const { return Room() + 2; }
+    virtual float RoomForPlayers() const { return Room() + 3; }
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _id = 0;                                  // its row
@@ -99,6 +99,7 @@ public:
     void SpawnBloodEffect(const glm::vec3& attackPos, const glm::vec3& hitPos);
 
     int targetIndex = -1;  // the player it is after
+    int attacker = -1;     // who hurt it last
 
 protected:
     template <class Search, class Move, class Attack, class Idle>
@@ -115,6 +116,7 @@ protected:
 class ScoutZombieSyncObject : public NormalZombieSyncObject {  // turns on whoever hurt it last
 public:
     void Init() override;
+    float RoomForPlayers() const override;  // low as it is, nobody would see it at his feet
     void Hit(int index, int damage, const std::vector<std::uint8_t>& hitList) override;
 };
 

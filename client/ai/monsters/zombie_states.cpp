@@ -32,7 +32,7 @@ double BaseZombieState::SinceEntered() const { return Now() - _enteredAt; }
 Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) {
     if (index < 0 || index >= static_cast<int>(playerList.size())) return nullptr;
     const auto& figure = playerList[index]->_g3p;
-    return figure && !figure->IsDead ? figure.Get() : nullptr;
+    return figure && !figure->IsDead && Now() >= playerList[index]->_unseenUntil ? figure.Get() : nullptr;
 }
 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, int range) const {
@@ -109,7 +109,14 @@ void DecidingState::SendMove(const glm::vec3& to) {
     PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
 }
 
+// None stands there to be shot from farther away than it can see.
+int DecidingState::Shooter(const PlayerList& playerList) const {
+    const auto* player = Living(playerList, _subject->attacker);
+    return player && CanReach(*player) ? _subject->attacker : -1;
+}
+
 void DecidingState::GoFor(const PlayerList& playerList, int index) {
+    if (index < 0) index = Shooter(playerList);
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
     if (!player) return ChangeTo(eAiState::idle);
@@ -131,7 +138,8 @@ void SearchZomebieState::Decide(const PlayerList& playerList) { GoFor(playerList
 
 void RamdomMoveState::Decide(const PlayerList& playerList) {
     constexpr int kTries = 30;
-    if (const int nearest = Nearest(playerList); nearest >= 0) return GoFor(playerList, nearest);
+    const int nearest = Nearest(playerList), next = nearest >= 0 ? nearest : Shooter(playerList);
+    if (next >= 0) return GoFor(playerList, next);
     const float reach = static_cast<float>(Row().Serch_Range) / 1.5f;
     for (int i = 0; i < kTries; ++i)
         if (const auto place = NearestGround(Agent().NextPosition() + Random::Now().InSphere() * reach, 1))

@@ -75,6 +75,7 @@ protected:
     void SendMove(const glm::vec3& to);
     void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
     int FirstInSight(const PlayerList& playerList) const;
+    int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
     bool Waits() const;  // for what it has decided; not for ever, as a broken connection loses things
 
 private:

@@ -288,9 +288,12 @@ void Manager::KeepApart(float dt) {
         if (!agent || !agent->Enabled()) continue;
         const float room = monster->Room();
         glm::vec3 way(0);
-        for (const Npc& other : _activeNpcList)
-            if (other != monster && other->_navMeshAgent && other->_navMeshAgent->Enabled())
-                way += away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
+        for (const Npc& other : _activeNpcList) {
+            if (other == monster || !other->_navMeshAgent || !other->_navMeshAgent->Enabled()) continue;
+            const glm::vec3 off =
+                away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
+            way += off + glm::vec3(off.z, 0, -off.x);  // aside, too, or they queue before him
+        }
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
                 way += away(*agent, player->GetPos(), monster->RoomForPlayers());

@@ -127,6 +127,8 @@ void PVEMode::GiveUp() {
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
     Manager::Instance().MakeRoom(vPos);
+    if (auto* const player = Manager::Instance().GetPlayer(charIndex))
+        player->_unseenUntil = World::now->clock.game + superModeTime;
     if (IsLocal(charIndex)) {
         _isOut = false;
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));

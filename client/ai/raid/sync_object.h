@@ -30,6 +30,7 @@ public:
     glm::vec3 GetPos() const override;  // his figure's
 
     engine::Ref<Game3rdPlayer> _g3p;  // none once he has left
+    double _unseenUntil = 0;          // in game time: he has just come back, and hurt nobody since
 };
 
 }  // namespace PVE

@@ -241,6 +241,26 @@ TEST_F(RaidMonsters, ComeForWhoHidesWhereTheyCanNotWalk) {
     EXPECT_TRUE(Until([&] { return !blows.empty(); }, 20));
 }
 
+TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        auto& monster = Begin(kind, {{0, 0, 48}});
+        Run(2);
+        monster.Hit(0, 10, {});
+        EXPECT_TRUE(Until([&] { return PlaceOf(monster).z > 30; }));
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
+TEST_F(RaidMonsters, LeaveAloneWhoHasJustComeBackUntilHeShoots) {
+    auto& monster = Begin(kDrifter, {{0, 0, 20}});
+    mode->OnRecevieSetRespawn(0, {0, 0, 20}, 8);
+    Run(5);
+    EXPECT_LT(PlaceOf(monster).z, 1);
+    monster.Hit(0, 10, {});
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }, 8));
+}
+
 TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
     passesOn = false;
     const auto& monster = Begin(kDrifter, {{0, 0, 25}});
