@@ -56,10 +56,13 @@ float FrameTime() { return static_cast<float>(World::now->clock.delta); }
 void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref<SceneObject>(), false); }
 
 void ShowTime(const Ref<Label>& label, double seconds) {
+    constexpr int kCounted = 5;  // seconds at the end that are heard
     const int left = std::max(static_cast<int>(seconds), 0);
     const bool isLastMinute = left < 60;
     if (left == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
-    Write(label, Format("{0} : {1:00}", left / 60, left % 60));
+    const std::string text = Format("{0} : {1:00}", left / 60, left % 60);
+    if (left > 0 && left <= kCounted && label && label->text != text) PlaySound("sound_daegi_bang_count");
+    Write(label, text);
     Paint(label, isLastMinute ? kRed : kWhite);
     Switch(label, !isLastMinute || std::fmod(Now(), 1) < 0.5);
 }

@@ -277,7 +277,8 @@ protected:
 
     engine::Owned<engine::Object> _listener;
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
-    std::map<int, Player> _3rdPlayers;  // by character index: those who are in
+    std::map<int, Player> _3rdPlayers;             // by character index: those who are in
+    std::map<PlayerVoiceType, double> _lastCalls;  // when one's own team was last heard to say it
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;
     engine::Ref<NHUDManager> _gameHud;

@@ -5,6 +5,7 @@
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -94,8 +95,13 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     if (found == _3rdPlayers.end() || !_gamePlayer) return;
     const Player& player = found->second;
     if (IsEverybodyForHimself(gameModeIndex) && _gamePlayer->GetPlayerIndex() != charIndex) return;
-    if (voiceType == PlayerVoiceType::C4Deplite || player->team == _gamePlayer->team)
-        player->PlayVoice(voiceType);
+    if (voiceType != PlayerVoiceType::C4Deplite && player->team != _gamePlayer->team) return;
+    constexpr double kEcho = 6;  // nobody repeats what another one has just called
+    const double now = World::now->clock.real;
+    const auto [last, isFirst] = _lastCalls.try_emplace(voiceType, now);
+    if (!isFirst && now - last->second < kEcho) return;
+    last->second = now;
+    player->PlayVoice(voiceType);
 }
 
 void GameMode::OnModelKey(QivModelObject&, const std::string&) {}

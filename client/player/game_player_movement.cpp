@@ -359,5 +359,6 @@ void GamePlayer::PlayFootSound(bool isLeft) {
     const float speed = glm::length(GetMoveOffSet()) / std::max(FrameTime(), 1e-4f);
     if (speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY) return;
     const std::string sound = FootSoundAt(_PlayerObj->Position(), isLeft);
-    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, _PlayerObj->Position());
+    constexpr float kOwn = 0.5f;  // those of others matter more
+    if (const auto step = Define::SoundMgr().PlaySound(sound, _PlayerObj->Position())) step->Lower(kOwn);
 }

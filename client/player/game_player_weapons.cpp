@@ -90,6 +90,10 @@ void GamePlayer::PlayPVGunFireSound() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || weapon->_soundCount < 0 || weapon->_PVGunSoundName[0].empty()) return;
     Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
+    constexpr int kBurst = 8, kLastPart = 4;  // in what holds less, one counts along
+    if (_curWeapon && _curWeapon->Magazine >= kBurst &&
+        _curWeapon->CurAmmo * kLastPart <= _curWeapon->Magazine)
+        Define::SoundMgr().PlaySound("last_bullets", nullptr, false);
     if (Is(*weapon, eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 

@@ -13,8 +13,8 @@ namespace engine {
 namespace {
 
 // What is lost of all and of the high tones on the way: far away, behind the head, behind a wall.
-constexpr float kFarClear = 0.12f, kBehindLoud = 0.85f, kBehindClear = 0.5f, kWallLoud = 0.55f,
-                kWallClear = 0.05f;
+constexpr float kFarClear = 0.12f, kBehindLoud = 0.85f, kBehindClear = 0.5f, kWallLoud = 0.65f,
+                kWallClear = 0.15f;
 constexpr float kThinner = 0.2f;  // how fast it spreads before it ends
 constexpr float kHead = 1.5f;     // what is nearer comes from no side
 

@@ -91,6 +91,11 @@ void PopupManager::Refuse(const PopupText& title, const PopupText& content) {
     ShowCommonPopup(ePopupType::OneButton, title, content, {}, {});
 }
 
+void PopupManager::Reward(const PopupText& title, const PopupText& content, Action confirm) {
+    Define::SoundMgr().PlaySound("ui_buy", {}, false);
+    ShowCommonPopup(ePopupType::OneButton, title, content, std::move(confirm), {});
+}
+
 void PopupManager::HideCommomPopup() {
     if (const auto& popup = State::Now().common) popup->Hide();
 }

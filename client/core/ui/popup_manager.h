@@ -35,6 +35,7 @@ public:
     static void ShowCommonPopup(ePopupType popupType, const PopupText& content, Action confirm,
                                 Action cancel);
     static void Refuse(const PopupText& title, const PopupText& content);  // with the sound of it
+    static void Reward(const PopupText& title, const PopupText& content, Action confirm = {});  // and this
     static void HideCommomPopup();
     static bool IsShowingPopup();
     static void SetCommonPopupMessage(const std::string& newMsg);

@@ -102,7 +102,7 @@ void AttendanceProductObject::OnClickEvent() {
     const bool isToday = today == _productInfo.turn;
     const auto claimed = [this] {
         UpdateInfo();
-        PopupManager::ShowCommonPopup(ePopupType::OneButton, 620, kClaimed, {}, {});
+        PopupManager::Reward(620, kClaimed);
     };
     const auto claim = [this, isToday, claimed] {
         const auto type =

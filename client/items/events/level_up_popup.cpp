@@ -1,11 +1,13 @@
 #include "client/items/events/level_up_popup.h"
 
+#include "client/core/define.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/open_event_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -39,6 +41,7 @@ bool LevelUpPopupUI::Show() {
 }
 
 void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
+    Define::SoundMgr().PlaySound("ui_level", {}, false);
     SetRankData(reward.Level);
     SetRewardData(reward.rewardList);
     if (auto* analytics = PlatformDependency::Elements::analytics())

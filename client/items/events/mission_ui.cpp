@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/define.h"
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/mission_rows.h"
@@ -10,6 +11,7 @@
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -123,6 +125,7 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
     SortDisplayData();
     SyncMissionUI();
     if (answer.RS != 0) return;
+    Define::SoundMgr().PlaySound("ui_buy", {}, false);
     MarkReward();
     UpdateReceiveItem(answer.GI, answer.C);
 }

@@ -246,7 +246,7 @@ void EventPackageShop::OnBuyDone(int result) {
     if (const auto* package = Packages().GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     Refresh();
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100555, 100924, {}, {});
+    PopupManager::Reward(100555, 100924);
 }
 
 void EventPackageShop::OnPurchaseSuccess(int cash) {
@@ -277,8 +277,7 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& ye
 void EventPackageShop::Request_MonthlyPackageReward() {
     const auto rewarded = [](const PackageInfo& info) {
         if (!info.LSL.empty())
-            PopupManager::ShowCommonPopup(ePopupType::OneButton, 100931,
-                                          Format(UILabelEx::GetString(100926), info.LSL.back()), {}, {});
+            PopupManager::Reward(100931, Format(UILabelEx::GetString(100926), info.LSL.back()));
         if (info.IC)
             std::erase_if(MyInfo::Instance().incompletePackageList,
                           [&info](const PackageInfo& open) { return open.GID == info.GID; });

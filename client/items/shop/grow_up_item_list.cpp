@@ -107,8 +107,7 @@ void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
 }
 
 void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100931, 100925,
-                                  {this, &GrowUpItemList::GetLevelReward}, {});
+    PopupManager::Reward(100931, 100925, {this, &GrowUpItemList::GetLevelReward});
 }
 
 void GrowUpItemList::GetLevelReward() {

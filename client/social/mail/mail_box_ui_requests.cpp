@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/core/etc.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
@@ -96,7 +97,8 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     _waitForUiContentsShow.Release();
     const int taken = std::exchange(currentReceiveItemCount, 0);
     EndWaiting(taken ? 0 : answer.RS);
-    if (taken) Tell(Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), _lastItem, taken - 1));
+    if (taken)
+        PopupManager::Reward(620, Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), _lastItem, taken - 1));
     UpdateView();
 }
 

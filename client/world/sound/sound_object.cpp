@@ -34,6 +34,11 @@ void SoundObject::PlaySound(const Ref<SceneObject>& parent, bool followParent) {
     Play(parent ? 1 : 0);
 }
 
+void SoundObject::Lower(float part) {
+    baseVolume *= part;
+    _audioSource->volume *= part;
+}
+
 void SoundObject::Play(float spatialBlend) {
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;

@@ -14,6 +14,7 @@ public:
     // From where the parent is now or, if it follows, from wherever it goes. Without a parent the sound has
     // no place.
     void PlaySound(const engine::Ref<engine::SceneObject>& parent, bool followParent);
+    void Lower(float part);  // to this much of what it is
     void ActiveAudioSource(bool active) { _audioSource->SetEnabled(active); }
     void OnPlayEnd();
 
