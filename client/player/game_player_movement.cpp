@@ -11,6 +11,7 @@
 #include "client/world/models/ak47_controller.h"
 #include "client/world/sound/foot_sounds.h"
 #include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"

@@ -14,7 +14,7 @@ namespace {
 
 // What is lost of all and of the high tones on the way: far away, behind the head, behind a wall.
 constexpr float kFarClear = 0.12f, kBehindLoud = 0.85f, kBehindClear = 0.5f, kWallLoud = 0.65f,
-                kWallClear = 0.15f;
+                kWallClear = 0.2f;
 constexpr float kThinner = 0.2f;  // how fast it spreads before it ends
 constexpr float kHead = 1.5f;     // what is nearer comes from no side
 
@@ -32,7 +32,7 @@ AudioOutput::Tone Place(const AudioSource& source, const Pose* ear) {
     const float loud = (1 - far) / (1 + kThinner * (times - 1)),
                 clear = std::lerp(1.0f, kFarClear, std::sqrt(far));
     tone.volume = std::lerp(1.0f, loud * std::lerp(1.0f, kWallLoud, wall), blend);
-    tone.clear = std::lerp(1.0f, clear * std::lerp(1.0f, kWallClear, wall), blend);
+    tone.clear = std::lerp(1.0f, std::min(clear, std::lerp(1.0f, kWallClear, wall)), blend);
     if (apart < 0.001f || !ear) return tone;
     const glm::vec3 toIt = way / apart;
     const float side =

@@ -152,6 +152,7 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, floa
     push.victimCharIndex = Short(victim->playerIndex);
     push.attackerIndex = Short(attacker->playerIndex);
     push.damage = Short(dealt);
+    push.hitNodeType = Short(hitNode);  // it is heard where he was hit
     push.health = Short(std::max(0, health - dealt));
     push.WID = weaponIndex;
     push.AC = static_cast<std::uint8_t>(std::clamp(armour, 0, 255));
