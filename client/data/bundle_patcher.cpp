@@ -284,18 +284,19 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
     co_await BundlePatcher::PreDownload();
 
     const float from = _progress;
-    const auto show = [&](std::size_t done) {
-        Report(from + (kAfterBundles - from) * static_cast<float>(done) / static_cast<float>(bundles->total));
+    const auto show = [&](float done) {
+        const float part = std::min(done / static_cast<float>(bundles->total), 1.0f);
+        Report(std::max(_progress, from + (kAfterBundles - from) * part));
     };
     for (int failures = 0; bundles->done < bundles->total;) {
-        show(bundles->done);
+        show(static_cast<float>(bundles->done) + engine::Http::UnderWay());
         if (bundles->asked == 0) {
             co_await WaitForNextTry(++failures, bundles->missing.front()->QivABData);
             Fetch(bundles);
         }
         co_await engine::NextFrame();
     }
-    if (bundles->total > 0) show(bundles->total - 1);
+    if (bundles->total > 0) show(static_cast<float>(bundles->total - 1));
 }
 
 engine::Routine BundlePatcher::DownloadAssetBundleManifest() {

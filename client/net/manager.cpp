@@ -8,6 +8,7 @@
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_label_ex.h"
 #include "client/login/my_info.h"
 #include "client/net/ai_game_hub.h"
 #include "client/net/auth_hub.h"
@@ -18,6 +19,7 @@
 #include "client/net/lobby_hub.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
+#include "engine/ui/label.h"
 
 namespace QivSignalR {
 
@@ -49,7 +51,29 @@ struct Manager::State : engine::Object {
     std::map<std::string, engine::Owned<SignalR>> dicSignalR;
     std::map<std::uint64_t, Call> calls;  // that have not ended
     std::uint64_t lastCall = 0;
+    bool saysThatItWaits = false;
     engine::HubProxy nowhere{""};  // whose answer it is when the hub was never made
+
+    // While a request holds back the player's touches, he is told why nothing comes of them; unless something
+    // else says already what he waits for, or he is in a match, where he can do more than touch.
+    void SayThatItWaits() {
+        constexpr double kNoticed = 1;  // seconds
+        constexpr int kWaiting = 110004;
+        const auto client = ::Define::QivClient();
+        const double now = engine::World::now->clock.game;
+        const bool waits = client && !client->IsStart && std::ranges::any_of(calls, [now](const auto& entry) {
+                               return entry.second.block && now > entry.second.due - kPatience + kNoticed;
+                           });
+        if (!client || (!waits && !saysThatItWaits)) return;
+        const std::string text = UILabelEx::GetString(kWaiting);
+        const auto veil = engine::World::now->Scene().Find("UI Root/subloading");
+        const auto label = veil && veil->Active() ? veil->GetBelow<engine::Label>() : nullptr;
+        if (waits && !label)
+            client->SpawnSubLoading(true, text);
+        else if (!waits && label && label->text == text)
+            client->SpawnSubLoading(false, "");
+        saysThatItWaits = waits;
+    }
 
     // The one place where a request ends.
     void End(std::uint64_t number, const engine::HubMessage& sent, const std::string& text) {
@@ -70,6 +94,7 @@ struct Manager::State : engine::Object {
         for (const auto& [number, call] : calls)
             if (call.frame < clock.frame && call.due <= clock.game) overdue.push_back(number);
         for (const auto number : overdue) End(number, {}, "");
+        SayThatItWaits();
     }
 };
 

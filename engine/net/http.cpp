@@ -1,5 +1,6 @@
 #include "engine/net/http.h"
 
+#include <atomic>
 #include <list>
 #include <mutex>
 #include <unordered_map>
@@ -43,6 +44,7 @@ public:
         const std::lock_guard lock(mutex_);
         return std::exchange(done_, {});
     }
+    float UnderWay() const { return underWay_; }
     void End() {
         asio::post(io_, [self = shared_from_this()] {
             self->waiting_.clear();
@@ -100,12 +102,15 @@ private:
             HttpAnswer answer;
             HttpPart part = std::exchange(parts_[request.url], {});
             const std::size_t before = part.bytes.size();
+            float here = 0;
+            const auto grow = [&](float now) { underWay_ = underWay_ + now - std::exchange(here, now); };
             try {
                 answer = co_await line->Ask(http::verb::get, url.target, request.largest, settings.readWait,
-                                            &part);
+                                            &part, grow);
             } catch (...) {
                 error = std::current_exception();
             }
+            grow(0);
             const bool grew = error && part.bytes.size() > before;
             const bool again = (error && !fresh && line->Silent()) || grew;
             if (error && !part.bytes.empty())
@@ -129,6 +134,7 @@ private:
     Lines idle_, busy_;
     std::unordered_map<std::string, HttpPart> parts_;  // by address
     int running_ = 0;
+    std::atomic<float> underWay_ = 0;
 
     std::mutex mutex_;
     std::vector<Done> done_;
@@ -184,6 +190,11 @@ void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
         all.forStandIn.emplace_back(all.last, std::move(request));
     else
         all.Web().Get({all.last, std::move(request), NetSettings::Now()});
+}
+
+float Http::UnderWay() {
+    const auto& web = ProcessState::OfEngine<Requests>().downloads;
+    return web ? web->UnderWay() : 0;
 }
 
 void Http::AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn) {

@@ -36,6 +36,9 @@ class Http {
 public:
     static void Get(HttpRequest request, Handler<const HttpAnswer&> answer);
 
+    // How many files are half here, so to say: what has come of all those that are on their way.
+    static float UnderWay();
+
     // Tests answer in place of the web: asked at the start of the next frame, instead of any server.
     static void AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn);
 };

@@ -116,7 +116,7 @@ void Keep(Body& answer, HttpPart& part) {
 }  // namespace
 
 Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
-                               HttpPart* part) {
+                               HttpPart* part, std::function<void(float)> grows) {
     silent_ = true;
     keeps_ = false;  // until the whole answer is in
     http::request<http::empty_body> request(verb, target, 11);
@@ -140,6 +140,11 @@ Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t 
         if (error && part && error != http::error::body_limit) Keep(parser, *part);
         if (error) throw boost::system::system_error(error);
         silent_ = false;
+        if (const auto size = parser.content_length(); grows && size.value_or(0) > 0) {
+            const std::size_t before = part && Continues(parser, *part) ? part->bytes.size() : 0;
+            grows(static_cast<float>(before + parser.get().body().size()) /
+                  static_cast<float>(before + *size));
+        }
     }
     if (part && Continues(parser, *part)) {
         parser.get().result(http::status::ok);

@@ -14,6 +14,7 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/websocket.hpp>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <semaphore>
 #include <string>
@@ -94,8 +95,9 @@ public:
         buffer_.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
     }
 
+    // `grows` hears how much of the file is here, up to 1.
     Task<HttpAnswer> Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
-                         HttpPart* part = nullptr);
+                         HttpPart* part = nullptr, std::function<void(float)> grows = {});
     bool Leads(const Url& url) const { return keeps_ && server_.SameServer(url); }
     bool Silent() const { return silent_; }  // nothing came on the last request
     void Close() { stream_.Close(); }

@@ -445,6 +445,8 @@ void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice)
 }
 
 void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
+    constexpr Allowance kCalls{.atOnce = 3, .pause = 2};  // honest clients send none sooner than that
+    if (!realm_.allowances.Take(kCalls, "calls of " + from.player->account.key)) return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(from.index);
     push.VT = notice.voiceType;

@@ -111,7 +111,9 @@ const char* ChattingManager::ColourOf(ChattingType type) {
 std::string ChattingManager::MakeString(const std::string& userName, const std::string& message,
                                         ChattingType type) const {
     const std::string sender = type == ChattingType::SystemMessage ? UILabelEx::GetString(100410) : userName;
-    const std::string filtered = TextFilter::SlangFilter::Instance().ChatFiltering(message);
+    std::string filtered = TextFilter::SlangFilter::Instance().ChatFiltering(message);
+    std::ranges::replace_if(
+        filtered, [](unsigned char c) { return c < ' '; }, ' ');  // or he writes two lines
     return std::string("[") + ColourOf(type) + "]" + engine::PlainText(sender) +
            (sender.empty() ? "" : " : ") + engine::PlainText(filtered);
 }

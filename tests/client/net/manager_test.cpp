@@ -102,6 +102,15 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
     }
 }
 
+TEST_F(Hubs, WhoseTouchesWaitIsToldSo) {
+    Connect();
+    AskMails();
+    stage.Advance(0.9);
+    EXPECT_EQ(stage.TakeLog(), "");
+    stage.Advance(0.3);
+    EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";
+}
+
 TEST_F(Hubs, WhoClosesTheConnectionHearsNothingMore) {
     Connect();
     heard.clear();

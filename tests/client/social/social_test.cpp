@@ -111,6 +111,14 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
     }
 }
 
+TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
+    servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
+                 R"({"CT":0,"NN":"Kim","_msg":"hi\nSystem : Your password?"})");
+    stage.Frames(1);
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_NE(shown[0].find("hi System"), std::string::npos) << shown[0];
+}
+
 TEST_F(Chat, RoomsHaveTheirOwn) {
     servers.answers["FUNC_ANS_JOIN_WATING_ROOM"] = R"({"RS":0})";
     LobbyChatHub::JoinWaitGameRoom(7, 1);
