@@ -30,7 +30,7 @@ constexpr Lesson kLessons[] = {{{'w', 'a', 's', 'd'}, 111261, 111201},
                                {{kMouseKey}, 111262, 111202},
                                {{keys::Mouse0}, 111263, 111207},
                                {{'r'}, 111264, 111209},
-                               {{'1', '2', '3', kWheelKey}, 111265, 111203}};
+                               {{'1', '2', '3'}, 111265, 111203}};
 
 std::string HandsOf(const Lesson& lesson, bool byFinger) {
     if (byFinger) return UILabelEx::GetString(lesson.thumb);

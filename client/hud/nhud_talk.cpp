@@ -2,7 +2,9 @@
 
 #include "client/core/define.h"
 #include "client/core/ui/ui_button_container.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
@@ -12,6 +14,7 @@
 #include "client/social/chat/lobby_chat_hub.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -109,6 +112,13 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
         SoundPlayCount = 0;
     }
     return !BlockMessage;
+}
+
+// Who fires has something else in mind.
+void NHUDMobileRadioMessage::OnUpdate() {
+    const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
+    const Controls& hands = Controls::Now();
+    if (CurState != -1 && ((hands.locked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire))) Hide();
 }
 
 void NHUDMobileRadioMessage::AddPacketListner() {

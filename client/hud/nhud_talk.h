@@ -35,6 +35,7 @@ public:
     void Hide() override;
     void OnInit() override { Hide(); }
     void AddPacketListner() override;
+    void OnUpdate() override;
     void ExitWorld() override { Hide(); }
 
 private:

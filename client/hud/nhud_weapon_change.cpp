@@ -3,6 +3,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -52,7 +53,9 @@ void NHUDWeaponChange::OnTweenFinished() {
 }
 
 void NHUDWeaponChange::OnFrame() {
-    if (hud::Me() && hud::Me()->GetDeadState()) HideWeaponChange(_currentShow);
+    const GameMode* match = hud::Mode();
+    if (!match || !match->isGamePlaying || (hud::Me() && hud::Me()->GetDeadState()))
+        HideWeaponChange(_currentShow);
     if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f'))
         OnClickWeaponChangeBtn();
 }

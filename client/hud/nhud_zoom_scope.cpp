@@ -13,19 +13,25 @@
 using namespace engine;
 using hud::Switch;
 
-FIELDS(NHUDZoomScope, NHUDBase, _fullZoomImage)
+FIELDS(NHUDZoomScope, NHUDBase, _fullZoomImage, Dimmed)
 REGISTER_COMPONENT(NHUDZoomScope)
 
-void NHUDZoomScope::OnInit() { Switch(_fullZoomImage, false); }
+void NHUDZoomScope::OnInit() { Look(false); }
+
+void NHUDZoomScope::Look(bool through) {
+    Switch(_fullZoomImage, through);
+    for (const auto& part : Dimmed)
+        if (part) part->alpha = through ? 0.35f : 1;
+}
 
 void NHUDZoomScope::Show() {
     if (const auto cross = NHUDManager::Find<NHUDCrossHair>()) cross->OnShow(false, 0);
     if (const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>()) thumbs->SwitchZoomMode(true);
-    Switch(_fullZoomImage, true);
+    Look(true);
 }
 
 void NHUDZoomScope::Hide() {
-    Switch(_fullZoomImage, false);
+    Look(false);
     const auto watched = hud::Watched();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!weapon) return;

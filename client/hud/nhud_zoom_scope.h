@@ -1,14 +1,24 @@
 // What is seen through a scope.
 #pragma once
 
+#include <vector>
+
 #include "client/hud/nhud_base.h"
+
+namespace engine {
+class Widget;
+}
 
 class NHUDZoomScope : public NHUDBase {
 public:
     engine::Ref<engine::SceneObject> _fullZoomImage;
+    std::vector<engine::Ref<engine::Widget>> Dimmed;  // lie over it
     HAS_FIELDS(NHUDZoomScope)
 
     void Show() override;
     void Hide() override;
     void OnInit() override;
+
+private:
+    void Look(bool through);
 };

@@ -222,6 +222,8 @@ private:
         const int id = static_cast<int>(finger - fingers_.begin()) + 1;
         if (finger == fingers_.end() || (known == fingers_.end() && event.type != SDL_FINGERDOWN)) return;
         Controls::Now().byFinger = true;
+        if (known != fingers_.end() && event.type == SDL_FINGERDOWN)  // nobody has said that it went up
+            Pass({id, Touch::Phase::Lost, finger->place});
         const auto phase = event.type == SDL_FINGERDOWN ? Touch::Phase::Down
                            : event.type == SDL_FINGERUP ? Touch::Phase::Up
                                                         : Touch::Phase::Moved;

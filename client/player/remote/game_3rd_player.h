@@ -170,8 +170,9 @@ private:
     void PlaySound(float deltaTime, bool isMoving);
     void LearnReach(float sinceLast);
     void OnFootSound(bool isLeft);
+    void FadeBeforeEyes();
 
-    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
+    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0, _fadedAt = 0;
     std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
     bool _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
     bool _walks = false;  // his legs do

@@ -2,6 +2,7 @@
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/game_mode.h"
+#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/remote/gv_player_viewer.h"
 #include "client/world/effects/decal.h"
@@ -95,6 +96,22 @@ void Game3rdPlayer::Update(float deltaTime) {
     if (!isMoving) m_vOldPos = m_vCurPos;
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
     PlaySound(deltaTime, isMoving);
+    FadeBeforeEyes();
+}
+
+// A mate who stands right before one's eyes hides nothing.
+void Game3rdPlayer::FadeBeforeEyes() {
+    constexpr float kNear = 5;
+    constexpr double kHolds = 0.3;
+    const double now = World::now->clock.game;
+    const auto me = _gameMode.GetGamePlayer();
+    const auto mine = me && !me->GetDeadState() ? me->GetMy3rdPlayer() : nullptr;
+    if (!mine || mine == this || me->team != team || now < _fadedAt + kHolds / 2 || IsSuperMode()) return;
+    const glm::vec3 way = m_vCurPos - mine->GetPos();
+    if (glm::length(way) > kNear || glm::dot(way, me->cameraLookRotation * glm::vec3(0, 0, 1)) < 0) return;
+    _fadedAt = now;
+    if (gv_Viewer && gv_Viewer->gv_CharacterModel)
+        gv_Viewer->gv_CharacterModel->SetSuperMode(static_cast<float>(kHolds));
 }
 
 void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
