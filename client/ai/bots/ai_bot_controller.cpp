@@ -63,7 +63,8 @@ void AIBotController::OnUpdate() {
         _curState = _nextState;
         EnterState();
     }
-    if (_curState == eAIBotState::Move && _navAgent->RemainingDistance() <= 3) FindNextMoveTarget();
+    if (_curState == eAIBotState::Move && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
+        FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (_navAgent->Enabled())
         gamePlayer->SetGoalPos(_navAgent->NextPosition(), _navAgent->velocity,
@@ -88,6 +89,7 @@ void AIBotController::EnterState() {
         case eAIBotState::Move:
             if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
             _navAgent->SetDestination(curTargetPoint->Pos());
+            _heldSince = World::now->clock.game;
             _doing = StartRoutine(LookAround());
             break;
         case eAIBotState::Attack:
@@ -106,6 +108,18 @@ void AIBotController::EnterState() {
 Routine AIBotController::Rest() {
     co_await Seconds(std::exchange(isFirstRespawn, false) ? 5 : Random::Now().Real(1, 4));
     ChangeState(eAIBotState::Move);
+}
+
+// Two who meet in a narrow place don't push each other for long.
+bool AIBotController::IsHeldUp() {
+    constexpr float kStep = 1;
+    constexpr double kPatience = 1.5;
+    const glm::vec3 place = _navAgent->NextPosition();
+    const double now = World::now->clock.game;
+    if (glm::distance(place, _heldAt) > kStep) _heldAt = place, _heldSince = now;
+    if (now - _heldSince < kPatience) return false;
+    _heldSince = now;
+    return true;
 }
 
 // Where he or a mate has just fallen, somebody waits for the next one.

@@ -26,6 +26,7 @@ public:
 private:
     void EnterState();
     void LeaveState();
+    bool IsHeldUp();
     bool IsDeadly(const engine::NavPath& way) const;
     bool Hunt();
     void FindNextMoveTarget();
@@ -52,6 +53,8 @@ private:
     double _lastMet = 0;                     // an enemy, in game time
     double _fell = -1e9;                     // the last time, and there
     glm::vec3 _fellAt{0};
+    double _heldSince = 0;  // within a step of there, though he walks
+    glm::vec3 _heldAt{0};
     bool isFirstRespawn = true;
     int Mag = kMagazine;
     bool imReload = false;
