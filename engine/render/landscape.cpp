@@ -146,6 +146,7 @@ void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layer
         if (distance > 0 && Hides(piece->box)) continue;
         for (const Part& part : piece->parts[static_cast<std::size_t>(Quality::Now().DetailAt(distance))]) {
             if (part.normal != glm::vec3(0) && glm::dot(part.normal, eye) < part.least) continue;
+            if (part.box && (!view.Sees(*part.box) || Hides(*part.box))) continue;
             const auto first = triangles_.begin() + part.triangles.first;
             auto& to = seen[static_cast<std::size_t>(part.side)];
             to.insert(to.end(), first, first + part.triangles.count);

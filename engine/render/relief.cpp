@@ -363,28 +363,56 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
     for (std::size_t i = 0; i < parts.size(); ++i) {
         if (parts[i].empty()) continue;
-        Part part{
-            static_cast<int>(i / kWays),
-            {static_cast<std::uint32_t>(triangles_.size()), static_cast<std::uint32_t>(parts[i].size())}};
-        const auto trimmings = parts[i].begin() + static_cast<std::ptrdiff_t>(far[i]);
+        Part part{static_cast<int>(i / kWays), {}};
+        const std::span all(parts[i]), rest = all.first(far[i]), trimmings = all.subspan(far[i]);
         if (const std::size_t way = i % kWays; way + 1 < kWays) {
             glm::vec3 axis(0);
             axis[static_cast<int>(way / 2)] = way % 2 ? 1 : -1;
             part.normal = pose.rotation * axis;
             part.least = 1e30f;
-            for (const std::uint32_t corner : parts[i])
+            for (const std::uint32_t corner : all)
                 part.least = std::min(part.least, glm::dot(part.normal, corners_[corner].place));
-            if (part.side < Ground) {
-                SortOutside(part.normal, {parts[i].begin(), trimmings});
-                SortOutside(part.normal, {trimmings, parts[i].end()});
-            }
+            if (part.side < Ground) SortOutside(part.normal, rest), SortOutside(part.normal, trimmings);
         }
-        std::rotate(parts[i].begin(), trimmings, parts[i].end());  // they hide what they lie on
-        triangles_.insert(triangles_.end(), parts[i].begin(), parts[i].end());
+        AddParts(piece, coarse, part, trimmings, rest);
+    }
+}
+
+// Trimmings come first, for they hide what they lie on. What is wide is cut into fields: a camera sees few.
+void Relief::AddParts(Piece& piece, bool coarse, const Part& like, std::span<const std::uint32_t> trimmings,
+                      std::span<const std::uint32_t> rest) {
+    constexpr float kField = 20;  // metres
+    const glm::vec3 size = piece.box.Size();
+    const bool isWide = std::max(size.x, size.z) > 1.5f * kField;
+    std::map<std::pair<int, int>, std::array<std::vector<std::uint32_t>, 2>> fields;
+    for (const bool isRest : {false, true}) {
+        const auto triangles = isRest ? rest : trimmings;
+        for (std::size_t i = 0; i < triangles.size(); i += 3) {
+            const auto corners = triangles.subspan(i, 3);
+            glm::vec3 middle(0);
+            for (const std::uint32_t corner : corners) middle += corners_[corner].place / 3.0f;
+            const glm::ivec3 at = isWide ? glm::ivec3(glm::floor(middle / kField)) : glm::ivec3(0);
+            auto& field = fields[{at.x, at.z}][isRest];
+            field.insert(field.end(), corners.begin(), corners.end());
+        }
+    }
+    for (const auto& [at, field] : fields) {
+        Part part = like;
+        const auto first = static_cast<std::uint32_t>(triangles_.size());
+        for (const auto& triangles : field)
+            triangles_.insert(triangles_.end(), triangles.begin(), triangles.end());
+        part.triangles = {first, static_cast<std::uint32_t>(triangles_.size()) - first};
+        if (isWide) {
+            const glm::vec3 place = corners_[triangles_[first]].place;
+            part.box = Box{place, place};
+            for (std::size_t i = first; i < triangles_.size(); ++i)
+                part.box->Include(corners_[triangles_[i]].place);
+            part.box->low -= kLineWidth, part.box->high += kLineWidth;  // lines stand at their middle
+        }
         piece.parts[coarse].push_back(part);
-        part.triangles.first += part.triangles.count - static_cast<std::uint32_t>(far[i]);
-        part.triangles.count = static_cast<std::uint32_t>(far[i]);
-        if (coarse && far[i] > 0) piece.parts[2].push_back(part);
+        part.triangles = {first + static_cast<std::uint32_t>(field[0].size()),
+                          static_cast<std::uint32_t>(field[1].size())};
+        if (coarse && !field[1].empty()) piece.parts[2].push_back(part);
     }
 }
 

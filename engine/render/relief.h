@@ -44,8 +44,9 @@ public:
     struct Part {  // triangles of one side that look the same way
         int side;
         Range triangles;
-        glm::vec3 normal{0, 0, 0};  // none: they look anywhere
-        float least = 0;            // whoever isn't so far along it sees none of them
+        glm::vec3 normal{0, 0, 0};    // none: they look anywhere
+        float least = 0;              // whoever isn't so far along it sees none of them
+        std::optional<Box> box = {};  // around them, if the piece is so wide that they are seen by themselves
     };
     struct Piece {
         std::shared_ptr<const Mesh> mesh;  // until it is made
@@ -86,6 +87,8 @@ private:
     void FindSun();
     void SortBlocks();
     void AddSurface(Piece& piece, bool coarse);
+    void AddParts(Piece& piece, bool coarse, const Part& like, std::span<const std::uint32_t> trimmings,
+                  std::span<const std::uint32_t> rest);
     void SortOutside(const glm::vec3& normal, std::span<std::uint32_t> triangles) const;
     void LightGround();
     float Open(const Piece& piece, const glm::vec3& place, const glm::vec3& normal) const;
