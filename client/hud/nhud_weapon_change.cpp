@@ -61,6 +61,7 @@ void NHUDWeaponChange::OnFrame() {
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {
-    const auto ask = _onClickChangeCallBack;  // it may withdraw the offer
-    if (ask && ask()) HideWeaponChange(_currentShow);
+    const auto ask = _onClickChangeCallBack;  // it may withdraw the offer, or bring the next one
+    const int wanted = _currentShow;
+    if (ask && ask()) HideWeaponChange(wanted);
 }

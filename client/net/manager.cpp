@@ -1,5 +1,6 @@
 #include "client/net/manager.h"
 
+#include <limits>
 #include <map>
 
 #include "client/core/define.h"
@@ -17,6 +18,7 @@
 #include "client/net/clan_hub.h"
 #include "client/net/game_hub.h"
 #include "client/net/lobby_hub.h"
+#include "client/net/request_patience.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 #include "engine/ui/label.h"
@@ -220,6 +222,13 @@ void Manager::Forget(const SignalR& connection) {
         const auto& call = entry.second;
         return call.hub && connection.Carries(*call.hub);
     });
+}
+
+void WaitForLine(const SignalR& connection, bool isMended) {
+    const double due =
+        isMended ? engine::World::now->clock.game + kPatience : std::numeric_limits<double>::infinity();
+    for (auto& [number, call] : Now().calls)
+        if (call.hub && call.due > 0 && connection.Carries(*call.hub)) call.due = due;
 }
 
 void Manager::OnSyncAdd(eHubType type, const std::string& push, OnPush handler) {

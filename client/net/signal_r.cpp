@@ -5,6 +5,7 @@
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
 #include "client/net/manager.h"
+#include "client/net/request_patience.h"
 
 namespace QivSignalR {
 
@@ -71,6 +72,7 @@ bool SignalR::IsMissed() const {
 
 void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
+    if (now == State::Reconnecting || old == State::Reconnecting) WaitForLine(*this, now == State::Connected);
     if (now == State::Reconnecting && IsMissed())
         ::Define::QivClient()->SpawnSubLoading(true, "Reconnecting!!!");
 }

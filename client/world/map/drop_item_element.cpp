@@ -112,7 +112,8 @@ bool DropItemElement::OnClickChangeWeapon() {
         return false;
     }
     const auto zone = Owner().Get<SphereCollider>();
-    const bool asked = _onClickChangeWeapon(_dropItem->ID, _dropItem->GUID);
+    const OnPick take = _onClickChangeWeapon;  // what he puts down for it may end this offer
+    const bool asked = take(_dropItem->ID, _dropItem->GUID);
     if (asked && zone) zone->SetEnabled(false);
     return asked;
 }

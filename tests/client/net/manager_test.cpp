@@ -111,6 +111,23 @@ TEST_F(Hubs, WhoseTouchesWaitIsToldSo) {
     EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";
 }
 
+// What was bought over a line that broke is not to be bought again.
+TEST_F(Hubs, NobodyGivesUpWhileTheLineIsMended) {
+    Connect();
+    heard.clear();
+    AskMails();
+    stage.Advance(20);
+    servers.Say("LobbyHub", News::Dropped);
+    stage.Advance(29);
+    EXPECT_EQ(heard, Lines());
+    servers.Say("LobbyHub", News::Up);
+    stage.Advance(29);
+    EXPECT_EQ(heard, Lines());
+    stage.Advance(2);
+    EXPECT_EQ(heard, Lines{"mails 10000 blocked"});
+    stage.TakeLog();
+}
+
 TEST_F(Hubs, WhoClosesTheConnectionHearsNothingMore) {
     Connect();
     heard.clear();
