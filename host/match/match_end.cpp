@@ -106,7 +106,8 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     const auto& log = fighter.baseLog;
-    std::vector<Deed> deeds{{eKillCount, eTotalKill, fighter.kills},
+    const int mode = room_.info.eMI;
+    std::vector<Deed> deeds{{eKillCount, eTotalKill, mode == kRaidMode ? 0 : fighter.kills},  // of players
                             {eKillCount, eHeadShot, log[kHeadShots]},
                             {eKillCount, eFirstKill, log[kFirstKills]},
                             {eKillCount, eDoubleKill, log[kDoubleKills]},
@@ -115,7 +116,6 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
                             {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
-    const int mode = room_.info.eMI;
     if (mode == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
     std::vector<int> kinds{mode};
     if (mode != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players

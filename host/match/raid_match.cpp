@@ -26,7 +26,7 @@ constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and tha
 constexpr int kCoins = 5;                    // the counter
 
 // Monsters, by the room's difficulty.
-constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.6, 1.85}, {3, 3.4}};
+constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.6, 2.6}, {3, 5}};
 
 // Few players meet few monsters; what is harder brings as many more as another player does.
 double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
@@ -167,7 +167,15 @@ void RaidMatch::EndStage() {
     end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
     Tell(end);
     if (isLast) return End(0);
+    for (const auto& fighter : fighters_) Recover(*fighter);
     BeginStage();
+}
+
+// Behind the gate he takes a breath.
+void RaidMatch::Recover(Fighter& fighter) {
+    if (!fighter.isAlive) return;
+    fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    Count(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
 // In this stage; clients place their players themselves.

@@ -58,6 +58,7 @@ private:
     void Lead(const Fighter& fighter);
     void BeginStage();
     void EndStage();
+    void Recover(Fighter& fighter);
     void Rise(Fighter& fighter);
     glm::vec3 StartOf(const Fighter& fighter) const;
     glm::vec3 PlaceToReturn(const Fighter& fighter) const;

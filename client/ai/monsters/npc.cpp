@@ -96,7 +96,12 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _modelObj->Owner().SetParent(&object, false);
     _modelObj->Owner().SetLocal({});
     _modelObj->Owner().SetActive(true);
+    OpenEyes(true);
     Rise();
+}
+
+void NPC::OpenEyes(bool areOpen) {
+    if (const auto eyes = _modelObj ? _modelObj->Owner().Find("eyes") : nullptr) eyes->SetActive(areOpen);
 }
 
 // Out of the ground.
@@ -217,6 +222,7 @@ void NormalZombieSyncObject::Attack() {
 void NormalZombieSyncObject::Dead() {
     Define::SoundMgr().PlaySound(_monsterData->DieSound, GetPos());
     Play(kDeath);
+    OpenEyes(false);  // or one shoots on
     if (_modelObj) _modelObj->Release();
     _isDead = true;
 }

@@ -53,7 +53,8 @@ public:
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
     void Rise();
-    float Room() const;  // from its middle to where others may stand
+    void OpenEyes(bool areOpen);  // they glow
+    float Room() const;           // from its middle to where others may stand
     virtual float RoomForPlayers() const { return Room() + 3; }
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
