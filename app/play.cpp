@@ -158,6 +158,7 @@ public:
                                               {"move the crane", "crane switch", 'e'},
                                               {"blow up a barrel", "fuel barrel", keys::Mouse0},
                                               {"go through the turnstile", "turnstile", 'w'},
+                                              {"go through a door", "swing doors", 'w'},
                                               {"take a can", "vending machine", 'e'}})
             tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
         tour.deeds["look at the crane"] = [] { SelfPlay::Begin(Deed::Watch, "load"); };
