@@ -22,7 +22,6 @@ namespace {
 struct Asked : engine::Object {
     Shop::OnBuyResult bought;
     Shop::OnPeriodExtentionResult extended;
-    Shop::OnGetPackageReward rewarded;
     engine::Handler<> timeKnown, stacksKnown;
     engine::Date serverTime;
 
@@ -199,14 +198,13 @@ void Shop::req_server_time(Handler<> callback) {
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {&Asked::Now(), answered}, true);
 }
 
-void Shop::req_package_reward(int group, int level, OnGetPackageReward callback) {
-    Asked::Now().rewarded = std::move(callback);
+void Shop::req_package_reward(int group, int level, const OnGetPackageReward& callback) {
     REQ_PACKAGE_REWARD request;
     request.GID = group;
     request.LV = level;
-    const auto answered = [](const ANS_PACKAGE_REWARD& answer) {
+    const auto answered = [callback](const ANS_PACKAGE_REWARD& answer) {
         MyInfo::Instance().UpdatePackage(answer.PI);  // a refusal, too, says how things stand
-        if (answer.RS == 0) std::exchange(Asked::Now().rewarded, {})(answer.PI);
+        if (answer.RS == 0) callback(answer.PI);
     };
     Manager::Request<ANS_PACKAGE_REWARD>(eHubType::lobby, request, {&Asked::Now(), answered}, true);
 }

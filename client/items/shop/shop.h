@@ -54,7 +54,7 @@ public:
     static void req_period_extention(std::int64_t itemUID, int shopItemID, int beforePeriod,
                                      OnPeriodExtentionResult callback);
     static void req_server_time(Handler<> callback);  // not called if the server refuses, like the next one
-    static void req_package_reward(int group, int level, OnGetPackageReward callback);
+    static void req_package_reward(int group, int level, const OnGetPackageReward& callback);
     static void req_user_shop_info(Handler<> callback);
 
     static engine::Date& currentServerTime();  // when it was asked for last

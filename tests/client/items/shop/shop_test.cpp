@@ -73,6 +73,8 @@ TEST_F(Buying, KeepsWhatTheServerSaysOfPackagesBoxesAndTime) {
     EXPECT_EQ(Heard(), Lines{"reward"});
     ASSERT_EQ(my.incompletePackageList.size(), 1u);
     EXPECT_EQ(my.incompletePackageList[0].LSL, (std::vector<int>{1, 2}));
+    for (const int group : {4, 5}) Shop::req_package_reward(group, -1, rewarded);  // as the lobby does daily
+    EXPECT_EQ(Heard(), (Lines{"reward", "reward"}));
 
     const Handler<> known{this, [this] { heard.push_back("known"); }};
     Answer("USER_SHOP_INFO", R"({"RS":0,"RBS":[{"BID":3,"SPC":8}]})");
