@@ -68,7 +68,8 @@ struct Manager::State : engine::Object {
                            });
         if (!client || (!waits && !saysThatItWaits)) return;
         const std::string text = UILabelEx::GetString(kWaiting);
-        const auto veil = engine::World::now->Scene().Find("UI Root/subloading");
+        const auto screens = engine::World::now->Scene().Find("UI Root");
+        const auto veil = screens ? screens->Child("subloading") : nullptr;
         const auto label = veil && veil->Active() ? veil->GetBelow<engine::Label>() : nullptr;
         if (waits && !label)
             client->SpawnSubLoading(true, text);

@@ -4,6 +4,8 @@
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/login/my_info.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
 #include "tests/hub_stand_in.h"
 #include "tests/stage.h"
 
@@ -103,12 +105,26 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
 }
 
 TEST_F(Hubs, WhoseTouchesWaitIsToldSo) {
+    const auto veil = engine::Template::Read("subloading", [](const std::string&) {
+        return std::optional<std::string>(
+            R"({"name": "subloading", "AlphaTween": {"duration": 0.1, "enabled": false}, "children": [{"Label": {}}]})");
+    });
+    const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("subloading", veil);
+    const auto screens = engine::Create("UI Root");
+    const auto isTold = [&] {
+        const auto shown = screens->Child("subloading");
+        return shown && shown->Active();
+    };
     Connect();
     AskMails();
     stage.Advance(0.9);
-    EXPECT_EQ(stage.TakeLog(), "");
+    EXPECT_FALSE(isTold());
     stage.Advance(0.3);
-    EXPECT_NE(stage.TakeLog().find("subloading"), std::string::npos) << "a veil tells it; there is none here";
+    EXPECT_TRUE(isTold());
+    servers.Say("LobbyHub", News::Down);
+    stage.Advance(0.5);
+    EXPECT_FALSE(isTold());
+    stage.TakeLog();
 }
 
 // What was bought over a line that broke is not to be bought again.
