@@ -4,6 +4,7 @@
 
 #include <SDL.h>
 #include <fcntl.h>
+#include <ft2build.h>
 #include <poll.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -11,6 +12,9 @@
 #include <algorithm>
 #include <array>
 #include <csignal>
+#include <string>
+
+#include FT_FREETYPE_H
 
 class WaitingWindow {
 public:
@@ -38,11 +42,46 @@ private:
         float r, g, b;
     };
     static constexpr int kWidth = 1280, kHeight = 720;
+    static constexpr const char* kWhat =
+        "Pictures and sounds are made. That takes a moment, this first time.";
 
     static void Fill(SDL_Surface* screen, SDL_Rect area, const Colour& colour) {
         const auto part = [](float value) { return static_cast<Uint8>(value); };
         SDL_FillRect(screen, &area,
                      SDL_MapRGB(screen->format, part(colour.r), part(colour.g), part(colour.b)));
+    }
+
+    // White letters on nothing; none if the font is missing.
+    static SDL_Surface* Words(const std::string& text, unsigned pixels) {
+        constexpr const char* kFont = "/usr/share/fonts/truetype/play/Play-Bold.ttf";
+        FT_Library library = nullptr;
+        FT_Face face = nullptr;
+        if (FT_Init_FreeType(&library) || FT_New_Face(library, kFont, 0, &face)) return nullptr;
+        FT_Set_Pixel_Sizes(face, 0, pixels);
+        const int height = static_cast<int>(pixels) * 3 / 2, line = static_cast<int>(pixels);
+        SDL_Surface* words = SDL_CreateRGBSurfaceWithFormat(0, static_cast<int>(text.size()) * line, height,
+                                                            32, SDL_PIXELFORMAT_ARGB8888);
+        int pen = 0;
+        for (const char letter : text) {
+            if (!words || FT_Load_Char(face, static_cast<unsigned char>(letter), FT_LOAD_RENDER)) continue;
+            const FT_GlyphSlot glyph = face->glyph;
+            for (int y = 0; y < static_cast<int>(glyph->bitmap.rows); ++y)
+                for (int x = 0; x < static_cast<int>(glyph->bitmap.width); ++x) {
+                    const SDL_Rect dot{pen + glyph->bitmap_left + x, line - glyph->bitmap_top + y, 1, 1};
+                    const Uint32 alpha = glyph->bitmap.buffer[y * glyph->bitmap.pitch + x];
+                    SDL_FillRect(words, &dot, alpha << 24 | 0xf6f8f4);
+                }
+            pen += static_cast<int>(glyph->advance.x / 64);
+        }
+        if (words) words->clip_rect.w = pen;  // as wide as what is written
+        FT_Done_FreeType(library);
+        return words;
+    }
+
+    static void Put(SDL_Surface* words, SDL_Surface* screen, int y) {
+        if (!words) return;
+        SDL_Rect from{0, 0, words->clip_rect.w, words->h}, to{(screen->w - from.w) / 2, y, 0, 0};
+        SDL_BlitSurface(words, &from, screen, &to);
     }
 
     static void Draw(SDL_Surface* screen) {
@@ -57,8 +96,8 @@ private:
             Fill(screen, {0, horizon * i / kBands, w, horizon / kBands + 1}, sky);
         }
         Fill(screen, {0, horizon, w, screen->h - horizon}, kGround);
-        const SDL_Rect well{w / 2 - 370, screen->h - 110, 740, 16};
-        Fill(screen, {well.x - 30, well.y - 34, well.w + 60, well.h + 68}, kPlate);
+        const SDL_Rect well{w / 2 - 370, screen->h - 100, 740, 16};
+        Fill(screen, {well.x - 30, well.y - 72, well.w + 60, well.h + 106}, kPlate);
         Fill(screen, well, kWell);
         constexpr int kBar = 160;
         constexpr Uint32 kTurn = 2400;  // milliseconds there and back
@@ -69,6 +108,7 @@ private:
 
     static void Show(int line) {
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
+        SDL_Surface *const name = Words("Qiv", 120), *const what = Words(kWhat, 24);
         SDL_Window* window =
             SDL_CreateWindow("Qiv", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, kWidth, kHeight, 0);
         pollfd end{.fd = line, .events = POLLIN, .revents = 0};
@@ -76,7 +116,11 @@ private:
             SDL_Event event;
             while (SDL_PollEvent(&event))
                 if (event.type == SDL_QUIT) kill(getppid(), SIGTERM);
-            if (SDL_Surface* screen = SDL_GetWindowSurface(window)) Draw(screen);
+            if (SDL_Surface* screen = SDL_GetWindowSurface(window)) {
+                Draw(screen);
+                Put(name, screen, screen->h / 4);
+                Put(what, screen, screen->h - 158);
+            }
             SDL_UpdateWindowSurface(window);
         }
         SDL_Quit();
