@@ -186,7 +186,7 @@ private:
                               : event.type == SDL_MOUSEWHEEL ? event.wheel.which == SDL_TOUCH_MOUSEID
                                                              : event.button.which == SDL_TOUCH_MOUSEID;
         if (isFinger) return;  // it is told as one, too
-        controls.byFinger = false;
+        if (event.type != SDL_MOUSEMOTION || SDL_GetTicks64() > movedByItself_) controls.byFinger = false;
         if (event.type == SDL_MOUSEMOTION) {
             controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
             if (controls.locked) return;
@@ -251,6 +251,8 @@ private:
 
     void FollowCursor(bool locked) {
         if (std::exchange(locked_, locked) == locked) return;
+        constexpr Uint64 kMoves = 200;  // ms, in which a cursor that comes back takes its place
+        movedByItself_ = SDL_GetTicks64() + kMoves;
         SDL_SetRelativeMouseMode(locked ? SDL_TRUE : SDL_FALSE);
         if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Up, mouse_});
     }
@@ -266,6 +268,7 @@ private:
     std::vector<Touch> waiting_;  // for the next one
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
+    Uint64 movedByItself_ = 0;
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
 
