@@ -26,7 +26,7 @@ constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and tha
 constexpr int kCoins = 5;                    // the counter
 
 // Monsters, by the room's difficulty.
-constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.6, 2.6}, {3, 5}};
+constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {2, 3.25}, {3.8, 6.25}};
 
 // Few players meet few monsters; what is harder brings as many more as another player does.
 double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
