@@ -230,7 +230,13 @@ void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
-    if (!keyUp || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
+    if (!keyUp || _bDead) return;
+    if (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE) {
+        constexpr double kSoon = 0.05;  // after a short tap his arm is still on its way up
+        if (_curAnimIndex == PV_ANIM_IDX_GRENADEBEGIN)
+            CallLater(kSoon, {this, [this] { OnCancelAttackKeyDown(true); }});
+        return;
+    }
     PlayPVAnimation(PV_ANIM_IDX_GRENADEEND, weapon, false, 1);  // the throw comes with it
     ProcessClientShooting();
 }
