@@ -49,6 +49,7 @@ void ServiceDoor::OnFrame() {
 
 void ServiceDoor::SetDoor(bool open, float angle) {
     doorStatus = open;
+    if (open) SetSolid(false);
     SoundMgr::PlayClip(open ? openSound : closeSound, Owner().Global().position);
     _moving.Stop();
     _moving = StartRoutine(MoveDoor(AroundAxis({0, 1, 0}, angle)));
@@ -61,6 +62,13 @@ Routine ServiceDoor::MoveDoor(glm::quat goal) {
         Owner().SetLocalRotation(Slerp(Owner().Local().rotation, goal, part));
         co_await NextFrame();
     }
+    SetSolid(!doorStatus);
+}
+
+// Its colliders are fixed, or all that stands around would be compared with them at each step.
+void ServiceDoor::SetSolid(bool isSolid) {
+    for (const auto& leaf : Owner().GetAllBelow<BoxCollider>())
+        if (!leaf->trigger) leaf->SetEnabled(isSolid);
 }
 
 void Gate::OnStart() {

@@ -31,6 +31,7 @@ private:
     void OnTriggerStay(engine::Collider& other) override;
     void OnFrame() override;
     void SetDoor(bool open, float angle);
+    void SetSolid(bool isSolid);
     engine::Routine MoveDoor(glm::quat goal);
 
     engine::RoutineHandle _moving;
