@@ -5,6 +5,8 @@
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <charconv>
+#include <cmath>
+#include <ctime>
 #include <map>
 
 #include "engine/core/cipher.h"
@@ -31,6 +33,16 @@ void AllowManyConnections() {
     setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// Since the machine was switched on, in seconds. The steady clock stands still meanwhile.
+double Slept() {
+    const auto read = [](clockid_t clock) {
+        timespec time{};
+        clock_gettime(clock, &time);
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+    };
+    return read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
+}
+
 }  // namespace
 
 Files ReadFiles(const std::filesystem::path& folder) {
@@ -53,11 +65,13 @@ struct Listener::Work {
 
     Task<> Tick(Timers* timers, double hurry) {
         const auto begin = std::chrono::steady_clock::now();
+        const double sleptBefore = Slept();
         asio::steady_timer timer(io);
         for (;;) {
             timer.expires_after(kTick);
             co_await timer.async_wait(asio::use_awaitable);
             const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+            timers->slept = std::max(std::round(Slept() - sleptBefore), 0.0);
             try {
                 timers->Advance(passed.count() * hurry);
             } catch (const std::exception& error) {  // one of them; the others wait for the next tick

@@ -51,14 +51,17 @@ std::vector<MissionData> Missions::Renew(Player& player) {
 }
 
 void Missions::RenewAtMidnight() {
+    constexpr double kLook = 60;  // the machine may sleep until the next day
     const engine::Date now = realm_.Local();
-    realm_.timers.After(86'401 - now.SecondsSince(now.Midnight()), [this] {
+    const double left = 86'401 - now.SecondsSince(now.Midnight());
+    realm_.timers.After(std::min(left, kLook), [this] {
+        RenewAtMidnight();
         for (const PlayerPtr& player : realm_.players.All()) {
+            if (player->account.missionDay == realm_.Today()) continue;
             SYNC_NEW_MISSION_DATA news;
             realm_.Change(*player, [&] { news.MD = Renew(*player); });
             if (!news.MD.empty()) player->Tell(Hub::Lobby, news);
         }
-        RenewAtMidnight();
     });
 }
 

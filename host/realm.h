@@ -26,7 +26,7 @@ struct Realm {
     Allowances allowances{timers};
     News news{*this};
 
-    std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now()); }
+    std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now() + timers.slept); }
     engine::Date Local() const {  // as the clock on the wall shows it
         return engine::Date::Of(1970, 1, 1)->After(static_cast<double>(Now())).ToLocal();
     }

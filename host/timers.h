@@ -10,6 +10,8 @@ class Timers {
 public:
     using Id = std::pair<double, std::uint64_t>;
 
+    double slept = 0;  // seconds in which the machine did: no match went on, but the calendar did
+
     double Now() const { return now_; }  // in seconds
 
     Id After(double seconds, std::function<void()> action) {
