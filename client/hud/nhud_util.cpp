@@ -113,7 +113,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (!me.CanAssist()) return true;
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
-        if (!monster) return true;
+        if (!monster) return false;  // the view would sink with it
         npc = monster;
         if (monster->_modelObj && !isAside) me.SetTargetTm(*monster->_modelObj, *ball);
         return true;
