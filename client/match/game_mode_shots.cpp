@@ -99,5 +99,8 @@ void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, con
     const bool isBig = attackType == 2;
     const float range = (isBig ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
     const float angle = (isBig ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
-    LeaveKnifeMark(CheckAttackRay(vStart, vDir, range, enemyHitBoxLayer), angle);
+    const AttackRayResult ray = CheckAttackRay(vStart, vDir, range, enemyHitBoxLayer);
+    if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
+        thing->GetHit(weaponInfo, vDir);
+    LeaveKnifeMark(ray, angle);
 }

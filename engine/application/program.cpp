@@ -205,6 +205,8 @@ private:
                                         : event.button.button == SDL_BUTTON_RIGHT ? keys::Mouse1
                                                                                   : keys::Mouse2,
                                         down);
+            if (!down)
+                controls.TakeKey(keys::Mouse0, false);  // it may have gone down while the cursor was locked
             if (down == mouseDown_) return;
             mouse_ = ToPixels(static_cast<float>(event.button.x), static_cast<float>(event.button.y));
             mouseDown_ = down;

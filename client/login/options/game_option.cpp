@@ -85,7 +85,7 @@ void GameOption::Apply() {
                               .corners = now.PostProcessing,
                               .tone = now.PostProcessing,
                               .rim = now.PostProcessing,
-                              .flashes = level.flashes && now.GunPointFlash != eEffectLevel::Off};
+                              .flashes = level.flashes};
     const auto world = RunningWorld();
     if (!world) return;
     world->ActiveWorldLights(now.WordlLight);

@@ -110,8 +110,8 @@ void Game3rdPlayer::FadeBeforeEyes() {
     const glm::vec3 way = m_vCurPos - mine->GetPos();
     if (glm::length(way) > kNear || glm::dot(way, me->cameraLookRotation * glm::vec3(0, 0, 1)) < 0) return;
     _fadedAt = now;
-    if (gv_Viewer && gv_Viewer->gv_CharacterModel)
-        gv_Viewer->gv_CharacterModel->SetSuperMode(static_cast<float>(kHolds));
+    const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
+    if (body && body->Owner().Active()) body->SetSuperMode(static_cast<float>(kHolds));
 }
 
 void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {

@@ -14,7 +14,9 @@
 #include "engine/core/fields.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
+#include "engine/render/light.h"
 #include "engine/render/particles.h"
+#include "engine/render/stain.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -185,6 +187,10 @@ int EffectManager::Pools::Start(eEventName name, bool attached, const Ref<SceneO
         particles->Clear();
         particles->Play();
     }
+    for (const auto& light : object.GetAllBelow<Light>())
+        light->SetEnabled(GameOption::LevelOf(name) == eEffectLevel::High);
+    for (const auto& stain : object.GetAllBelow<Stain>())
+        if (duration > 0) stain->life = duration;
     kind.used.push_back(effect);
     return effect.index;
 }

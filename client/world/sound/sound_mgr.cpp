@@ -23,6 +23,8 @@ using QivData::GameData;
 
 namespace {
 
+constexpr const char* kStruck[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
+
 // Buttons are heard before anything is downloaded.
 std::shared_ptr<Sound> OwnClip(const std::string& name) { return Bundle::BuiltIn().Find<Sound>(name); }
 
@@ -100,11 +102,13 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     sound.baseVolume = row->volume;
     source.pitch = 1;
     sound.isRadio = row->BundleName == "sound_voice";
-    if (ToLower(row->Sound3D) == "y") {  // nothing in the world sounds twice the same; tunes do
+    const bool isThere = ToLower(row->Sound3D) == "y";
+    const auto isNamed = [&](const char* name) { return fileName == name; };
+    if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
         sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (!sound.isRadio && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
+        if (isThere && !sound.isRadio && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
     return &sound;

@@ -168,6 +168,19 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
 }
 
+TEST_F(ProgramTest, AButtonLiftedOverAMenuIsNoLongerHeld) {
+    Controls& controls = Controls::Now();
+    controls.locked = true;
+    Button(true, 320, 180);
+    program->Frame();
+    EXPECT_TRUE(controls.Held(keys::Mouse0));
+    controls.locked = false;
+    program->Frame();
+    Button(false, 320, 180);
+    program->Frame();
+    EXPECT_FALSE(controls.Held(keys::Mouse0)) << "or he shoots on when the menu has closed";
+}
+
 TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
     const auto object = Create("button");
     object->Add<Widget>()->size = {200, 200};
