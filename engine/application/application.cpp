@@ -2,6 +2,8 @@
 
 #include <SDL.h>
 
+#include <cctype>
+
 #include "engine/assets/settings.h"
 #include "engine/core/cipher.h"
 #include "engine/core/process_state.h"
@@ -31,6 +33,14 @@ std::string Application::DeviceId() {
 std::string Application::Language() const {
     const std::unique_ptr<SDL_Locale, void (*)(void*)> preferred(SDL_GetPreferredLocales(), &SDL_free);
     return preferred && preferred->language ? preferred->language : "en";
+}
+
+std::string Application::LetterAt(int key) const {
+    const std::string letter{static_cast<char>(std::toupper(key))};
+    if (key < 'a' || key > 'z' || !HasWindows()) return letter;
+    const std::string own =
+        SDL_GetKeyName(SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(SDL_SCANCODE_A + key - 'a')));
+    return own.empty() ? letter : own;
 }
 
 std::string Application::Clipboard() const {

@@ -52,6 +52,14 @@ int KeyOf(SDL_Keycode code) {
     return 0;
 }
 
+// Letters and digits go by their place, so that a game's keys lie together on every keyboard.
+int PlaceOf(const SDL_Keysym& pressed) {
+    const int place = pressed.scancode;
+    if (place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z) return 'a' + place - SDL_SCANCODE_A;
+    if (place >= SDL_SCANCODE_1 && place <= SDL_SCANCODE_9) return '1' + place - SDL_SCANCODE_1;
+    return KeyOf(pressed.sym);
+}
+
 }  // namespace
 
 class Program::Hands : public Object {
@@ -149,13 +157,14 @@ private:
     }
 
     void TakeKey(const SDL_KeyboardEvent& event) {
-        const int key = KeyOf(event.keysym.sym);
+        const int place = PlaceOf(event.keysym), letter = KeyOf(event.keysym.sym),
+                  key = letter ? letter : place;
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
         const auto input = down ? Writing() : nullptr;
         const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
-        if (!event.repeat) Controls::Now().TakeKey(key, down);
+        if (!event.repeat) Controls::Now().TakeKey(place, down);
         if (!input) return;
         if (key != keys::Return && key != keys::KeypadEnter) return input->Press(key, held);
         if (!event.repeat) input->Submit();

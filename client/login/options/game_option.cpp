@@ -33,7 +33,7 @@ struct Level {
 };
 constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, false, false},
                              {2, 100'000'000, 2048, true, 1, 1, true, true},
-                             {4, 100'000'000, 4096, true, 2, 1, true, true}};
+                             {4, 100'000'000, 3072, true, 2, 1, true, true}};
 
 void Store(const char* key, bool value) {
     Settings::Now().Set(key, value ? 1 : 0);

@@ -8,6 +8,7 @@
 #include "client/player/input/thumb_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/use_offer.h"
+#include "engine/application/application.h"
 #include "engine/input/keys.h"
 #include "engine/scene/scene_object.h"
 
@@ -76,5 +77,5 @@ std::string NameOfKey(int key) {
         {keys::Mouse1, 111257}, {kWheelKey, 111258},       {kMouseKey, 111259}};
     if (const auto text = kTexts.find(key); text != kTexts.end()) return UILabelEx::GetString(text->second);
     if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
-    return {static_cast<char>(std::toupper(key))};
+    return engine::Application::Now().LetterAt(key);
 }

@@ -168,6 +168,14 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
 }
 
+TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
+    SDL_KeyboardEvent values{};
+    values.keysym.scancode = SDL_SCANCODE_W, values.keysym.sym = 0x446;  // a Russian one
+    Push(SDL_KEYDOWN, &SDL_Event::key, values);
+    program->Frame();
+    EXPECT_TRUE(Controls::Now().Held('w'));
+}
+
 TEST_F(ProgramTest, AButtonLiftedOverAMenuIsNoLongerHeld) {
     Controls& controls = Controls::Now();
     controls.locked = true;
