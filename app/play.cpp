@@ -237,6 +237,7 @@ int Run(const Choices& choices) {
     CheckFolder(data);
     std::optional<WaitingWindow> waiting;
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
+    if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
     if (isSeen && !fs::exists(packed / "state")) waiting.emplace();
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
     waiting.reset();

@@ -524,10 +524,15 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
 bool GamePlayer::UpdateDisplayDropItem() {
     std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
     const auto slots = weaponSlotMgr();
+    const auto* items = QivData::GameData::getItemInfoTable();
+    const auto nameOf = [&](int itemID) {  // several items may be one weapon
+        const auto* item = items ? items->GetItem(itemID) : nullptr;
+        return item && item->NameStringID ? item->NameStringID : itemID;
+    };
     const auto has = [&](int itemID) {
         for (int slot = 0; slots && slot < static_cast<int>(eEquipSlot::MODEITEMSLOT1); ++slot) {
             const Weapon own = slots->GetPlayerWeapon(static_cast<eEquipSlot>(slot));
-            if (own && own->weaponItemID == itemID && own->IsExistFullAmmo()) return true;
+            if (own && nameOf(own->weaponItemID) == nameOf(itemID) && own->IsExistFullAmmo()) return true;
         }
         return false;
     };

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <future>
 #include <glm/geometric.hpp>
@@ -85,6 +86,11 @@ NavMesh::NavMesh() : inside_(std::make_unique<Inside>()) {}
 NavMesh::~NavMesh() {
     inside_->unwanted = true;
     if (inside_->growing.valid()) inside_->growing.wait();
+}
+
+bool NavMesh::Grows() const {
+    return inside_->growing.valid() &&
+           inside_->growing.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
 std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> corners, std::vector<std::uint32_t> triangles,

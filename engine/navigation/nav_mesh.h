@@ -47,6 +47,7 @@ public:
     std::string Write() const;
     static std::shared_ptr<NavMesh> Read(std::string_view bytes);
     ~NavMesh() override;
+    bool Grows() const;  // it isn't there yet
 
     NavPath FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas = kAllAreas) const;
     std::optional<glm::vec3> Nearest(const glm::vec3& point, float radius) const;

@@ -11,7 +11,9 @@ NavMesh* Walkers::Mesh() const {
 }
 
 void Walkers::Step() {
-    if (NavMesh* const mesh = Mesh()) PlaceObstacles(*mesh), PlaceLinks(*mesh);
+    NavMesh* const mesh = Mesh();
+    if (mesh && mesh->Grows()) return;  // a match doesn't stand still for it
+    if (mesh) PlaceObstacles(*mesh), PlaceLinks(*mesh);
     const float seconds = static_cast<float>(World::now->clock.delta);
     for (const auto& agent : std::vector(agents))
         if (agent && agent->Running()) agent->Advance(seconds);
