@@ -37,10 +37,13 @@ std::string Application::Language() const {
 
 std::string Application::LetterAt(int key) const {
     const std::string letter{static_cast<char>(std::toupper(key))};
-    if (key < 'a' || key > 'z' || !HasWindows()) return letter;
-    const std::string own =
-        SDL_GetKeyName(SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(SDL_SCANCODE_A + key - 'a')));
-    return own.empty() ? letter : own;
+    const int place = key >= 'a' && key <= 'z' ? SDL_SCANCODE_A + key - 'a'
+                      : key == '['             ? SDL_SCANCODE_LEFTBRACKET
+                      : key == ']'             ? SDL_SCANCODE_RIGHTBRACKET
+                                               : SDL_SCANCODE_UNKNOWN;
+    if (place == SDL_SCANCODE_UNKNOWN || !HasWindows()) return letter;
+    const std::string own = SDL_GetKeyName(SDL_GetKeyFromScancode(static_cast<SDL_Scancode>(place)));
+    return own.empty() ? letter : ToUpper(own);
 }
 
 std::string Application::Clipboard() const {

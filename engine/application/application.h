@@ -29,7 +29,7 @@ public:
     std::string DeviceId();
     std::string Language() const;  // of the system: "ko", "en", "pt"
 
-    std::string LetterAt(int key) const;  // what the user's keyboard has where others have this letter
+    std::string LetterAt(int key) const;  // what the user's keyboard has where others have this one
 
     std::string Clipboard() const;
     void SetClipboard(const std::string& text);

@@ -52,11 +52,14 @@ int KeyOf(SDL_Keycode code) {
     return 0;
 }
 
-// Letters and digits go by their place, so that a game's keys lie together on every keyboard.
+// Letters, digits and brackets go by their place, so that a game's keys lie together on every keyboard.
 int PlaceOf(const SDL_Keysym& pressed) {
     const int place = pressed.scancode;
     if (place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z) return 'a' + place - SDL_SCANCODE_A;
     if (place >= SDL_SCANCODE_1 && place <= SDL_SCANCODE_9) return '1' + place - SDL_SCANCODE_1;
+    if (place == SDL_SCANCODE_0) return '0';
+    if (place == SDL_SCANCODE_LEFTBRACKET) return '[';
+    if (place == SDL_SCANCODE_RIGHTBRACKET) return ']';
     return KeyOf(pressed.sym);
 }
 
@@ -302,7 +305,7 @@ Program::Program(Options options)
       hands_(std::make_unique<Hands>(*this)),
       start_(std::chrono::steady_clock::now()),
       due_(start_) {
-    Screen::Now().size = window.Size();
+    Screen::Now().size = glm::max(window.Size(), 1);
     if (!sound.Heard()) world.Log(nullptr, "There is no sound: no device for it can be opened.");
     world.onInput.Add({hands_.get(), &Hands::Take});
     world.onDraw.Add({hands_.get(), [this] { Draw(); }});
@@ -339,7 +342,7 @@ void Program::Follow() {
     if (application.neverSleeps == SDL_IsScreenSaverEnabled())
         application.neverSleeps ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     Screen& screen = Screen::Now();
-    screen.size = window.Size();
+    screen.size = glm::max(window.Size(), 1);  // some say 0 while they are hidden
     screen.hiddenLow = application.hiddenLow, screen.hiddenHigh = application.hiddenHigh;
 }
 

@@ -1,5 +1,5 @@
 // What the graphics card runs for what cameras see. The same texts serve OpenGL 3.3 and ES 3.0; what a scene
-// lacks is left out of them: see Painter::Take for the names in capitals.
+// lacks is left out of them: see Painter::Program for the names in capitals.
 #pragma once
 
 namespace engine {

@@ -169,11 +169,14 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
 }
 
 TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
-    SDL_KeyboardEvent values{};
-    values.keysym.scancode = SDL_SCANCODE_W, values.keysym.sym = 0x446;  // a Russian one
-    Push(SDL_KEYDOWN, &SDL_Event::key, values);
-    program->Frame();
-    EXPECT_TRUE(Controls::Now().Held('w'));
+    for (const auto& [place, there, key] : {std::tuple(SDL_SCANCODE_W, 0x446, 'w'),    // a Russian one
+                                            {SDL_SCANCODE_LEFTBRACKET, 0xfc, '['}}) {  // a German one
+        SDL_KeyboardEvent values{};
+        values.keysym.scancode = place, values.keysym.sym = there;
+        Push(SDL_KEYDOWN, &SDL_Event::key, values);
+        program->Frame();
+        EXPECT_TRUE(Controls::Now().Held(key)) << key;
+    }
 }
 
 TEST_F(ProgramTest, AButtonLiftedOverAMenuIsNoLongerHeld) {
