@@ -225,10 +225,19 @@ void AddPaint(Builder& builder, const Shape& shape) {
     }
 }
 
+// How wide the cut edges of a box are. None where that would be a hair along a wall, which breaks into
+// dashes.
+float CutOf(const Shape& shape) {
+    constexpr float kHair = 1 / 250.0f;  // of its length
+    const auto [least, most] = std::minmax({shape.size.x, shape.size.y, shape.size.z});
+    const float cut = least * shape.bevel;
+    return cut < most * kHair ? 0 : cut;
+}
+
 void AddBox(Builder& builder, const Shape& shape) {
     if (IsPaint(shape)) return AddPaint(builder, shape);
     const glm::vec3 half = shape.size / 2.0f;
-    const float cut = std::min({half.x, half.y, half.z}) * 2 * shape.bevel;
+    const float cut = CutOf(shape);
     const auto at = [&](const glm::ivec3& sign, int axis) {
         glm::vec3 corner;
         for (int i = 0; i < 3; ++i)
@@ -339,8 +348,8 @@ Shape Coarse(Shape shape) {
 // The largest box without corners that its cut edges leave.
 Mesh::Block BlockOf(const Shape& shape) {
     const glm::vec3 half = shape.size / 2.0f;
-    const float cut = std::min({half.x, half.y, half.z}) * 2 * shape.bevel;
-    return {shape.pose.position, (half - cut * 0.67f) * glm::abs(shape.pose.scale), shape.pose.rotation};
+    return {shape.pose.position, (half - CutOf(shape) * 0.67f) * glm::abs(shape.pose.scale),
+            shape.pose.rotation};
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ public:
     // ---- its shadows ----
 
     const View& SunView() const { return sunView_; }
-    float SunWidth() const { return sunWidth_; }               // in metres
+    const glm::vec2& SunSize() const { return sunSize_; }      // in metres
     unsigned ShadowChanges() const { return shadowChanges_; }  // of who casts one
     std::vector<std::uint32_t> Casting() const;                // triangles
 

@@ -237,8 +237,9 @@ void Painter::SetLight(GLuint program) {
     Set(program, "solid", 1);
     Set(program, "toClip", scenery_->view.ToClip());
     Set(program, "toSun", scenery_->sunView.ToClip());
-    Set(program, "sunPixel", scenery_->sunWidth / static_cast<float>(std::max(shadowPixels_, 1)));
-    Set(program, "step", 1.1f / static_cast<float>(std::max(shadowPixels_, 1)));
+    const glm::vec2 sunPixels(glm::max(shadowPixels_, 1)), sunPixel = scenery_->sunSize / sunPixels;
+    Set(program, "sunPixel", std::max(sunPixel.x, sunPixel.y));
+    Set(program, "step", 0.5f / sunPixels);
     Set(program, "eye", scenery_->eye);
     Set(program, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
     Set(program, "hazeRange",
@@ -373,7 +374,9 @@ void Painter::DrawLandscape() {
 // ---- shadows ----
 
 void Painter::FitShadows() {
-    const int size = Quality::Now().shadows;
+    // As many pixels for each metre both ways.
+    const float longer = std::sqrt(scenery_->sunSize.x / scenery_->sunSize.y);
+    const glm::ivec2 size(glm::round(glm::vec2(longer, 1 / longer) * float(Quality::Now().shadows)));
     if (std::exchange(shadowPixels_, size) == size) return;
     standingChanges_ = 0;
     for (SunPicture* one : {&standing_, &present_}) {
@@ -381,7 +384,7 @@ void Painter::FitShadows() {
         glDeleteTextures(1, &one->picture);
         glGenTextures(1, &one->picture);
         glBindTexture(GL_TEXTURE_2D, one->picture);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size, size, 0, GL_DEPTH_COMPONENT,
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size.x, size.y, 0, GL_DEPTH_COMPONENT,
                      GL_UNSIGNED_SHORT, nullptr);
         for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
                                           {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
@@ -402,10 +405,10 @@ void Painter::DrawShadows() {
     const Light* const sun = scenery_->lighting.from;
     if (scenery_->held || !sun || sun->shadows == Light::Shadows::None) return;
     FitShadows();
-    const int size = shadowPixels_;
-    glViewport(0, 0, size, size);
+    const glm::ivec2& size = shadowPixels_;
+    glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
-    glScissor(1, 1, size - 2, size - 2);  // beyond the border nothing casts a shadow
+    glScissor(1, 1, size.x - 2, size.y - 2);  // beyond the border nothing casts a shadow
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);
     if (scenery_->landscape.Empty()) {
@@ -428,7 +431,6 @@ void Painter::DrawShadows() {
 // Drawn when somebody comes or goes. In other frames only the parts are mended that were shaded by what
 // moves.
 void Painter::DrawStandingShadows() {
-    const int size = shadowPixels_;
     const Landscape& landscape = scenery_->landscape;
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
     if (std::exchange(standingChanges_, landscape.ShadowChanges()) != landscape.ShadowChanges()) {
@@ -458,7 +460,7 @@ void Painter::DrawStandingShadows() {
     glBindTexture(GL_TEXTURE_2D, standing_.picture);
     glActiveTexture(GL_TEXTURE0);
     SetWhole(program, "standing", 1);
-    Set(program, "pixels", static_cast<float>(size));
+    Set(program, "pixels", glm::vec2(shadowPixels_));
     glBindVertexArray(empty_);
     constexpr std::size_t kMost = 32;  // that the shader takes
     for (std::size_t first = 0; first < parts.size(); first += kMost) {

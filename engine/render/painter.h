@@ -64,7 +64,7 @@ private:
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;
-    int shadowPixels_ = 0;
+    glm::ivec2 shadowPixels_{0, 0};
     unsigned standingChanges_ = 0;
     std::vector<Rect> shaded_;  // by what moved in the last frame
 

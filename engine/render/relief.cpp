@@ -1,7 +1,6 @@
 #include "engine/render/relief.h"
 
 #include <algorithm>
-#include <glm/ext/matrix_clip_space.hpp>
 #include <map>
 #include <ranges>
 
@@ -65,7 +64,8 @@ void Relief::AddBlocks(Piece& piece) {
 
 // ---- where it stands ----
 
-// The sun's picture shows where most things stand, turned so that it fits best.
+// The sun's picture shows where most things stand, and where its light would meet the ground behind them. So
+// edges along the axes, as most are, lie along its pixels too, and their shadows have no steps.
 void Relief::FindSun() {
     std::array<std::vector<float>, 2> places;  // across and ahead
     std::map<int, int> heights;                // in decimetres
@@ -89,20 +89,25 @@ void Relief::FindSun() {
     groundHeight_ =
         most == heights.end() ? std::nullopt : std::optional(static_cast<float>(most->first) / 10);
 
-    float best = 1e30f;
-    for (float roll = 0; roll < 90; roll += 5) {
-        const glm::quat turned = Looking(-lighting_.sunWay) * AroundAxis({0, 0, 1}, roll);
-        const Pose stands{region_.Middle(), turned, {1, 1, 1}};
-        glm::vec3 reach(0);
-        for (int corner = 0; corner < 8; ++corner)
-            reach = glm::max(
-                reach, glm::abs(stands.Inside(region_.Middle() + region_.Size() / 2.0f * CornerOf(corner))));
-        if (reach.x * reach.y >= best) continue;
-        best = reach.x * reach.y;
-        sunWidth_ = std::max(reach.x, reach.y) * 2;
-        sunView_ = View(glm::orthoLH_NO(-reach.x, reach.x, -reach.y, reach.y, -reach.z - 20, reach.z + 20) *
-                        glm::inverse(stands.Matrix()));
+    // Below this height there are shadows to see, and around it.
+    constexpr float kHighest = 14, kBeyond = 10;
+    const glm::vec3& way = lighting_.sunWay;
+    const glm::vec2 slant = -glm::vec2(way.x, way.z) / std::max(way.y, 0.2f);
+    Rect seen{{1e9f, 1e9f}, {-1e9f, -1e9f}};
+    for (int corner = 0; corner < 8; ++corner) {
+        const auto at = [&](int axis, float less) {
+            return corner >> axis & 1 ? region_.high[axis] - less : region_.low[axis] + less;
+        };
+        const float height = corner & 2 ? std::min(region_.high.y, kHighest) : region_.low.y;
+        const glm::vec2 place =
+            glm::vec2(at(0, kAround - kBeyond), at(2, kAround - kBeyond)) + slant * height;
+        seen = {glm::min(seen.low, place), glm::max(seen.high, place)};
     }
+    sunSize_ = seen.Size();
+    const glm::vec2 scale = 2.0f / sunSize_, middle = (seen.low + seen.high) / 2.0f * scale;
+    const float low = region_.low.y - 10, high = top + 20, depth = 2 / (high - low);
+    sunView_ = View(glm::mat4({scale.x, 0, 0, 0}, {slant.x * scale.x, slant.y * scale.y, -depth, 0},
+                              {0, scale.y, 0, 0}, {-middle.x, -middle.y, (low + high) / 2 * depth, 1}));
 }
 
 constexpr float kCell = 8;       // metres

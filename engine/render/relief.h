@@ -78,7 +78,7 @@ protected:
     std::vector<Block> blocks_;
     Lighting lighting_;
     View sunView_{glm::mat4(1)};
-    float sunWidth_ = 1;
+    glm::vec2 sunSize_{1, 1};
     GroundLight groundLight_;
     Corner groundCorner_{};
 

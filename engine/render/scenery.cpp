@@ -217,18 +217,18 @@ void Scenery::FindSun() {
     if (!sun || sun->shadows == Light::Shadows::None) return;
     if (!landscape.Empty()) {
         sunView = landscape.SunView();
-        sunWidth = landscape.SunWidth();
+        sunSize = landscape.SunSize();
         return;
     }
     // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
     const float reach = std::min(sun->reach, camera->farthest);
     const glm::quat turned = sun->Owner().Global().rotation;
-    sunWidth = reach * 1.1f;
-    const float pixel = sunWidth / static_cast<float>(Quality::Now().shadows);
+    const float width = reach * 1.1f, half = width / 2;
+    sunSize = glm::vec2(width);
+    const float pixel = width / static_cast<float>(Quality::Now().shadows);
     glm::vec3 middle = glm::inverse(turned) * (eye + forward * reach * 0.45f);
     middle = glm::vec3(glm::round(glm::vec2(middle) / pixel) * pixel, middle.z);
     const glm::mat4 stands = Pose{turned * middle, turned, {1, 1, 1}}.Matrix();
-    const float half = sunWidth / 2;
     sunView =
         View(glm::orthoLH_NO(-half, half, -half, half, -kShadowDepth, kShadowDepth) * glm::inverse(stands));
 }

@@ -102,7 +102,7 @@ public:
     };
     std::vector<Flash> flashes;  // that burn at this moment
     const Sky* sky = nullptr;
-    float sunWidth = 1;  // of what sunView covers, in metres
+    glm::vec2 sunSize{1, 1};  // of what sunView covers, in metres
 
     // What is seen over a world that was drawn before belongs into the hand of whoever sees that: the light
     // is that of his place, and turns with him.

@@ -155,13 +155,11 @@ out vec4 pixel;
 
 #ifdef SHADOWS
 uniform sampler2DShadow shadows;
-uniform float step;
+uniform vec2 step;
 float Sunlit() {
 #ifdef SOFT
-    return 0.25 * (texture(shadows, spot + vec3(-step, -0.4 * step, 0.0)) +
-                   texture(shadows, spot + vec3(0.4 * step, -step, 0.0)) +
-                   texture(shadows, spot + vec3(step, 0.4 * step, 0.0)) +
-                   texture(shadows, spot + vec3(-0.4 * step, step, 0.0)));
+    return 0.25 * (texture(shadows, spot + vec3(-step, 0.0)) + texture(shadows, spot + vec3(step.x, -step.y, 0.0)) +
+                   texture(shadows, spot + vec3(-step.x, step.y, 0.0)) + texture(shadows, spot + vec3(step, 0.0)));
 #else
     return texture(shadows, spot);
 #endif
@@ -248,7 +246,7 @@ inline constexpr char kDepthPixels[] = "void main() {}";
 // Parts of the sun's picture become what they were without all that moves.
 inline constexpr char kMendVertices[] = R"(
 uniform vec4 parts[32];  // two corners of each
-uniform float pixels;    // of the picture, each way
+uniform vec2 pixels;     // of the picture
 void main() {
     int corner = gl_VertexID % 6;
     vec4 part = parts[gl_VertexID / 6];
