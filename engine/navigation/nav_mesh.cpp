@@ -23,14 +23,14 @@ namespace engine {
 
 namespace {
 
-constexpr int kTileCells = 64;    // a change rebuilds the tiles that it touches
-constexpr int kTilesAcross = 32;  // a greater map gets coarser cells
-constexpr int kTallest = 8000;    // cells, a little below Recast's limit
-constexpr int kBuilders = 4;      // threads
-constexpr int kLongest = 2048;    // of a path, in pieces of the mesh
-constexpr int kCorners = 6;       // of a piece at most
-constexpr int kNodes = 4096;      // that a search looks at
-constexpr float kFinest = 0.05f;  // the height of a cell
+constexpr int kTileCells = 64;        // a change rebuilds the tiles that it touches
+constexpr int kTilesAcross = 32;      // a greater map gets coarser cells
+constexpr int kTallest = 8000;        // cells, a little below Recast's limit
+constexpr std::size_t kBuilders = 4;  // threads
+constexpr int kLongest = 2048;        // of a path, in pieces of the mesh
+constexpr int kCorners = 6;           // of a piece at most
+constexpr int kNodes = 4096;          // that a search looks at
+constexpr float kFinest = 0.05f;      // the height of a cell
 
 const dtQueryFilter kAnywhere;
 
@@ -141,25 +141,31 @@ std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> corners,
     return made;
 }
 
-// Several at once. They are put in their places one by one, so that the mesh is always the same.
 void NavMesh::BuildTiles() {
-    const int count = inside_->tiles.x * inside_->tiles.y;
-    std::vector<TileData> made(static_cast<std::size_t>(count));
-    std::atomic<int> next = 0;
+    std::vector<glm::ivec2> all;
+    for (int y = 0; y < inside_->tiles.y; ++y)
+        for (int x = 0; x < inside_->tiles.x; ++x) all.emplace_back(x, y);
+    if (!MakeTiles(all)) throw std::runtime_error("there is no ground that one can walk on");
+}
+
+// Several at once. They are put in their places one by one, so that the mesh is always the same. Answers
+// whether there is anything to walk on.
+bool NavMesh::MakeTiles(const std::vector<glm::ivec2>& places) {
+    std::vector<TileData> made(places.size());
+    std::atomic<std::size_t> next = 0;
     const auto make = [&] {
-        for (int i = next++; i < count && !inside_->unwanted; i = next++)
-            made[static_cast<std::size_t>(i)] = MakeTile(i % inside_->tiles.x, i / inside_->tiles.x);
+        for (std::size_t i = next++; i < places.size() && !inside_->unwanted; i = next++)
+            made[i] = MakeTile(places[i].x, places[i].y);
     };
     std::vector<std::future<void>> others;
-    for (int i = 1; i < std::min(kBuilders, count); ++i)
+    for (std::size_t i = 1; i < std::min(kBuilders, places.size()); ++i)
         others.push_back(std::async(std::launch::async, make));
     make();
     for (auto& other : others) other.get();
     bool any = false;
-    for (int i = 0; i < count; ++i)
-        any |=
-            PutTile(i % inside_->tiles.x, i / inside_->tiles.x, std::move(made[static_cast<std::size_t>(i)]));
-    if (!any) throw std::runtime_error("there is no ground that one can walk on");
+    for (std::size_t i = 0; i < places.size(); ++i)
+        any |= PutTile(places[i].x, places[i].y, std::move(made[i]));
+    return any;
 }
 
 NavMesh::Inside& NavMesh::Grown() const {
@@ -310,14 +316,16 @@ void NavMesh::SetObstacles(const std::vector<Box>& obstacles) {
     addMissing(obstacles_, before);
     const glm::vec3 border{walker_.radius + 4 * inside.cell, walker_.climbs + walker_.height,
                            walker_.radius + 4 * inside.cell};
+    std::vector<glm::ivec2> touched;
     for (int y = 0; y < inside.tiles.y; ++y)
         for (int x = 0; x < inside.tiles.x; ++x) {
             const Box tile = inside.TileAt(x, y);
             if (std::ranges::any_of(changed, [&](const Box& box) {
                     return Touch({box.low - border, box.high + border}, tile);
                 }))
-                PutTile(x, y, MakeTile(x, y));
+                touched.emplace_back(x, y);
         }
+    MakeTiles(touched);
     ++changes_;
 }
 
@@ -325,6 +333,7 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
     const Inside& inside = Grown();
     const auto before = std::exchange(links_, links);
+    std::vector<glm::ivec2> touched;
     for (int y = 0; y < inside.tiles.y; ++y)
         for (int x = 0; x < inside.tiles.x; ++x) {
             const Box tile = inside.TileAt(x, y);
@@ -333,8 +342,9 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
                     {{link.from.x, tile.low.y, link.from.z}, {link.from.x, tile.high.y, link.from.z}}, tile);
             };
             if (std::ranges::any_of(before, begins) || std::ranges::any_of(links_, begins))
-                PutTile(x, y, MakeTile(x, y));
+                touched.emplace_back(x, y);
         }
+    MakeTiles(touched);
     ++changes_;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
 #include <map>
 #include <memory>
@@ -78,6 +79,7 @@ private:
         std::unique_ptr<unsigned char, void (*)(void*)> bytes{nullptr, nullptr};
         int size = 0;
     };
+    bool MakeTiles(const std::vector<glm::ivec2>& places);
     TileData MakeTile(int x, int y) const;
     bool PutTile(int x, int y, TileData tile);
     Inside& Grown() const;

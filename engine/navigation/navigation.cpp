@@ -14,12 +14,7 @@ REGISTER_COMPONENT(NavObstacle)
 REGISTER_COMPONENT(NavLink)
 
 void NavGround::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().grounds, this); }
-void NavGround::OnSwitchedOff() {
-    std::erase(Walkers::Now().grounds, this);
-    if (!mesh) return;
-    mesh->SetObstacles({});  // they are this map's, and the mesh may serve again
-    mesh->SetLinks({});
-}
+void NavGround::OnSwitchedOff() { std::erase(Walkers::Now().grounds, this); }
 
 void NavObstacle::OnSwitchedOn() { Walkers::Now().Add(Walkers::Now().obstacles, this); }
 void NavObstacle::OnSwitchedOff() { std::erase(Walkers::Now().obstacles, this); }

@@ -237,7 +237,7 @@ void Painter::SetLight(GLuint program) {
     Set(program, "solid", 1);
     Set(program, "toClip", scenery_->view.ToClip());
     Set(program, "toSun", scenery_->sunView.ToClip());
-    const glm::vec2 sunPixels(glm::max(shadowPixels_, 1)), sunPixel = scenery_->sunSize / sunPixels;
+    const glm::vec2 sunPixels(glm::max(present_.size, 1)), sunPixel = scenery_->sunSize / sunPixels;
     Set(program, "sunPixel", std::max(sunPixel.x, sunPixel.y));
     Set(program, "step", 0.5f / sunPixels);
     Set(program, "eye", scenery_->eye);
@@ -373,39 +373,32 @@ void Painter::DrawLandscape() {
 
 // ---- shadows ----
 
-void Painter::FitShadows() {
-    // As many pixels for each metre both ways.
-    const float longer = std::sqrt(scenery_->sunSize.x / scenery_->sunSize.y);
-    const glm::ivec2 size(glm::round(glm::vec2(longer, 1 / longer) * float(Quality::Now().shadows)));
-    if (std::exchange(shadowPixels_, size) == size) return;
-    standingChanges_ = 0;
-    for (SunPicture* one : {&standing_, &present_}) {
-        glDeleteFramebuffers(1, &one->frame);
-        glDeleteTextures(1, &one->picture);
-        glGenTextures(1, &one->picture);
-        glBindTexture(GL_TEXTURE_2D, one->picture);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size.x, size.y, 0, GL_DEPTH_COMPONENT,
-                     GL_UNSIGNED_SHORT, nullptr);
-        for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
-                                          {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
-                                          {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
-                                          {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE},
-                                          {GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE},
-                                          {GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL}})
-            glTexParameteri(GL_TEXTURE_2D, name, value);
-        one->frame = DepthFrame(one->picture);
-    }
-    glBindTexture(GL_TEXTURE_2D, standing_.picture);  // it is only copied
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+bool Painter::SunPicture::Fit(const glm::ivec2& pixels) {
+    if (std::exchange(size, pixels) == pixels) return false;
+    glDeleteFramebuffers(1, &frame);
+    glDeleteTextures(1, &picture);
+    glGenTextures(1, &picture);
+    glBindTexture(GL_TEXTURE_2D, picture);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT16, size.x, size.y, 0, GL_DEPTH_COMPONENT,
+                 GL_UNSIGNED_SHORT, nullptr);
+    for (const auto& [name, value] : {std::pair<GLenum, GLint>{GL_TEXTURE_MIN_FILTER, GL_LINEAR},
+                                      {GL_TEXTURE_MAG_FILTER, GL_LINEAR},
+                                      {GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE},
+                                      {GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE},
+                                      {GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE},
+                                      {GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL}})
+        glTexParameteri(GL_TEXTURE_2D, name, value);
+    frame = DepthFrame(picture);
+    return true;
 }
 
 void Painter::DrawShadows() {
     const Light* const sun = scenery_->lighting.from;
     if (scenery_->held || !sun || sun->shadows == Light::Shadows::None) return;
-    FitShadows();
-    const glm::ivec2& size = shadowPixels_;
+    // As many pixels for each metre both ways.
+    const float longer = std::sqrt(scenery_->sunSize.x / scenery_->sunSize.y);
+    const glm::ivec2 size(glm::round(glm::vec2(longer, 1 / longer) * float(Quality::Now().shadows)));
+    present_.Fit(size);
     glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     glScissor(1, 1, size.x - 2, size.y - 2);  // beyond the border nothing casts a shadow
@@ -433,6 +426,12 @@ void Painter::DrawShadows() {
 void Painter::DrawStandingShadows() {
     const Landscape& landscape = scenery_->landscape;
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
+    if (standing_.Fit(present_.size)) {
+        standingChanges_ = 0;
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);  // it is only copied
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    }
     if (std::exchange(standingChanges_, landscape.ShadowChanges()) != landscape.ShadowChanges()) {
         const auto casting = landscape.Casting();
         const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
@@ -460,7 +459,7 @@ void Painter::DrawStandingShadows() {
     glBindTexture(GL_TEXTURE_2D, standing_.picture);
     glActiveTexture(GL_TEXTURE0);
     SetWhole(program, "standing", 1);
-    Set(program, "pixels", glm::vec2(shadowPixels_));
+    Set(program, "pixels", glm::vec2(present_.size));
     glBindVertexArray(empty_);
     constexpr std::size_t kMost = 32;  // that the shader takes
     for (std::size_t first = 0; first < parts.size(); first += kMost) {

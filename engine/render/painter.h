@@ -34,12 +34,13 @@ private:
     };
     struct SunPicture {
         GLuint frame = 0, picture = 0;
+        glm::ivec2 size{0, 0};               // in pixels
+        bool Fit(const glm::ivec2& pixels);  // answers whether it is a new one
     };
 
     GLuint Program(const char* vertices, const char* pixels, unsigned skills);
     GLuint Take(unsigned skills);  // of those for surfaces, with the light of this scenery
     void SetLight(GLuint program);
-    void FitShadows();
     void DrawShadows();
     void DrawStandingShadows();
     void DrawLandscape();
@@ -64,7 +65,6 @@ private:
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;
-    glm::ivec2 shadowPixels_{0, 0};
     unsigned standingChanges_ = 0;
     std::vector<Rect> shaded_;  // by what moved in the last frame
 
