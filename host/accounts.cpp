@@ -9,6 +9,7 @@
 #include "host/versions.h"
 
 using namespace engine;
+namespace fs = std::filesystem;
 using namespace QivServerCommon::BaseProtocol;
 using QivServerCommon::LobbyProtocol::InventoryItem;
 
@@ -56,6 +57,33 @@ std::string PasswordHash(std::string_view password, std::string_view salt) {
     return ToBase64({reinterpret_cast<const char*>(hash), sizeof hash});
 }
 
+fs::path CopyOf(const fs::path& file) { return file.string() + ".copy"; }
+
+bool IsDamaged(const fs::path& file) {
+    try {
+        Database(file).Check();
+        return false;
+    } catch (const DamagedData&) {
+        return true;
+    }
+}
+
+// The same file, fit to be opened.
+const fs::path& Usable(const fs::path& file, const Log& log) {
+    if (!IsDamaged(file)) return file;
+    const std::string aside = file.string() + ".damaged";
+    fs::rename(file, aside);
+    std::error_code none;
+    for (const char* part : {"-wal", "-shm"}) fs::rename(file.string() + part, aside + part, none);
+    const fs::path copy = CopyOf(file);
+    const bool isThere = fs::exists(copy) && !IsDamaged(copy);
+    if (isThere) fs::copy_file(copy, file);
+    log(std::string("the players' accounts were damaged, so ") +
+        (isThere ? "they are as they were when the game last ended" : "all begin anew") + "; " + aside +
+        " has what is left of them");
+    return file;
+}
+
 Item ReadItem(const Database::Row& row) {
     return {row.Number(0), static_cast<int>(row.Number(1)), static_cast<int>(row.Number(2)),
             static_cast<int>(row.Number(3)), row.Number(4)};
@@ -98,10 +126,23 @@ InventoryItem Item::Shown(std::int64_t now) const {
     return shown;
 }
 
-Accounts::Accounts(const std::filesystem::path& folder, const Facts& facts)
-    : database_(folder / "accounts.db"), facts_(facts) {
-    BringUpToDate(database_, folder / "accounts.db");
+Accounts::Accounts(const fs::path& folder, const Facts& facts, const Log& log)
+    : file_(Usable(folder / "accounts.db", log)), database_(file_), facts_(facts) {
+    BringUpToDate(database_, file_);
     ReplaceFormerItems();
+}
+
+Accounts::~Accounts() {
+    const fs::path copy = CopyOf(file_), next = copy.string() + ".new";
+    std::error_code none;
+    fs::remove(next, none);
+    try {
+        database_.Run("VACUUM INTO ?", {std::string_view(next.native())});
+        fs::permissions(next, fs::perms::owner_read | fs::perms::owner_write);
+        fs::rename(next, copy);
+    } catch (const std::exception&) {  // the disk may be full: the one before stays
+        fs::remove(next, none);
+    }
 }
 
 // What is no longer made becomes what took its place. What has none is kept, in case it comes back.

@@ -7,6 +7,7 @@
 #include "client/net/protocol/lobby_protocol.h"
 #include "host/database.h"
 #include "host/facts.h"
+#include "host/limits.h"
 
 namespace host {
 
@@ -75,7 +76,9 @@ bool Opens(std::string_view password, std::string_view sealed);
 
 class Accounts {
 public:
-    Accounts(const std::filesystem::path& folder, const Facts& facts);
+    // Damaged ones are laid aside. As they were when the game last ended they take their place, or new ones.
+    Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
+    ~Accounts();
 
     // ---- who ----
 
@@ -143,6 +146,7 @@ private:
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Make(std::string_view device, std::string_view address, std::string_view password);
 
+    const std::filesystem::path file_;
     Database database_;
     const Facts& facts_;
 };

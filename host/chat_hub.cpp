@@ -14,6 +14,7 @@ enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper };  // those abo
 
 constexpr std::size_t kLongestLine = 50;
 constexpr double kGap = 0.3;  // seconds between two lines
+constexpr Allowance kLines{.atOnce = 8, .pause = 1.5};  // faster than that nobody writes for long
 
 }  // namespace
 
@@ -41,7 +42,7 @@ ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROO
 void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
     const double now = realm_.timers.Now();
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine ||
-        now - player.lastLine < kGap)
+        now - player.lastLine < kGap || !realm_.allowances.Take(kLines, "lines of " + player.account.key))
         return;
     player.lastLine = now;
 

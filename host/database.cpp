@@ -8,9 +8,11 @@ namespace host {
 
 namespace {
 
-void Check(sqlite3* handle, int result) {
+void Expect(sqlite3* handle, int result) {
     if (result == SQLITE_OK || result == SQLITE_DONE || result == SQLITE_ROW) return;
-    throw std::runtime_error(std::string("the accounts can't be used: ") + sqlite3_errmsg(handle));
+    const std::string why = std::string("the accounts can't be used: ") + sqlite3_errmsg(handle);
+    if (result == SQLITE_NOTADB || result == SQLITE_CORRUPT) throw DamagedData(why);
+    throw std::runtime_error(why);
 }
 
 }  // namespace
@@ -25,7 +27,7 @@ std::string Database::Row::Text(int column) const {
 Database::Database(const std::filesystem::path& file) {
     std::filesystem::create_directories(file.parent_path());
     try {
-        Check(handle_, sqlite3_open(file.c_str(), &handle_));
+        Expect(handle_, sqlite3_open(file.c_str(), &handle_));
         std::filesystem::permissions(
             file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
@@ -41,6 +43,12 @@ Database::Database(const std::filesystem::path& file) {
 
 Database::~Database() { Close(); }
 
+void Database::Check() {
+    Run("PRAGMA quick_check(1)", {}, [](const Row& row) {
+        if (row.Text(0) != "ok") throw DamagedData("the accounts are damaged: " + row.Text(0));
+    });
+}
+
 void Database::Close() {
     for (const auto& [sql, statement] : statements_) sqlite3_finalize(statement);
     sqlite3_close(handle_);
@@ -49,8 +57,8 @@ void Database::Close() {
 sqlite3_stmt* Database::Prepared(std::string_view sql) {
     sqlite3_stmt*& statement = statements_[sql];
     if (!statement)
-        Check(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
-                                          SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
+        Expect(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
+                                           SQLITE_PREPARE_PERSISTENT, &statement, nullptr));
     return statement;
 }
 
@@ -65,17 +73,17 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
     for (const Value& value : values) {
         ++place;
         if (const auto* number = std::get_if<std::int64_t>(&value))
-            Check(handle_, sqlite3_bind_int64(statement, place, *number));
+            Expect(handle_, sqlite3_bind_int64(statement, place, *number));
         else if (const auto* text = std::get_if<std::string_view>(&value))
-            Check(handle_, sqlite3_bind_text64(statement, place, text->data() ? text->data() : "",
-                                               text->size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+            Expect(handle_, sqlite3_bind_text64(statement, place, text->data() ? text->data() : "",
+                                                text->size(), SQLITE_TRANSIENT, SQLITE_UTF8));
         else
-            Check(handle_, sqlite3_bind_null(statement, place));
+            Expect(handle_, sqlite3_bind_null(statement, place));
     }
     int result;
     while ((result = sqlite3_step(statement)) == SQLITE_ROW)
         if (onRow) onRow(Row(statement));
-    Check(handle_, result);
+    Expect(handle_, result);
 }
 
 std::int64_t Database::NewId() const { return sqlite3_last_insert_rowid(handle_); }

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <initializer_list>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -14,6 +15,10 @@ struct sqlite3;
 struct sqlite3_stmt;
 
 namespace host {
+
+struct DamagedData : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 class Database {
 public:
@@ -32,6 +37,7 @@ public:
     explicit Database(const std::filesystem::path& file);  // throws if another program uses it
     ~Database();
     Database(const Database&) = delete;
+    void Check();  // throws DamagedData if any of it is
 
     // `sql` is a constant: values come by "?" only. `onRow` may not start another statement of the same text.
     void Run(std::string_view sql, std::initializer_list<Value> values = {},

@@ -9,6 +9,7 @@
 namespace host {
 
 FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
+FIELDS(MapArea, void, Map, Site, Low, High)
 
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
@@ -51,6 +52,7 @@ Facts::Facts(std::string_view json) {
     simdjson::dom::element raidMaps;
     if (!tables["PVEMapData"].get(raidMaps))
         engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
+    read("MapAreas", areas_);
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
@@ -103,6 +105,13 @@ const std::vector<StartPoint>& Facts::StartsOf(int map, int team) const {
     static const std::vector<StartPoint> kNone;
     const auto found = starts_.find({map, team});
     return found == starts_.end() ? kNone : found->second;
+}
+
+const MapArea* Facts::AreaOf(int map, int site) const {
+    const auto& all = areas_.Infos.Info;
+    const auto found =
+        std::ranges::find_if(all, [&](const MapArea& one) { return one.Map == map && one.Site == site; });
+    return found == all.end() ? nullptr : &*found;
 }
 
 int Facts::LevelOf(int experience) const {

@@ -1,6 +1,8 @@
 // What the rules must know of the tables that clients get.
 #pragma once
 
+#include <glm/vec3.hpp>
+#include <glm/vector_relational.hpp>
 #include <map>
 #include <optional>
 
@@ -13,6 +15,7 @@
 #include "client/data/tables/shop_tables.h"
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
+#include "client/net/protocol/base_protocol.h"
 
 namespace host {
 
@@ -38,6 +41,18 @@ struct StartPoint {
     HAS_FIELDS(StartPoint)
 };
 
+// Of a map: 0 is all that one can walk on, the others are the bomb's sites.
+struct MapArea {
+    int Map = 0, Site = 0;
+    QivServerCommon::BaseProtocol::float3 Low, High;
+    HAS_FIELDS(MapArea)
+
+    bool Holds(const glm::vec3& point, const glm::vec3& below, const glm::vec3& above) const {  // or nearly
+        return glm::all(glm::greaterThanEqual(point, glm::vec3(Low) - below)) &&
+               glm::all(glm::lessThanEqual(point, glm::vec3(High) + above));
+    }
+};
+
 struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
@@ -54,6 +69,8 @@ struct Facts {
 
     int LevelOf(int experience) const;
     const std::vector<StartPoint>& StartsOf(int map, int team) const;
+
+    const MapArea* AreaOf(int map, int site) const;  // none: it isn't known
 
     const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
 
@@ -85,6 +102,7 @@ struct Facts {
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
     std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;      // by map and team
+    QivData::Records<MapArea> areas_;
 };
 
 // The numbers in a text such as "63,64".

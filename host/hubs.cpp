@@ -26,7 +26,7 @@ bool Serves(const Connection& connection, Hub hub) {
 Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& data, const std::string& address,
            Timers& timers, Log log)
     : log_(std::move(log)),
-      realm_{Facts(ReadFacts(packed)), Accounts(data, realm_.facts), Players(timers), timers, address,
+      realm_{Facts(ReadFacts(packed)), Accounts(data, realm_.facts, log_), Players(timers), timers, address,
              SecondsSince1970()},
       auth_(realm_, methods_),
       lobby_(realm_, methods_),

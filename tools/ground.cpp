@@ -53,4 +53,21 @@ std::string MakeGround(std::string_view scene) {
     return NavMesh::Build(std::move(corners), std::move(triangles), kPerson)->Write();
 }
 
+Box ReachOf(std::string_view ground, const glm::vec3& start) {
+    constexpr int kFar = 200, kDeep = 40, kStep = 4;
+    const auto mesh = NavMesh::Read(ground);
+    Box reach{start, start};
+    for (int x = -kFar; x <= kFar; x += kStep)
+        for (int z = -kFar; z <= kFar; z += kStep) {
+            bool isInside = false;
+            for (int y = -kDeep; y <= kDeep; y += kStep) {
+                const auto place = mesh->Nearest({x, y, z}, kStep);
+                if (!place) continue;
+                isInside = isInside || mesh->FindPath(start, *place).reach == NavPath::Complete;
+                if (isInside) reach.Include(*place);
+            }
+        }
+    return reach;
+}
+
 }  // namespace tools

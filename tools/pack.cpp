@@ -14,19 +14,27 @@ namespace tools {
 
 namespace {
 
-// Changes with any source and with the program.
-std::string StateOf(const fs::path& content) {
+// Changes with any source, with the program, and with what was made of them: a full disk, a power cut or a
+// tidy hand may have taken some of that.
+std::string StateOf(const fs::path& content, const fs::path& out) {
+    std::vector<std::string> files;
+    const auto add = [&](const fs::path& file) {
+        std::error_code none;
+        const auto size = fs::file_size(file, none);
+        const auto written = fs::last_write_time(file, none).time_since_epoch().count();
+        files.push_back(file.string() + " " + std::to_string(size) + " " + std::to_string(written));
+    };
     std::error_code none;
-    const auto self = fs::last_write_time(fs::read_symlink("/proc/self/exe", none), none);
-    std::vector<std::string> files{std::to_string(self.time_since_epoch().count())};
-    for (const auto& entry : fs::recursive_directory_iterator(content))
-        if (entry.is_regular_file())
-            files.push_back(entry.path().string() + " " + std::to_string(entry.file_size()) + " " +
-                            std::to_string(entry.last_write_time().time_since_epoch().count()));
+    for (const fs::path& file :
+         {fs::read_symlink("/proc/self/exe", none), out / "host.json", out / "builtin.bundle"})
+        add(file);
+    for (const fs::path& folder : {content, out / "files"})
+        for (const auto& entry : fs::recursive_directory_iterator(folder, none))
+            if (entry.is_regular_file(none)) add(entry.path());
     std::sort(files.begin(), files.end());
     std::string all;
     for (const std::string& file : files) all += file + "\n";
-    return all;
+    return engine::HashOf(all);
 }
 
 // Two players on one machine may start at the same time: the second finds what the first has made.
@@ -53,8 +61,7 @@ private:
 PackReport Pack(const fs::path& content, const fs::path& out) {
     const Lock lock(out / "lock");
     Workshop shop(content, out);
-    const std::string state = engine::HashOf(StateOf(content));
-    if (engine::ReadFile(out / "state") == state) return {};
+    if (engine::ReadFile(out / "state") == StateOf(content, out)) return {};
 
     shop.ReadWeapons();
     // Tables come last: they name what the others bring.
@@ -64,7 +71,8 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     shop.WriteBundles();
     shop.WriteFiles();
     // What is missing is said again next time.
-    if (shop.report.mistakes.empty() && shop.report.missing.empty()) engine::WriteFile(out / "state", state);
+    if (shop.report.mistakes.empty() && shop.report.missing.empty())
+        engine::WriteFile(out / "state", StateOf(content, out));
     return std::move(shop.report);
 }
 

@@ -7,6 +7,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/fields.h"
 #include "engine/core/text.h"
+#include "tools/ground.h"
 #include "tools/workshop.h"
 
 using namespace engine;
@@ -182,7 +183,7 @@ std::string TextIn(const Source& text, const std::string& language) {
 constexpr const char* kHostTexts[] = {"texts/mails.json", "texts/news.json"};
 
 std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
-    std::map<std::string, std::string> places;
+    std::map<std::string, std::string> areas;
     std::array<std::string, kLanguages.size()> tables, mails;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
@@ -190,7 +191,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                 const std::string place = file.name + ":" + std::to_string(text.line);
                 if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
                     throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
-                const auto [other, isNew] = places.emplace(id, place);
+                const auto [other, isNew] = areas.emplace(id, place);
                 if (!isNew)
                     throw SourceError(file.name, text.line,
                                       "text " + id + " is there already, in " + other->second);
@@ -213,7 +214,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
             Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
     }
     std::set<std::string> ids;
-    for (const auto& [id, place] : places) ids.insert(id);
+    for (const auto& [id, place] : areas) ids.insert(id);
     return ids;
 }
 
@@ -272,18 +273,52 @@ const Source* FindWorld(const Source& tree) {
     return nullptr;
 }
 
-// Where players begin, a row each. Start points stand at the top of their scene: nothing moves them.
-std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
+std::string AreaRow(int map, int site, const Box& box) {
+    const auto corner = [](const glm::vec3& at) {
+        return Format(R"({"x":{0},"y":{1},"z":{2}})", at.x, at.y, at.z);
+    };
+    return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, corner(box.low),
+                  corner(box.high));
+}
+
+// What one can walk on, and the bomb's sites.
+std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene, const Source& tree,
+                               const glm::vec3& start) {
+    std::vector<std::string> rows;
+    for (const Workshop::Piece& ground : shop.With({scene + "_ground"})) {
+        const std::string recipe = Format("reach {0} {1} {2} ", start.x, start.y, start.z);
+        rows.push_back(shop.Once(Format("{0}{1}", map, recipe) + ground.asset.bytes,
+                                 [&] { return AreaRow(map, 0, ReachOf(ground.asset.bytes, start)); }));
+    }
+    for (const int site : {1, 2}) {
+        const Source* found = FindNamed(tree, "BombSite" + std::to_string(site));
+        const Source* body = found ? found->Find("BoxCollider") : nullptr;
+        if (!body || !body->Find("size") || !found->Find("position")) continue;
+        const auto size = body->Find("size")->Numbers(), at = found->Find("position")->Numbers();
+        Box box;
+        for (int i = 0; i < 3; ++i) {
+            box.low[i] = static_cast<float>(at.at(i) - size.at(i) / 2);
+            box.high[i] = static_cast<float>(at.at(i) + size.at(i) / 2);
+        }
+        rows.push_back(AreaRow(map, site, box));
+    }
+    return rows;
+}
+
+// Where players begin, a row each, and its areas. Both stand at the top of their scene: nothing moves them.
+std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
     constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
                                       "DefenceStartPos"};
-    std::string rows;
+    std::string rows, areas;
     for (const Row& map : maps) {
         const std::string scene = map.value.Text("MapData");
+        const int number = static_cast<int>(map.value.Number("ID"));
         for (const auto& file : shop.Files("layouts/scenes", ".json"))
             shop.Try(file.name, [&] {
                 if (file.stem != scene) return;
                 const Source tree = file.Read();
                 const Source* world = FindWorld(tree);
+                std::optional<glm::vec3> start;
                 for (int team = 0; world && team < static_cast<int>(std::size(kLists)); ++team) {
                     const Source* list = world->Find(kLists[team]);
                     if (!list) continue;
@@ -292,16 +327,19 @@ std::string StartPoints(Workshop& shop, const std::vector<Row>& maps) {
                         if (!point || !point->Find("position"))
                             throw SourceError(file.name, name.line, "no start point " + name.text);
                         const auto place = point->Find("position")->Numbers();
+                        if (!start) start = glm::vec3(place.at(0), place.at(1), place.at(2));
                         const Source* rotation = point->Find("rotation");
                         rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
-                                       rows.empty() ? "" : ",\n", static_cast<int>(map.value.Number("ID")),
-                                       team, place.at(0), place.at(1), place.at(2),
-                                       rotation ? rotation->Numbers().at(1) : 0.0);
+                                       rows.empty() ? "" : ",\n", number, team, place.at(0), place.at(1),
+                                       place.at(2), rotation ? rotation->Numbers().at(1) : 0.0);
                     }
                 }
+                if (!start) return;
+                for (const std::string& row : Areas(shop, number, scene, tree, *start))
+                    areas += (areas.empty() ? "" : ",\n") + row;
             });
     }
-    return "[" + rows + "]";
+    return "\"StartPoints\":[" + rows + "],\n\"MapAreas\":[" + areas + "]";
 }
 
 }  // namespace
@@ -344,7 +382,7 @@ void PackTables(Workshop& shop) {
     const auto& raids = rows["PVEMapData"];
     if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
     serve("PVEMapData", kRaidMaps, raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json());
-    shop.Keep("host.json", plain + ",\n\"StartPoints\":" + StartPoints(shop, rows["MapInfoTable"]) + "}");
+    shop.Keep("host.json", plain + ",\n" + MapFacts(shop, rows["MapInfoTable"]) + "}");
 
     for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
 }

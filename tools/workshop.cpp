@@ -68,15 +68,17 @@ void Workshop::Miss(const std::string& file, int line, const std::string& text) 
 }
 
 std::string Workshop::Once(const std::string& recipe, const std::function<std::string()>& make) {
-    const std::string name = HashOf(kMaker + recipe);
+    const std::string name = HashOf("hash, then what was made " + std::string(kMaker) + recipe);
     {
         const std::lock_guard lock(recipes_);
         usedRecipes_.insert(name);
     }
     const fs::path file = out / "made" / name;
-    if (auto made = engine::ReadFile(file)) return std::move(*made);
+    constexpr std::size_t kHash = 32;  // before what was made: a power cut may have left half of it
+    if (const auto kept = engine::ReadFile(file); kept && kept->size() >= kHash)
+        if (std::string made = kept->substr(kHash); kept->starts_with(HashOf(made))) return made;
     std::string made = make();
-    WriteFile(file, made, false);  // it can be made again
+    WriteFile(file, HashOf(made) + made, false);  // it can be made again
     return made;
 }
 

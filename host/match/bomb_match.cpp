@@ -82,13 +82,21 @@ void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice
     Tell(push);
 }
 
+bool BombMatch::IsSite(const glm::vec3& place) const {
+    constexpr glm::vec3 kBeside{4, 4, 4};
+    const MapArea* const sites[] = {realm_.facts.AreaOf(room_.info.MI, 1),
+                                    realm_.facts.AreaOf(room_.info.MI, 2)};
+    return std::ranges::any_of(
+        sites, [&](const MapArea* site) { return !site || site->Holds(place, kBeside, kBeside); });
+}
+
 void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
     if (from.index == carrier_) workingSince_.erase(from.index);
 }
 
 void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
-        glm::distance(glm::vec3(notice.Pos), from.place) > kReach)
+        glm::distance(glm::vec3(notice.Pos), from.place) > kReach || !IsSite(notice.Pos))
         return;
     if (!IsDone(from, kPlant, [this, notice](Fighter& still) { EndPlanting(still, notice); })) return;
     isPlanted_ = true;
@@ -157,16 +165,17 @@ void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     if (from.index != carrier_) return;
     workingSince_.erase(from.index);
     carrier_ = kNobody;
-    bombPlace_ = notice.Pos.vP;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(from.index);
-    push.Pos = notice.Pos;
+    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.place) <= kReach;
+    push.Pos = isNear ? notice.Pos : Falling(from.place);
+    bombPlace_ = push.Pos.vP;
     Tell(push);
 }
 
 void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
     if (phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
-        from.team != attackers_)
+        from.team != attackers_ || glm::distance(bombPlace_, from.place) > kReach)
         return;
     carrier_ = from.index;
     SYNC_GET_DROP_C4 push;

@@ -31,6 +31,7 @@ private:
     void Admit(const Fighter& joiner) override;
     int WinsAt() const override { return kWonBomb; }
 
+    bool IsSite(const glm::vec3& place) const;
     bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
 
     int carrier_ = kNobody;

@@ -27,6 +27,7 @@ struct Thrown {
     glm::vec3 from{};
     double when = 0;
     std::set<int> hurt;
+    bool isSeen = false;  // its explosion
 };
 
 // One who takes part.

@@ -129,6 +129,7 @@ protected:
     float Gap(const glm::vec3& from, const Fighter& victim) const;
     const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
+    bool CanExplodeAt(const Thrown& one, const glm::vec3& place) const;
     const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
 
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
@@ -164,6 +165,7 @@ private:
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
 
+    bool IsOnMap(const glm::vec3& place) const;
     bool Walk(Fighter& fighter, const glm::vec3& place);
     void Launch(Fighter& from, int item);
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);

@@ -43,9 +43,17 @@ void Match::Put(Fighter& fighter, const glm::vec3& place) {
     fighter.trail = {{fighter.walked, place}};
 }
 
+// Below the ground nobody could hit him, and he everybody.
+bool Match::IsOnMap(const glm::vec3& place) const {
+    constexpr glm::vec3 kBelow{4, 1.5f, 4}, kAbove{4, 10, 4};  // he jumps onto things without ground
+    const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
+    return !ground || ground->Holds(place, kBelow, kAbove);
+}
+
 // Answers whether he can have got there. What a slow line holds back comes all at once.
 bool Match::Walk(Fighter& fighter, const glm::vec3& place) {
     constexpr float kNear = 8;  // he has moved on since he was put there
+    if (!IsOnMap(place)) return false;
     const double now = realm_.timers.Now();
     fighter.way += static_cast<float>(now - fighter.walked) * kFastest;
     fighter.walked = now;
@@ -107,13 +115,15 @@ void Match::Launch(Fighter& from, int item) {
 // Something he has thrown that can have gone off there: `item`, or any if that is 0. Each hurts everybody
 // once.
 const Thrown* Match::Exploded(Fighter& from, int item, const glm::vec3& place, int victim) {
-    const double now = realm_.timers.Now();
     for (Thrown& one : from.thrown)
         if ((item == 0 || one.item == item) && WeaponRow(one.item)->AmmoDamage > 0 &&
-            now <= one.when + kFuse && glm::distance(one.from, place) <= kLongestThrow &&
-            one.hurt.insert(victim).second)
+            CanExplodeAt(one, place) && one.hurt.insert(victim).second)
             return &one;
     return nullptr;
+}
+
+bool Match::CanExplodeAt(const Thrown& one, const glm::vec3& place) const {
+    return realm_.timers.Now() <= one.when + kFuse && glm::distance(one.from, place) <= kLongestThrow;
 }
 
 }  // namespace host

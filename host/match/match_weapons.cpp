@@ -122,12 +122,28 @@ void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
 }
 
 void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
+    // A slow line may have brought it together with the shot, whose turn hasn't come.
+    const auto again = from.shootsAgain.find(notice.WI);
+    const auto* row = WeaponRow(notice.WI);
+    if (!row || row->Class != kLaunchers || again == from.shootsAgain.end()) return;
+    const double wait = again->second - PauseAfter(*row) - realm_.timers.Now();
+    if (wait > 0)
+        return InThisRound(wait, [this, notice, index = from.index] {
+            if (Fighter* still = At(index)) BlowUp(*still, notice);
+        });
+    const auto rocket = std::ranges::find_if(from.thrown, [&](const Thrown& one) {
+        return one.item == notice.WI && !one.isSeen && CanExplodeAt(one, notice.EP);
+    });
+    if (rocket == from.thrown.end()) return;
+    rocket->isSeen = true;
     SYNC_EXPLOSION_LAUNCHER push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.EP = notice.EP;
-    push.CIL = notice.CIL;
+    for (const auto& fighter : fighters_)
+        if (std::ranges::count(notice.CIL, fighter->index) > 0)
+            push.CIL.push_back(static_cast<std::int16_t>(fighter->index));
     Tell(push, from.player);
-    for (const int index : notice.CIL) HurtByBlast(from, notice.WI, notice.EP, index);
+    for (const int index : push.CIL) HurtByBlast(from, notice.WI, notice.EP, index);
 }
 
 void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
@@ -286,7 +302,8 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     push.WID = now ? now->WID : 0;
     push.NEWSI = notice.NEWSI;
     push.dropWSI = notice.SI;
-    push.dp = {nextDrop_++, weapon->WID, kDropLives, notice.pos};
+    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.place) <= kReach;
+    push.dp = {nextDrop_++, weapon->WID, kDropLives, isNear ? notice.pos : Falling(from.place)};
     const int left = from.rounds[weapon->WID],
               magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
     const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));

@@ -267,6 +267,27 @@ struct Mortal {
     int port = 0;
 };
 
+TEST_F(Hardship, DamagedAccountsAreAsTheyWereLastTime) {
+    const auto accounts = folder / "data/accounts.db";
+    const auto damage = [&] {
+        host.reset();
+        std::filesystem::resize_file(accounts, 20'000);  // its first pages are whole
+    };
+    EXPECT_EQ(Field(Guest(port, "Anna").Lobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"), "1110000012");
+    damage();
+    TakeLog();
+    Start();
+    EXPECT_NE(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+    const Lines log = TakeLog();
+    ASSERT_EQ(log.size(), 1u);
+    EXPECT_NE(log[0].find("accounts.db.damaged"), std::string::npos) << log[0];
+
+    damage();
+    std::ofstream(accounts.string() + ".copy") << "nothing";
+    Start();
+    EXPECT_EQ(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+}
+
 // Gold becomes grenades, one for one: all of it, or nothing.
 TEST_F(Hardship, AKilledHostLosesAndDoublesNothing) {
     host.reset();

@@ -95,7 +95,7 @@ TEST_F(Lobby, WhoDeletesAllMailKeepsWhatHeHasNotSeen) {
 
 TEST_F(Lobby, WhoPaysForADayHasADay) {
     const host::Facts facts(Facts());
-    host::Accounts accounts(folder / "own", facts);
+    host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
     const auto anna = accounts.MakeForDevice("dev")->id;
     constexpr int kDay = 24, kHour = 3600;
     host::Item rifle = accounts.Give(anna, {1110000005, 1, kDay});

@@ -115,6 +115,8 @@ struct SmallHost : testing::Test {
 {"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":1,"_vbscc":900}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
 {"_index":3,"_type":2,"_pos":{"x":2,"y":0,"z":0},"_monsters":[1]},{"_index":4,"_type":2,"_pos":{"x":3,"y":0,"z":0},"_monsters":[1]},{"_index":5,"_type":4,"_pos":{"x":0,"y":0,"z":1}}]},
 {"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}}]}]}]},
+"MapAreas":[{"Map":63,"Low":{"x":-500,"y":0,"z":-500},"High":{"x":500,"y":6,"z":500}},
+    {"Map":63,"Site":1,"Low":{"x":-3,"y":0,"z":-3},"High":{"x":3,"y":3,"z":3}},{"Map":63,"Site":2,"Low":{"x":50,"y":0,"z":0},"High":{"x":55,"y":3,"z":5}}],
 "StartPoints":[{"Map":63,"Team":0,"X":-5},{"Map":63,"Team":0},{"Map":63,"Team":1,"X":5,"Turn":180},
     {"Map":63,"Team":2,"X":0},{"Map":63,"Team":2,"X":20},{"Map":63,"Team":2,"X":60}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},

@@ -245,6 +245,7 @@ TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
 
 TEST_F(Workbench, OnlyWhatChangedIsMadeAnew) {
     const std::map<std::string, std::string> files{{"texts/a.json", "{\"1\": \"one\"}"},
+                                                   {"atlas/icons/a.json", R"({"a": "M0 0H9V9z"})"},
                                                    {"agreements/ToS_en.txt", "Be kind"}};
     EXPECT_TRUE(Pack(files).changed);
     EXPECT_FALSE(tools::Pack(content, out).changed);
@@ -252,6 +253,14 @@ TEST_F(Workbench, OnlyWhatChangedIsMadeAnew) {
     engine::WriteFile(content / "texts/a.json", "{\"1\": \"two\"}");
     EXPECT_TRUE(tools::Pack(content, out).changed);
     EXPECT_EQ(fs::last_write_time(out / "files/agreements/ToS_en.txt"), served);
+
+    // A full disk, or a lost power supply.
+    const std::string host = engine::ReadFile(out / "host.json").value();
+    fs::resize_file(out / "host.json", 9);
+    for (const auto& made : fs::directory_iterator(out / "made")) fs::resize_file(made, 40);
+    EXPECT_TRUE(tools::Pack(content, out).changed);
+    EXPECT_EQ(engine::ReadFile(out / "host.json"), host);
+
     fs::remove(content / "agreements/ToS_en.txt");
     tools::Pack(content, out);
     EXPECT_FALSE(fs::exists(out / "files/agreements/ToS_en.txt"));

@@ -356,6 +356,26 @@ TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
     }
 }
 
+// What she says of herself and the bomb would win every round, and what she shows would hold up the others.
+TEST_F(Matches, NobodyHidesBelowTheMapOrTakesTheBombOffIt) {
+    Begin(R"("eMI":8,"RO":{"GK":1,"GT":1000,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*bruno, "SYNC_ROUND_TIME");
+    std::string many = "8";
+    for (int i = 0; i < 5000; ++i) many += ",8";
+    anna->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":-5,"y":-3,"z":0})");
+    anna->Tell("UPDATE_EXPLOSION_LAUNCHER",
+               R"("WI":1110000215,"EP":{"x":5,"y":0,"z":0},"CIL":[)" + many + "]");
+    anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
+    anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":-9,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
+    anna->Tell("UPDATE_DROP_C4_POS", R"("Pos":{"vP":{"x":0,"y":-40,"z":0}})");
+    const std::string begins = bruno->game->Push(), dropped = bruno->game->Push();
+    EXPECT_TRUE(begins.starts_with("SYNC_START_SETUP_C4")) << begins.substr(0, 200);
+    EXPECT_TRUE(dropped.starts_with("SYNC_DROP_C4_POS")) << dropped;
+    EXPECT_EQ(Field(dropped, "x"), "-5") << "at her feet";
+}
+
 // Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
 TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     const std::string vest = bruno->Lobby("ANS_BUY_ITEM", "\"ID\":6");
