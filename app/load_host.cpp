@@ -27,6 +27,7 @@ namespace {
 
 constexpr int kRoomHolds = 10;
 constexpr double kGap = 0.05;
+constexpr float kStep = 0.25f;  // he walks no faster than others: the host would doubt it
 
 double Now() {
     using namespace std::chrono;
@@ -101,7 +102,7 @@ struct Client : Object {
 
     void Move() {
         GameProtocol::UPDATE_VELOCITY_ROTATION notice;
-        notice.vPos.x = static_cast<float>(++sent);
+        notice.vPos.x = static_cast<float>(++sent) * kStep;
         notice.vPos.y = static_cast<float>(Now());
         notice.rot.w = 1;
         Tell(notice);
@@ -109,7 +110,7 @@ struct Client : Object {
     void Hear(HubProxy&, const HubMessage& push) {
         const auto move = FromJson<GameProtocol::SYNC_VELOCITY_ROTATION>(push.arguments.at(0));
         int& last = lastOf.at(move.charIndex);
-        const int now = static_cast<int>(move.vPos.x);
+        const int now = static_cast<int>(move.vPos.x / kStep);
         ++load.heard;
         if (now <= last)
             ++load.swapped;
