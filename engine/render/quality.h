@@ -1,6 +1,10 @@
 // What the picture may cost. How smooth edges are stands beside the screen's size, in Screen::samples.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+#include <glm/vec2.hpp>
+
 namespace engine {
 
 struct Quality {
@@ -13,6 +17,11 @@ struct Quality {
     bool tone = false;         // deeper shade and warmer light
     bool rim = false;          // figures have a bright edge
     bool flashes = true;       // shots and explosions light what is around them
+
+    // The part of a picture's pixels, each way, that the world has.
+    float Part(const glm::vec2& size) const {
+        return std::min(1.0f, std::sqrt(static_cast<float>(pixels) / std::max(size.x * size.y, 1.0f)));
+    }
 
     // 0 has all edges, 2 is the plainest.
     int DetailAt(float metres) const { return metres > 60 * detail ? 2 : metres > 25 * detail ? 1 : 0; }
