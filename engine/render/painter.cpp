@@ -42,7 +42,7 @@ glm::vec3 Of(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
 
-constexpr std::size_t kMostLamps = 8;  // that light what moves
+constexpr std::size_t kMostLamps = 12;  // that the shaders know
 
 template <class T>
 void Upload(GLuint buffer, std::initializer_list<const std::vector<T>*> lists) {
@@ -278,18 +278,23 @@ void Painter::SetLight(GLuint program) {
     const glm::vec4 spot = scenery_->sunView.ToClip() * glm::vec4(scenery_->holder.position, 1);
     Set(program, "holder", glm::vec3(spot) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
 
-    std::vector<std::size_t> order;
+    // The nearest lamps. Before one gives way to another it has faded.
+    constexpr float kFades = 4;  // metres
+    std::vector<std::pair<float, std::size_t>> order;
     if (!scenery_->held)
-        for (std::size_t i = 0; i < light.lamps.size(); ++i) order.push_back(i);
-    const auto away = [&](std::size_t i) {
-        return glm::distance(glm::vec3(light.lamps[i]), scenery_->eye) - light.lamps[i].w;
-    };
-    std::ranges::sort(order, {}, away);
-    order.resize(std::min(order.size(), kMostLamps));
+        for (std::size_t i = 0; i < light.lamps.size(); ++i)
+            order.emplace_back(glm::distance(glm::vec3(light.lamps[i]), scenery_->eye) - light.lamps[i].w, i);
+    std::ranges::sort(order);
+    const std::size_t most = std::min(kMostLamps, static_cast<std::size_t>(Quality::Now().lamps));
+    const float next = order.size() > most ? order[most].first : 1e9f;
+    order.resize(std::min(order.size(), most));
     std::array<glm::vec4, kMostLamps> places;
     std::array<glm::vec3, kMostLamps> colours;
-    for (std::size_t i = 0; i < order.size(); ++i)
-        places[i] = light.lamps[order[i]], colours[i] = light.colours[order[i]];
+    for (std::size_t i = 0; i < order.size(); ++i) {
+        const auto [away, lamp] = order[i];
+        places[i] = light.lamps[lamp];
+        colours[i] = light.colours[lamp] * std::min((next - away) / kFades, 1.0f);
+    }
     const auto count = static_cast<GLsizei>(order.size());
     SetWhole(program, "lampCount", count);
     if (!count) return;

@@ -161,12 +161,9 @@ void Particles::Show(Scenery& scenery) const {
     for (const auto& [distance, one] : order) {
         glm::vec3 place = follows ? pose.Outside(one->place) : one->place;
         const float part = one->age / one->life;
-        float half = one->width * scale * (1 + (growth - 1) * part) / 2;
-        if (covers > 0) half = std::min(half, covers * glm::distance(place, scenery.eye) / 2);
-        widest = std::max(widest, half);
         const float turn = glm::radians(one->angle), c = std::cos(turn), s = std::sin(turn);
         glm::vec3 x = scenery.right * c + scenery.up * s, y = scenery.up * c - scenery.right * s;
-        float length = half;
+        float tail = 0;  // half of it
         if (faces == Faces::Still) {
             const glm::vec3 right = pose.rotation * glm::vec3(1, 0, 0),
                             up = pose.rotation * glm::vec3(0, 1, 0);
@@ -175,10 +172,16 @@ void Particles::Show(Scenery& scenery) const {
             const glm::vec3 flight = follows ? pose.rotation * one->flight : one->flight;
             y = glm::normalize(flight);
             x = Normalised(glm::cross(y, place - scenery.eye));
-            const float tail = glm::length(flight) * std::min(stretch, one->age);  // not beyond its start
-            place -= y * (tail / 2);
-            length += tail / 2;
+            tail = glm::length(flight) * std::min(stretch, one->age) / 2;  // not beyond its start
+            place -= y * tail;
         }
+        float half = one->width * scale * (1 + (growth - 1) * part) / 2;
+        if (covers > 0) {  // where it is nearest
+            const float along = std::clamp(glm::dot(scenery.eye - place, y), -tail, tail);
+            half = std::min(half, covers * glm::distance(place + y * along, scenery.eye) / 2);
+        }
+        widest = std::max(widest, half);
+        const float length = half + tail;
         const std::uint32_t colour = Pack(Mix(startColour, endColour, part));
         const auto add = [&](float along, float across) {
             corners.push_back({place + x * half * along + y * length * across,

@@ -13,14 +13,16 @@ struct Quality {
     bool soft = true;          // shadows have soft edges, where the sun allows it, and smoke before walls
     float detail = 1;          // how far away fine edges and ribs are drawn, times the usual
     float effects = 1;         // the part of all sparks and bits that fly
+    int lamps = 12;            // that light what moves; what stands has the light of all
     bool corners = true;       // where things meet and stand on the ground it is darker
     bool tone = false;         // deeper shade and warmer light
     bool rim = false;          // figures have a bright edge
     bool flashes = true;       // shots and explosions light what is around them
 
-    // The part of a picture's pixels, each way, that the world has.
+    // The part of a picture's pixels, each way, that the world has. Less than half looks like another game.
     float Part(const glm::vec2& size) const {
-        return std::min(1.0f, std::sqrt(static_cast<float>(pixels) / std::max(size.x * size.y, 1.0f)));
+        return std::clamp(std::sqrt(static_cast<float>(pixels) / std::max(size.x * size.y, 1.0f)), 0.5f,
+                          1.0f);
     }
 
     // 0 has all edges, 2 is the plainest.

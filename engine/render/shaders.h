@@ -17,8 +17,8 @@ uniform vec3 sunWay;
 uniform vec3 sunColour;
 uniform vec3 around;  // more light from everywhere
 uniform int lampCount;
-uniform vec4 lamps[8];
-uniform vec3 lampColours[8];
+uniform vec4 lamps[12];
+uniform vec3 lampColours[12];
 uniform float rim;
 #ifdef HELD
 uniform sampler2DShadow shadows;

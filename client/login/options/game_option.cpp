@@ -28,12 +28,13 @@ struct Level {
     bool soft;            // shadows
     float detail;         // how far away fine edges are drawn
     float effects;        // the part of all sparks and bits that fly
+    int lamps;            // that light what moves
     bool flashes;         // shots and explosions light what is around them
     bool postProcessing;  // until the player chooses otherwise
 };
-constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, false, false},
-                             {2, 100'000'000, 2048, true, 1, 1, true, true},
-                             {4, 100'000'000, 3072, true, 2, 1, true, true}};
+constexpr Level kLevels[] = {{0, 1'000'000, 2048, false, 0.6f, 0.5f, 2, false, false},
+                             {2, 100'000'000, 2048, true, 1, 1, 6, true, true},
+                             {4, 100'000'000, 3072, true, 2, 1, 12, true, true}};
 
 void Store(const char* key, bool value) {
     Settings::Now().Set(key, value ? 1 : 0);
@@ -82,6 +83,7 @@ void GameOption::Apply() {
                               .soft = level.soft,
                               .detail = level.detail,
                               .effects = level.effects,
+                              .lamps = level.lamps,
                               .corners = now.PostProcessing,
                               .tone = now.PostProcessing,
                               .rim = now.PostProcessing,

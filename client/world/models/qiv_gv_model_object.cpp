@@ -101,13 +101,16 @@ void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
             return item && item->LinkID == costume.ID;
         });
     };
-    for (const Costume& costume : _costumes)
-        if (costume.inPlaceOf) costume.inPlaceOf->SetLocalScale(glm::vec3(1));
+    const auto hide = [](const Costume& costume, bool hides) {
+        for (const auto& other : costume.inPlaceOf)
+            if (other) other->SetLocalScale(glm::vec3(hides ? 0.0f : 1.0f));
+    };
+    for (const Costume& costume : _costumes) hide(costume, false);
     for (const Costume& costume : _costumes) {
         const bool isOn = isWorn(costume);
         for (const auto& piece : costume.pieces)
             if (piece) piece->SetActive(isOn);
-        if (isOn && costume.inPlaceOf) costume.inPlaceOf->SetLocalScale(glm::vec3(0));
+        if (isOn) hide(costume, true);
     }
 }
 

@@ -9,7 +9,7 @@ public:
     struct Costume {
         int ID = 0;  // in the table of costumes
         std::vector<Ref<engine::SceneObject>> pieces;
-        Ref<engine::SceneObject> inPlaceOf;  // a bone that shows nothing meanwhile
+        std::vector<Ref<engine::SceneObject>> inPlaceOf;  // these show nothing meanwhile
         HAS_FIELDS(Costume)
     };
 

@@ -49,7 +49,7 @@ struct Models : testing::Test {
         Put("left", R"({"children": [{"name": "only"}]})");
         Put("figure",
             R"({"QivGVModelObject": {"_RightWeaponPoint": "right", "_LeftWeaponPoint": "left", "_costumes": [
-                {"ID": 120000001, "pieces": ["cap"], "inPlaceOf": "hair"}, {"ID": 120000002, "pieces": ["helmet"], "inPlaceOf": "hair"},
+                {"ID": 120000001, "pieces": ["cap"], "inPlaceOf": ["hair"]}, {"ID": 120000002, "pieces": ["helmet"], "inPlaceOf": ["hair"]},
                 {"ID": 120000003, "pieces": ["boots"]}]}, "Animator": {},
             "children": [{"name": "right"}, {"name": "left"}, {"name": "hair"}, {"name": "cap", "active": false},
                 {"name": "helmet", "active": false}, {"name": "boots", "active": false}]})");
