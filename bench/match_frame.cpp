@@ -180,8 +180,9 @@ void DrawBare(benchmark::State& state, const char* map) {
         glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, sizeof(Corner), nullptr);
         glVertexAttribPointer(2, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Corner),
                               reinterpret_cast<const void*>(offsetof(Corner, shade)));
-        GLuint small = 0, smallBuffers[2] = {0, 0};
+        GLuint small = 0, copies = 0, smallBuffers[2] = {0, 0};
         glGenVertexArrays(1, &small);
+        glGenVertexArrays(1, &copies);
         glGenBuffers(2, smallBuffers);
         glBindVertexArray(small);
         glBindBuffer(GL_ARRAY_BUFFER, smallBuffers[0]);
@@ -220,6 +221,7 @@ void DrawBare(benchmark::State& state, const char* map) {
             glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(triangles.size() * 4),
                          triangles.data(), GL_STREAM_DRAW);
             glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT, nullptr);
+            glBindVertexArray(copies);
             for (const auto& draw : frame.moving.draws) {
                 card.Bind(draw.look.mesh);
                 for (std::size_t i = 0; i < draw.count; ++i) {

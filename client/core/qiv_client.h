@@ -85,9 +85,8 @@ public:
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
-    // A veil over everything, with a text.
+    // A veil over everything, with a text: "Reconnecting!!!".
     void SpawnSubLoading(bool show, const std::string& message);
-    void ShowReconnecting();  // the same, and the player may give up
 
 private:
     void OnCreated() override;

@@ -60,8 +60,7 @@ protected:
     using Requests = std::vector<Request>;
     Requests Ask(Files files);
     engine::Routine Download(Requests requests, float progressUntil);
-    void Report(float progress);    // never goes back
-    virtual void ReportOthers() {}  // what else is on its way meanwhile
+    void Report(float progress);
 
     float _progress = 0;
 
@@ -79,11 +78,8 @@ private:
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
     engine::Routine PreDownload() override;
-    void ReportOthers() override;
 
 private:
     struct Bundles;
-    void Fetch();
-
-    std::shared_ptr<Bundles> _bundles;
+    void Fetch(const std::shared_ptr<Bundles>& bundles);
 };

@@ -66,7 +66,6 @@ public:
 
     void OnRoundStartReady();
     void DisableInteract() { _canInteract = false; }
-    bool CloseHelp();  // whether it was open
 
     void OnInit() override;
     void AddPacketListner() override;

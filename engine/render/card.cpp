@@ -49,6 +49,7 @@ void Upload(const Texture& texture) {
         constexpr GLenum kChannels[] = {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B,
                                         GL_TEXTURE_SWIZZLE_A};
         for (int i = 0; i < 4; ++i) glTexParameteri(GL_TEXTURE_2D, kChannels[i], kWhite[i]);
+        glPixelStorei(GL_UNPACK_ALIGNMENT, 1);  // rows follow each other, however short they are
         glTexImage2D(GL_TEXTURE_2D, 0, GL_R8, size.x, size.y, 0, GL_RED, GL_UNSIGNED_BYTE,
                      texture.Pixels().data());
         return;
@@ -129,22 +130,22 @@ void Card::Bind(const std::shared_ptr<const Mesh>& mesh) {
     Copy& copy = meshes_[mesh.get()];
     if (!copy.id) {
         copy.of = mesh;
-        glGenVertexArrays(1, &copy.id);
-        glGenBuffers(2, copy.buffers);
+        glGenBuffers(1, &copy.id);
+        glGenBuffers(1, &copy.triangles);
     }
-    glBindVertexArray(copy.id);
+    glBindBuffer(GL_ARRAY_BUFFER, copy.id);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.triangles);
+    TakeCorners();
     if (copy.changes == mesh->Changes()) return;
     copy.changes = mesh->Changes();
-    const auto load = [](GLenum kind, GLuint buffer, const auto& list) {
-        glBindBuffer(kind, buffer);
+    const auto load = [](GLenum kind, const auto& list) {
         glBufferData(kind, static_cast<GLsizeiptr>(list.size() * sizeof(list[0])), list.data(),
                      GL_STATIC_DRAW);
     };
-    load(GL_ARRAY_BUFFER, copy.buffers[0], mesh->corners);
+    load(GL_ARRAY_BUFFER, mesh->corners);
     auto triangles = mesh->triangles;
     triangles.insert(triangles.end(), mesh->coarse.begin(), mesh->coarse.end());
-    load(GL_ELEMENT_ARRAY_BUFFER, copy.buffers[1], triangles);
-    TakeCorners();
+    load(GL_ELEMENT_ARRAY_BUFFER, triangles);
 }
 
 void Card::BindRectangles(std::size_t count) {
@@ -168,7 +169,7 @@ void Card::ForgetGone() {
     });
     std::erase_if(meshes_, [](auto& entry) {
         const bool gone = entry.second.of.expired();
-        if (gone) glDeleteVertexArrays(1, &entry.second.id), glDeleteBuffers(2, entry.second.buffers);
+        if (gone) glDeleteBuffers(1, &entry.second.id), glDeleteBuffers(1, &entry.second.triangles);
         return gone;
     });
 }

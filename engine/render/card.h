@@ -19,7 +19,7 @@ GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentS
 class Card {
 public:
     void Bind(const std::shared_ptr<const Texture>& texture);
-    // Its corners are attributes 0 to 3; its coarse triangles follow the others.
+    // Into the present layout: its corners are attributes 0 to 3, its coarse triangles follow the others.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
     void BindRectangles(
         std::size_t count);  // triangles for so many, four corners each, as the present indices
@@ -31,8 +31,8 @@ public:
 private:
     struct Copy {
         std::weak_ptr<const Asset> of;
-        GLuint id = 0;  // of a texture, or of a mesh's layout
-        GLuint buffers[2] = {0, 0};
+        GLuint id = 0;  // of a texture, or of a mesh's corners
+        GLuint triangles = 0;
         unsigned changes = 0;
     };
     std::unordered_map<const Asset*, Copy> textures_, meshes_;

@@ -42,6 +42,8 @@ glm::vec3 Of(std::uint32_t packed) {
     return glm::vec3(packed & 255, packed >> 8 & 255, packed >> 16 & 255) / 255.0f;
 }
 
+const std::vector<Scenery::Instance> kPlain(1);  // comes before all others, for who needs none
+constexpr int kUneven = 2;  // with it no size is a power of two: drivers have programs of their own for those
 constexpr std::size_t kMostLamps = 12;  // that the shaders know
 
 template <class T>
@@ -73,9 +75,11 @@ GLuint DepthFrame(GLuint texture) {
 
 }  // namespace
 
-Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm::ivec2(1))) {
-    constexpr std::uint8_t kWhite[] = {255, 255, 255, 255};
-    white_->Write({0, 0}, {1, 1}, kWhite);
+Painter::Painter(Card& card)
+    : card_(card), white_(std::make_shared<Texture>(glm::ivec2(2))), least_(std::make_shared<Mesh>()) {
+    const std::vector<std::uint8_t> white(16, 255);  // it can be halved, as all others can
+    white_->Write({0, 0}, {2, 2}, white);
+    least_->corners.resize(4), least_->triangles = {0, 0, 0};
     glGenBuffers(1, &instances_);
     glGenBuffers(1, &corners_);
     glGenVertexArrays(1, &rectangles_);
@@ -85,11 +89,7 @@ Painter::Painter(Card& card) : card_(card), white_(std::make_shared<Texture>(glm
     Card::TakeCorners();
     glGenBuffers(1, &smallCorners_);
     glGenBuffers(1, &smallTriangles_);
-    glGenVertexArrays(1, &small_);
-    glBindVertexArray(small_);
-    glBindBuffer(GL_ARRAY_BUFFER, smallCorners_);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallTriangles_);
-    Card::TakeCorners();
+    glGenVertexArrays(1, &surfaces_);
     glBindVertexArray(0);
 
     glGenSamplers(1, &repeating_);
@@ -104,9 +104,8 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     lit_.clear();
     const Camera& camera = *scenery.camera;
     card_.ForgetGone();
-    static const std::vector<Scenery::Instance> kOne(1);
     Upload(instances_,
-           {&scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances, &kOne});
+           {&kPlain, &scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
     if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
@@ -114,7 +113,11 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glDepthFunc(GL_LEQUAL);
     glDepthMask(GL_TRUE);
     glEnable(GL_CULL_FACE);
-    TakeLandscape();
+    const Landscape& landscape = scenery_->landscape;
+    if (!landscape.Empty() && std::exchange(landscapeChanges_, landscape.Changes()) != landscape.Changes()) {
+        OpenLandscape();
+        TakeLandscape(landscape.Corners(), landscape.Light());
+    }
     DrawShadows();
 
     glBindFramebuffer(GL_FRAMEBUFFER, target.Frame());
@@ -156,14 +159,12 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
     const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
     if (hasSky) DrawSky(reach);
-    // What a match needs only now and then is made ready with its map: a driver takes a while for that.
-    const bool isNew = std::exchange(readyFor_, landscapeChanges_) != landscapeChanges_;
     hasDepths_ = Quality::Now().soft && target.Frame() != 0;  // of the window itself they can't be read
-    if (hasDepths_ && (isNew || (!scenery_->held && !scenery_->flashes.empty()))) {
+    if (hasDepths_ && !scenery_->held && !scenery_->flashes.empty()) {
         TakeDepths(target);
         DrawFlashes();
     }
-    if (isNew || !scenery_->sheer.empty()) {
+    if (!scenery_->sheer.empty()) {
         const GLuint program = Take(shadows | Picture);
         Set(program, "solid", 0);
         glEnable(GL_BLEND);
@@ -176,10 +177,16 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
             if (!draw.look.texture) card_.Bind(white_);
             Draw(draw, first);
         }
-        if (isNew) glBindVertexArray(empty_), glDrawArrays(GL_TRIANGLES, 0, 3);  // three times the same place
         glDisable(GL_BLEND);
     }
+    Leave();
+}
+
+// As it was found, for widgets and others.
+void Painter::Leave() {
     glDepthMask(GL_TRUE);
+    glDepthFunc(GL_LEQUAL);
+    glDisable(GL_BLEND);
     glDisable(GL_CULL_FACE);
     glDisable(GL_DEPTH_TEST);
     glFrontFace(GL_CCW);
@@ -188,6 +195,93 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
 }
 
 // ---- programs ----
+
+// A driver makes a program when something is first drawn with it, anew for each kind of corners and each way
+// to lay them over what is there, and takes up to a tenth of a second. Here all do so where nothing is seen.
+bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amongWidgets) {
+    enum Corners { Copies, Rectangles, Still, None };
+    enum Over { Solid, Behind, Sheer, Glow, Shadow, Mended };
+    struct Use {
+        const char *vertices, *pixels;
+        unsigned skills;
+        Corners corners;
+        Over over;
+        bool isAmongWidgets = false;
+    };
+    const Quality& quality = Quality::Now();
+    const unsigned sun = Shadows | (quality.soft ? Soft : 0),
+                   ground = OfLandscape | sun | Ground | (quality.corners ? 0 : Even);
+    const Use uses[] = {{kDepthVertices, kDepthPixels, 0, Copies, Shadow},
+                        {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid, true},
+                        {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer, true},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Rectangles, Sheer},
+                        {kSkyVertices, kSkyPixels, 0, None, Behind},
+                        {kSkyVertices, kSkyPixels, Sun, None, Behind},
+                        {kDepthVertices, kDepthPixels, OfLandscape, Still, Shadow},
+                        {kMendVertices, kMendPixels, 0, None, Mended},
+                        {kLandscapeVertices, kSurfacePixels, OfLandscape | sun, Still, Solid},
+                        {kLandscapeVertices, kSurfacePixels, OfLandscape, Still, Solid},
+                        {kLandscapeVertices, kSurfacePixels, ground, Still, Solid},
+                        {kLandscapeVertices, kSurfacePixels, ground | Line, Still, Solid},
+                        {kSurfaceVertices, kSurfacePixels, Held, Copies, Solid},
+                        {kSurfaceVertices, kSurfacePixels, Held | Picture, Copies, Sheer},
+                        {kSurfaceVertices, kSurfacePixels, Held | Picture, Rectangles, Sheer},
+                        {kFlashVertices, kFlashPixels, 0, None, Glow}};
+    if (step >= std::size(uses)) return false;
+    const Use& use = uses[step];
+
+    OpenLandscape();
+    if (!present_.frame) present_.Fit(glm::ivec2(quality.shadows | kUneven));
+    if (!standing_.frame) FitStanding();
+    hasDepths_ = quality.soft && world.Frame() != 0;
+    if (hasDepths_) TakeDepths(world);
+    const std::vector<Scenery::Instance> places(17);
+    Upload(instances_, {&places});
+    Upload(corners_, {&least_->corners});
+
+    const bool isShadow = use.over == Shadow || use.over == Mended,
+               isSheer = use.over == Sheer || use.over == Glow;
+    glBindFramebuffer(GL_FRAMEBUFFER, isShadow             ? present_.frame
+                                      : use.isAmongWidgets ? amongWidgets.Frame()
+                                                           : world.Frame());
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 0, 0);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(use.over == Mended ? GL_ALWAYS : use.over == Glow ? GL_GEQUAL : GL_LEQUAL);
+    glDepthMask(use.over == Solid || isShadow);
+    isSheer ? glEnable(GL_BLEND) : glDisable(GL_BLEND);
+    if (use.over == Sheer) glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    if (use.over == Glow) glBlendFunc(GL_DST_COLOR, GL_ONE);
+
+    const GLuint program = Program(use.vertices, use.pixels, use.skills);
+    glUseProgram(program);
+    glUniform2i(glGetUniformLocation(program, "net"), 1, 1);
+    BindLight();
+    if (use.over == Mended) {
+        glActiveTexture(GL_TEXTURE1);
+        glBindTexture(GL_TEXTURE_2D, standing_.picture);
+        glActiveTexture(GL_TEXTURE0);
+    }
+    if (use.corners == Copies) {
+        // Some drivers change their ways for corners that come from somewhere else again and again.
+        for (std::size_t place = 0; place + 1 < places.size(); ++place)
+            Draw({{least_, white_}, place, 1, {}}, 0);
+    } else if (use.corners == Rectangles) {
+        Draw({{nullptr, white_}, 0, 4, {}}, 0);
+    } else if (use.corners == Still) {
+        glBindVertexArray(landscape_);
+        glBufferData(GL_ELEMENT_ARRAY_BUFFER, 3 * sizeof(std::uint32_t), least_->triangles.data(),
+                     GL_STREAM_DRAW);
+        glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+    } else {
+        glBindVertexArray(empty_);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+    }
+    Leave();
+    return true;
+}
 
 GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skills) {
     GLuint& program = programs_[{vertices, skills}];
@@ -207,7 +301,12 @@ GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skill
     std::string names;
     for (const auto& [skill, name] : kNames)
         if (skills & skill) names += std::string("#define ") + name + "\n";
-    return program = LinkProgram(names + vertices, names + pixels);
+    program = LinkProgram(names + vertices, names + pixels);
+    glUseProgram(program);
+    for (const auto& [name, unit] :
+         {std::pair{"picture", 0}, {"shadows", 1}, {"standing", 1}, {"behind", 2}, {"groundLight", 3}})
+        SetWhole(program, name, unit);
+    return program;
 }
 
 GLuint Painter::Take(unsigned skills) {
@@ -220,19 +319,19 @@ GLuint Painter::Take(unsigned skills) {
     return program;
 }
 
-void Painter::SetLight(GLuint program) {
-    const Lighting& light = scenery_->lighting;
-    const Sky* const sky = scenery_->sky;
+void Painter::BindLight() {
     glActiveTexture(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, present_.picture);
     glActiveTexture(GL_TEXTURE3);
     glBindTexture(GL_TEXTURE_2D, groundLight_);
     glActiveTexture(GL_TEXTURE0);
     glBindSampler(0, repeating_);
-    SetWhole(program, "picture", 0);
-    SetWhole(program, "shadows", 1);
-    SetWhole(program, "behind", 2);
-    SetWhole(program, "groundLight", 3);
+}
+
+void Painter::SetLight(GLuint program) {
+    const Lighting& light = scenery_->lighting;
+    const Sky* const sky = scenery_->sky;
+    BindLight();
     Set(program, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
     Set(program, "solid", 1);
     Set(program, "toClip", scenery_->view.ToClip());
@@ -304,35 +403,34 @@ void Painter::SetLight(GLuint program) {
 
 // ---- the landscape ----
 
-void Painter::TakeLandscape() {
-    const Landscape& landscape = scenery_->landscape;
-    if (landscape.Empty() || landscapeChanges_ == landscape.Changes()) return;
-    landscapeChanges_ = landscape.Changes();
-    if (!landscape_) {
-        glGenVertexArrays(1, &landscape_);
-        glGenBuffers(1, &landscapeCorners_);
-        glGenBuffers(1, &landscapeTriangles_);
-        glGenTextures(1, &groundLight_);
-        glBindVertexArray(landscape_);
-        glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
-        glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, landscapeTriangles_);
-        using Corner = Landscape::Corner;
-        const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
-            glEnableVertexAttribArray(place);
-            glVertexAttribPointer(place, count, type, type != GL_FLOAT, sizeof(Corner),
-                                  reinterpret_cast<const void*>(offset));
-        };
-        take(0, 3, GL_FLOAT, offsetof(Corner, place));
-        take(1, 4, GL_BYTE, offsetof(Corner, normal));
-        take(2, 4, GL_UNSIGNED_BYTE, offsetof(Corner, shade));
-        take(3, 4, GL_UNSIGNED_BYTE, offsetof(Corner, sunny));
-        glBindVertexArray(0);
-    }
+void Painter::OpenLandscape() {
+    if (landscape_) return;
+    glGenVertexArrays(1, &landscape_);
+    glGenBuffers(1, &landscapeCorners_);
+    glGenBuffers(1, &landscapeTriangles_);
+    glBindVertexArray(landscape_);
     glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
-    glBufferData(GL_ARRAY_BUFFER,
-                 static_cast<GLsizeiptr>(landscape.Corners().size() * sizeof(Landscape::Corner)),
-                 landscape.Corners().data(), GL_STATIC_DRAW);
-    const auto& light = landscape.Light();
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, landscapeTriangles_);
+    using Corner = Landscape::Corner;
+    const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(place);
+        glVertexAttribPointer(place, count, type, type != GL_FLOAT, sizeof(Corner),
+                              reinterpret_cast<const void*>(offset));
+    };
+    take(0, 3, GL_FLOAT, offsetof(Corner, place));
+    take(1, 4, GL_BYTE, offsetof(Corner, normal));
+    take(2, 4, GL_UNSIGNED_BYTE, offsetof(Corner, shade));
+    take(3, 4, GL_UNSIGNED_BYTE, offsetof(Corner, sunny));
+    glBindVertexArray(0);
+    glGenTextures(1, &groundLight_);
+    TakeLandscape({Landscape::Corner()}, {{}, {3, 3}, std::vector<std::uint32_t>(9)});
+}
+
+void Painter::TakeLandscape(const std::vector<Landscape::Corner>& corners,
+                            const Landscape::GroundLight& light) {
+    glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
+    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(corners[0])),
+                 corners.data(), GL_STATIC_DRAW);
     glActiveTexture(GL_TEXTURE3);
     glBindTexture(GL_TEXTURE_2D, groundLight_);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB10_A2, light.size.x, light.size.y, 0, GL_RGBA,
@@ -397,12 +495,21 @@ bool Painter::SunPicture::Fit(const glm::ivec2& pixels) {
     return true;
 }
 
+void Painter::FitStanding() {
+    if (!standing_.Fit(present_.size)) return;
+    standingChanges_ = 0;
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);  // it is only copied
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+}
+
 void Painter::DrawShadows() {
     const Light* const sun = scenery_->lighting.from;
     if (scenery_->held || !sun || sun->shadows == Light::Shadows::None) return;
     // As many pixels for each metre both ways.
     const float longer = std::sqrt(scenery_->sunSize.x / scenery_->sunSize.y);
-    const glm::ivec2 size(glm::round(glm::vec2(longer, 1 / longer) * float(Quality::Now().shadows)));
+    const glm::ivec2 size =
+        glm::ivec2(glm::round(glm::vec2(longer, 1 / longer) * float(Quality::Now().shadows))) | kUneven;
     present_.Fit(size);
     glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
@@ -431,12 +538,7 @@ void Painter::DrawShadows() {
 void Painter::DrawStandingShadows() {
     const Landscape& landscape = scenery_->landscape;
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
-    if (standing_.Fit(present_.size)) {
-        standingChanges_ = 0;
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);  // it is only copied
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-    }
+    FitStanding();
     if (std::exchange(standingChanges_, landscape.ShadowChanges()) != landscape.ShadowChanges()) {
         const auto casting = landscape.Casting();
         const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
@@ -463,7 +565,6 @@ void Painter::DrawStandingShadows() {
     glActiveTexture(GL_TEXTURE1);
     glBindTexture(GL_TEXTURE_2D, standing_.picture);
     glActiveTexture(GL_TEXTURE0);
-    SetWhole(program, "standing", 1);
     Set(program, "pixels", glm::vec2(present_.size));
     glBindVertexArray(empty_);
     constexpr std::size_t kMost = 32;  // that the shader takes
@@ -526,15 +627,13 @@ void Painter::DrawFlashes() {
     Set(program, "eye", scenery_->eye);
     Set(program, "forward", scenery_->forward);
     Set(program, "sight", glm::vec2(scenery_->camera->nearest, scenery_->camera->farthest));
-    SetWhole(program, "behind", 2);
     glDepthFunc(GL_GEQUAL);
     glDepthMask(GL_FALSE);
     glDisable(GL_CULL_FACE);
     glEnable(GL_BLEND);
     glBlendFunc(GL_DST_COLOR, GL_ONE);
     glBindVertexArray(empty_);
-    const std::vector<Scenery::Flash> none{{scenery_->eye, {0, 0, 0}, 1}};
-    for (const auto& flash : scenery_->flashes.empty() ? none : scenery_->flashes) {
+    for (const auto& flash : scenery_->flashes) {
         Set(program, "flash", glm::vec4(flash.place - scenery_->eye, flash.range));
         Set(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, 36);
@@ -559,7 +658,6 @@ void Painter::Finish(const Target& from, const Target& to, bool smooth) {
     glUseProgram(program);
     glActiveTexture(GL_TEXTURE0);
     glBindTexture(GL_TEXTURE_2D, from.Picture());
-    SetWhole(program, "picture", 0);
     Set(program, "texel", 1.0f / glm::vec2(from.Size()));
     glBindVertexArray(empty_);
     glDrawArrays(GL_TRIANGLES, 0, 3);
@@ -606,8 +704,9 @@ void Painter::TakeInstances(std::size_t first) {
 void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     if (draw.look.texture) card_.Bind(draw.look.texture);
     if (const auto& mesh = draw.look.mesh) {
+        glBindVertexArray(surfaces_);
         card_.Bind(mesh);
-        TakeInstances(firstInstance + draw.first);
+        TakeInstances(kPlain.size() + firstInstance + draw.first);
         // Seen from outside they run clockwise; OpenGL's own picture of space is left-handed, too.
         glFrontFace(draw.look.mirrored ? GL_CCW : GL_CW);
         const std::size_t first = draw.look.detail > 0 && !mesh->coarse.empty() ? mesh->triangles.size() : 0;
@@ -618,7 +717,7 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
         return;
     }
     glBindVertexArray(rectangles_);
-    card_.BindRectangles(scenery_->corners.size() / 4);
+    card_.BindRectangles((draw.first + draw.count) / 4);
     for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &draw.style.rows[row].x);
     const auto colour = [](GLuint place, std::uint32_t packed) {
         const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
@@ -639,13 +738,14 @@ void Painter::DrawSmall(const Scenery::Crowd& crowd) {
         glBufferData(kind, static_cast<GLsizeiptr>(list.size() * sizeof(list[0])), list.data(),
                      GL_STREAM_DRAW);
     };
-    glBindVertexArray(small_);
+    glBindVertexArray(surfaces_);
     glBindBuffer(GL_ARRAY_BUFFER, smallCorners_);
     load(GL_ARRAY_BUFFER, crowd.corners);
+    Card::TakeCorners();
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, smallTriangles_);
     load(GL_ELEMENT_ARRAY_BUFFER, crowd.triangles);
     // One instance, though it says nothing: a driver makes a program anew for every other layout.
-    TakeInstances(scenery_->solid.instances.size() + scenery_->casting.instances.size() +
-                  scenery_->instances.size());
+    TakeInstances(0);
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(crowd.triangles.size()), GL_UNSIGNED_INT, nullptr);
 }

@@ -13,6 +13,9 @@ class Painter {
 public:
     explicit Painter(Card& card);
     void Draw(const Scenery& scenery, const Target& target);
+    // Makes one of the programs ready that are needed for worlds, and for figures among widgets. Answers
+    // whether there is such a step.
+    bool MakeReady(std::size_t step, const Target& world, const Target& amongWidgets);
     // The whole picture into a larger or equal one, its edges smoothed if asked for.
     void Finish(const Target& from, const Target& to, bool smooth);
 
@@ -39,12 +42,16 @@ private:
     };
 
     GLuint Program(const char* vertices, const char* pixels, unsigned skills);
+    void BindLight();
+    void Leave();
     GLuint Take(unsigned skills);  // of those for surfaces, with the light of this scenery
     void SetLight(GLuint program);
+    void FitStanding();
     void DrawShadows();
     void DrawStandingShadows();
     void DrawLandscape();
-    void TakeLandscape();
+    void OpenLandscape();
+    void TakeLandscape(const std::vector<Landscape::Corner>& corners, const Landscape::GroundLight& light);
     void DrawSky(const glm::vec2& reach);
     void DrawFlashes();
     void TakeDepths(const Target& target);
@@ -57,10 +64,12 @@ private:
     glm::ivec2 pixels_{1, 1};           // of the picture
     std::shared_ptr<Texture> white_;
     std::map<std::pair<const char*, unsigned>, GLuint> programs_;
-    std::vector<GLuint> lit_;  // those that know the light of this scenery
+    std::vector<GLuint> lit_;      // those that know the light of this scenery
+    std::shared_ptr<Mesh> least_;  // one triangle that shows nothing
     GLuint instances_ = 0;
     GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
-    GLuint small_ = 0, smallCorners_ = 0, smallTriangles_ = 0;
+    GLuint surfaces_ = 0;                  // the layout of whatever is not still
+    GLuint smallCorners_ = 0, smallTriangles_ = 0;
     GLuint empty_ = 0;  // a layout without attributes
 
     // The sun's pictures: of what stands still, and with what moves on top.
@@ -69,7 +78,7 @@ private:
     std::vector<Rect> shaded_;  // by what moved in the last frame
 
     GLuint landscape_ = 0, landscapeCorners_ = 0, landscapeTriangles_ = 0, groundLight_ = 0;
-    unsigned landscapeChanges_ = 0, readyFor_ = 0;
+    unsigned landscapeChanges_ = 0;
 
     GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
     glm::ivec2 behindSize_{0, 0};

@@ -28,6 +28,8 @@ struct Quality {
     // 0 has all edges, 2 is the plainest.
     int DetailAt(float metres) const { return metres > 60 * detail ? 2 : metres > 25 * detail ? 1 : 0; }
 
+    bool operator==(const Quality&) const = default;
+
     static Quality& Now();
 };
 

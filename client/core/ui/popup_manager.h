@@ -55,9 +55,8 @@ public:
         ~Token() { Release(); }
         void Take();  // in place of one it has already
         void Release();
-        // It was just pressed, and nobody else has taken it. `always`: also while touches are blocked.
-        bool TakesBackKey(bool always = false) const;
-        bool TakesKey(int key, bool always = false) const;
+        bool TakesBackKey() const;  // it was just pressed, and nobody else has taken it
+        bool TakesKey(int key) const;
 
     private:
         int _number = -1;

@@ -392,6 +392,26 @@ TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
     }
 }
 
+// Between widgets that don't change, the driver makes the programs for worlds.
+TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
+    Add(kGrey, {0, -3, 8}, {20, 1, 20}, "lit");
+    Add(kRed, {0, 0, 8}, {1, 1, 1}, "lit");
+    Create("sun")->Add<Light>()->shadows = Light::Shadows::Soft;
+    for (const int samples : {0, 2, 4}) {
+        Screen::Now().samples = samples;
+        Draw();
+        const auto before = picture->Pixels();
+        window.Clear(kBlue);
+        window.Show();
+        for (int i = 0; i < 40; ++i) window.MakeReady();
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+        picture = window.Picture();
+        EXPECT_EQ(AtPixel({160, 90}), glm::ivec3(0, 0, 255)) << samples;
+        Draw();
+        EXPECT_EQ(picture->Pixels(), before) << samples;
+    }
+}
+
 TEST_F(DrawTest, AnOutlineGoesAroundAThingAndLeavesItsColour) {
     const auto box = Add(kRed, {0, 0, 5});
     Draw();
