@@ -319,10 +319,19 @@ bool NHUDMobileInputUI::ChooseCall(int place) {
     return true;
 }
 
+// A tap opens the scores and the next one closes them; a finger that stays looks as long as it likes.
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
+    constexpr double kTap = 0.3;  // seconds
     Ref<NHUDBase> board = NHUDManager::Find<NHUDTabBoard>();
     if (hud::IsMode(ModeIndex_AIRaid)) board = NHUDManager::Find<NHUDZombieTabBoard>();
-    if (board) pressed ? board->Show() : board->Hide();
+    if (!board) return;
+    const double now = World::now->clock.real;
+    if (pressed) {
+        const bool isOpen = board->UiRoot && board->UiRoot->SwitchedOn();
+        _infoTapEnds = isOpen ? 0 : now + kTap;
+        board->Show();
+    } else if (now > _infoTapEnds)
+        board->Hide();
 }
 
 // ---- the scope ----

@@ -93,6 +93,7 @@ private:
     int _currTouchID = -9999;
     int _currentWeapon = '1';
     bool showZoomBtn = true;
+    double _infoTapEnds = 0;  // real time until which letting go of the scores' button leaves them open
 };
 
 // Holding the fire button of a sniper rifle looks through the scope, letting go of it shoots.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <glm/geometric.hpp>
 
 #include "client/data/tables/match_tables.h"
 #include "client/hud/nhud_manager.h"
@@ -102,8 +103,12 @@ void NHUDPlayerHpBar::OnUpdate() {
         const auto point = player->Gv_InfoPos();
         const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
+        constexpr float kNear = 12;  // metres: of mates out of view only these are named, the map has all
+        const auto own = mine->Gv_InfoPos();
+        const bool isNear =
+            point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
         const bool isShown =
-            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : true);
+            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear);
         Switch(plate, isShown);
         ++at;
         if (!isShown) continue;

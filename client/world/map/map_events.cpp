@@ -1,10 +1,13 @@
 #include "client/world/map/map_events.h"
 
+#include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/player/game_player_object.h"
+#include "client/player/input/match_keys.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/use_offer.h"
+#include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -25,7 +28,7 @@ REGISTER_COMPONENT(CrainEvent)
 REGISTER_COMPONENT(QivButtonTrigger)
 
 void ExplosionEvent::DoEvent() {
-    constexpr int kBlast = 1;  // the item that hits as hard as it takes
+    constexpr int kBlast = 1;        // the item that hits as hard as it takes
     static const WEAPONINFO kSpark;  // enough to light a fuse
     const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
     for (const auto& bomb : Bombs)
@@ -74,6 +77,7 @@ Routine QivButtonTrigger::Check() {
         std::string words;
         if (const auto* texts = QivData::GameData::getStringInfoTable(); texts && Message >= 0)
             texts->GetItem(Message, words);
+        words = Format(words, Controls::Now().byFinger ? UILabelEx::GetString(110659) : NameOfKey('e'));
         UseOffer::Make(*this, words);
         if (Controls::Now().Released('e')) isDoAction = false;
         if (!UseOffer::Taken() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;

@@ -1,5 +1,6 @@
 // What several fingers do at once, on the screen as it ships.
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_tab_board.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/ui/cause.h"
 #include "tests/client/match_kit.h"
@@ -82,4 +83,19 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     stage.Touch(5, Down, look), stage.Touch(5, Up, look);
     stage.Touch(5, Down, home + glm::vec2(-76, 60)), stage.Touch(5, Up, home + glm::vec2(-76, 60));
     EXPECT_EQ(PlaceOf("fire"), home) << "after a tap beside it";
+}
+
+TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
+    const auto board = Hud<NHUDTabBoard>();
+    const glm::vec2 button = PlaceOf("common/list");
+    const auto touch = [&](double seconds) {
+        stage.Touch(1, Down, button);
+        EXPECT_TRUE(board->UiRoot->SwitchedOn());
+        stage.Advance(seconds);
+        stage.Touch(1, Up, button);
+        return board->UiRoot->SwitchedOn();
+    };
+    EXPECT_TRUE(touch(0.1)) << "a tap leaves them open";
+    EXPECT_FALSE(touch(0.1)) << "the next one closes them";
+    EXPECT_FALSE(touch(1));
 }
