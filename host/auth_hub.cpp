@@ -14,6 +14,7 @@ constexpr int kChannelHolds = 100;
 // Wrong passwords for one account, and from one machine, where several people may play.
 constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
 constexpr Allowance kNewAccounts{.atOnce = 30, .pause = 10};  // from one machine
+constexpr Allowance kNewGuests{.atOnce = 1000, .pause = 5};   // they cost nothing but room on the disk
 constexpr int kTokenSeconds = 24 * 3600;
 constexpr std::size_t kLongestInput = 200;
 
@@ -62,10 +63,16 @@ ANS_CHECK_EXIST_GUEST AuthHub::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUE
     return answer;
 }
 
-ANS_CREATE_GUEST AuthHub::MakeGuest(Connection&, const REQ_CREATE_GUEST& asked) {
+Account AuthHub::NewGuest(const Connection& from, const std::string& device) {
+    if (!realm_.allowances.Take(kNewGuests, "new guests from " + from.address))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    return realm_.accounts.MakeForDevice(device).value();
+}
+
+ANS_CREATE_GUEST AuthHub::MakeGuest(Connection& from, const REQ_CREATE_GUEST& asked) {
     CheckDevice(asked.UDID);
-    auto account = realm_.accounts.MakeForDevice(asked.UDID);
-    if (!account) account = realm_.accounts.OfDevice(asked.UDID);
+    auto account = realm_.accounts.OfDevice(asked.UDID);
+    if (!account) account = NewGuest(from, asked.UDID);
     ANS_CREATE_GUEST answer;
     answer.UKey = account->key;
     answer.Token = NewSecret();
@@ -89,12 +96,11 @@ ANS_IS_EXISTED_ACCOUNT AuthHub::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUN
     return answer;
 }
 
-ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection&, const REQ_AUTH_CREATE_ACCOUNT& asked) {
+ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& asked) {
     CheckDevice(asked.UUID);
-    const auto account = realm_.accounts.MakeForDevice(asked.UUID);
-    if (!account) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (realm_.accounts.OfDevice(asked.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = account->key;
+    answer.UKey = NewGuest(from, asked.UUID).key;
     answer.StoreType = asked.StoreType;
     return answer;
 }

@@ -38,6 +38,7 @@ private:
     auth::ANS_CHANNEL_MOVER_ENTRY ComeBack(Connection& from, const auth::REQ_CHANNEL_MOVER_ENTRY& asked);
 
     Account OfDevice(const std::string& device);
+    Account NewGuest(const Connection& from, const std::string& device);
     void GiveFirstName(Account& account, const std::string& name);
     void GiveName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels(const Player& player) const;

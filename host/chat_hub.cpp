@@ -13,7 +13,7 @@ namespace {
 enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper };  // those above are the system's own
 
 constexpr std::size_t kLongestLine = 50;
-constexpr double kGap = 0.3;  // seconds between two lines
+constexpr double kGap = 0.3;                            // seconds between two lines
 constexpr Allowance kLines{.atOnce = 8, .pause = 1.5};  // faster than that nobody writes for long
 
 }  // namespace

@@ -10,6 +10,7 @@ namespace host {
 
 FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
 FIELDS(MapArea, void, Map, Site, Low, High)
+FIELDS(Wall, void, Map, Middle, Half, Along)
 
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
@@ -53,6 +54,7 @@ Facts::Facts(std::string_view json) {
     if (!tables["PVEMapData"].get(raidMaps))
         engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
     read("MapAreas", areas_);
+    read("Walls", walls_);
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
@@ -112,6 +114,29 @@ const MapArea* Facts::AreaOf(int map, int site) const {
     const auto found =
         std::ranges::find_if(all, [&](const MapArea& one) { return one.Map == map && one.Site == site; });
     return found == all.end() ? nullptr : &*found;
+}
+
+bool Wall::IsBetween(const glm::vec3& from, const glm::vec3& to) const {
+    const glm::vec3 along = Along, half = Half;
+    const auto inside = [&](const glm::vec3& at) {
+        const glm::vec3 way = at - glm::vec3(Middle);
+        return glm::vec3(way.x * along.x + way.z * along.z, way.y, way.z * along.x - way.x * along.z);
+    };
+    const glm::vec3 begin = inside(from), way = inside(to) - begin;
+    float enters = 0, leaves = 1;  // parts of the way
+    for (int i = 0; i < 3; ++i) {
+        if (way[i] == 0 && std::abs(begin[i]) >= half[i]) return false;
+        if (way[i] == 0) continue;
+        const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
+        enters = std::max(enters, std::min(a, b));
+        leaves = std::min(leaves, std::max(a, b));
+    }
+    return enters < leaves;
+}
+
+bool Facts::IsFree(int map, const glm::vec3& from, const glm::vec3& to) const {
+    return std::ranges::none_of(
+        walls_.Infos.Info, [&](const Wall& wall) { return wall.Map == map && wall.IsBetween(from, to); });
 }
 
 int Facts::LevelOf(int experience) const {

@@ -53,6 +53,16 @@ struct MapArea {
     }
 };
 
+// What nobody sees through, nor from a step aside.
+struct Wall {
+    int Map = 0;
+    QivServerCommon::BaseProtocol::float3 Middle, Half;
+    QivServerCommon::BaseProtocol::float3 Along;  // its first side
+    HAS_FIELDS(Wall)
+
+    bool IsBetween(const glm::vec3& from, const glm::vec3& to) const;
+};
+
 struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
@@ -71,6 +81,8 @@ struct Facts {
     const std::vector<StartPoint>& StartsOf(int map, int team) const;
 
     const MapArea* AreaOf(int map, int site) const;  // none: it isn't known
+
+    bool IsFree(int map, const glm::vec3& from, const glm::vec3& to) const;  // of walls
 
     const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
 
@@ -103,6 +115,7 @@ private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
     std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;      // by map and team
     QivData::Records<MapArea> areas_;
+    QivData::Records<Wall> walls_;
 };
 
 // The numbers in a text such as "63,64".

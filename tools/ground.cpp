@@ -5,6 +5,7 @@
 #include "engine/assets/template.h"
 #include "engine/navigation/nav_mesh.h"
 #include "engine/physics/collider.h"
+#include "engine/render/renderer.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -39,7 +40,36 @@ void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector
                  static_cast<float>(i + 1) / static_cast<float>(slices), corners, triangles);
 }
 
+// Among what may move or break are things that do more than show.
+bool StandsStill(const SceneObject& object) {
+    for (Ref<SceneObject> at = object.Parent(); at && at->Parent() && at->Parent()->Parent();
+         at = at->Parent())
+        for (const auto& component : at->Components())
+            if (!dynamic_cast<const MeshRenderer*>(component.get())) return false;
+    return true;
+}
+
 }  // namespace
+
+std::vector<Wall> WallsOf(std::string_view scene) {
+    constexpr glm::vec3 kStep{1.75f, 0.8f, 1.75f};
+    constexpr float kUpright = 0.99f;
+    constexpr int kSolid = 1;
+    World world([](const std::string&) {});
+    world.layers[kSolid] = "WorldModel";
+    const auto read = Template::Read(scene);
+    std::vector<Wall> walls;
+    for (const auto& box : read->root->GetAllBelow<BoxCollider>()) {
+        if (!box->fixed || box->trigger || box->Owner().layer != kSolid || !StandsStill(box->Owner()))
+            continue;
+        const auto& pose = box->Owner().Global();
+        const glm::vec3 half = glm::abs(box->size * pose.scale) / 2.0f - kStep;
+        if ((pose.rotation * glm::vec3(0, 1, 0)).y < kUpright || std::min({half.x, half.y, half.z}) <= 0)
+            continue;
+        walls.push_back({pose.Outside(box->centre), half, pose.rotation * glm::vec3(1, 0, 0)});
+    }
+    return walls;
+}
 
 std::string MakeGround(std::string_view scene) {
     World world([](const std::string&) {});  // how the scene looks doesn't matter, and isn't there yet

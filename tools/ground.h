@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/core/box.h"
 
@@ -14,5 +15,12 @@ std::string MakeGround(std::string_view scene);
 
 // All of such a mesh that one can walk to from there, with what lies above it.
 engine::Box ReachOf(std::string_view ground, const glm::vec3& start);
+
+// Upright boxes of a scene that nothing moves, without what a step aside shows behind them.
+struct Wall {
+    glm::vec3 middle, half;
+    glm::vec3 along;  // its first side
+};
+std::vector<Wall> WallsOf(std::string_view scene);
 
 }  // namespace tools

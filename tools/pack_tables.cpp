@@ -273,12 +273,26 @@ const Source* FindWorld(const Source& tree) {
     return nullptr;
 }
 
+std::string Json(const glm::vec3& at) { return Format(R"({"x":{0},"y":{1},"z":{2}})", at.x, at.y, at.z); }
+
 std::string AreaRow(int map, int site, const Box& box) {
-    const auto corner = [](const glm::vec3& at) {
-        return Format(R"({"x":{0},"y":{1},"z":{2}})", at.x, at.y, at.z);
-    };
-    return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, corner(box.low),
-                  corner(box.high));
+    return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, Json(box.low), Json(box.high));
+}
+
+std::string WallRows(Workshop& shop, int map, const std::string& scene) {
+    std::string rows;
+    for (const Workshop::Piece& piece : shop.With({scene}))
+        if (piece.asset.kind == "scene")
+            rows += shop.Once(Format("walls {0} ", map) + piece.asset.bytes, [&] {
+                std::string all;
+                for (const Wall& wall : WallsOf(piece.asset.bytes))
+                    all += Format(
+                        ",\n"
+                        R"({"Map":{0},"Middle":{1},"Half":{2},"Along":{3}})",
+                        map, Json(wall.middle), Json(wall.half), Json(wall.along));
+                return all;
+            });
+    return rows;
 }
 
 // What one can walk on, and the bomb's sites.
@@ -309,7 +323,7 @@ std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene
 std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
     constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
                                       "DefenceStartPos"};
-    std::string rows, areas;
+    std::string rows, areas, walls;
     for (const Row& map : maps) {
         const std::string scene = map.value.Text("MapData");
         const int number = static_cast<int>(map.value.Number("ID"));
@@ -334,12 +348,14 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
                                        place.at(2), rotation ? rotation->Numbers().at(1) : 0.0);
                     }
                 }
+                walls += WallRows(shop, number, scene);
                 if (!start) return;
                 for (const std::string& row : Areas(shop, number, scene, tree, *start))
                     areas += (areas.empty() ? "" : ",\n") + row;
             });
     }
-    return "\"StartPoints\":[" + rows + "],\n\"MapAreas\":[" + areas + "]";
+    return "\"StartPoints\":[" + rows + "],\n\"MapAreas\":[" + areas + "],\n\"Walls\":[" +
+           walls.substr(std::min<std::size_t>(walls.size(), 1)) + "]";
 }
 
 }  // namespace

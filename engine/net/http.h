@@ -16,9 +16,9 @@
 namespace engine {
 
 struct HttpRequest {
-    std::string url;                          // blanks and the like in it are escaped, "%20" stays
-    int priority = 0;                         // of those that wait for their turn, the highest goes first
-    std::size_t largest = 256 * 1024 * 1024;  // a longer body is a failure
+    std::string url;                         // blanks and the like in it are escaped, "%20" stays
+    int priority = 0;                        // of those that wait for their turn, the highest goes first
+    std::size_t largest = 64 * 1024 * 1024;  // a longer body is a failure
     std::function<bool(std::string_view body)> check = {};  // done beside the frames
 };
 

@@ -126,6 +126,8 @@ protected:
     void Arm(Fighter& fighter);
     void Load(Fighter& fighter);
     void Put(Fighter& fighter, const glm::vec3& place);
+    std::vector<glm::vec3> LastPlaces(const Fighter& fighter, double seconds) const;
+    bool CanSee(const Fighter& from, const Fighter& victim) const;
     float Gap(const glm::vec3& from, const Fighter& victim) const;
     const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);

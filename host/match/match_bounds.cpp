@@ -1,6 +1,7 @@
 // What clients say is believed as far as it can be true: bounds follow from a weapon's row, and from how fast
 // one runs. Messages may come late and many at once, and an honest player must notice nothing of all this.
 #include <glm/geometric.hpp>
+#include <span>
 
 #include "host/match/match.h"
 
@@ -78,6 +79,38 @@ float Match::Gap(const glm::vec3& from, const Fighter& victim) const {
         if (victim.trail[i].first >= since)
             gap = std::min(gap, glm::distance(from, victim.trail[i - 1].second));
     return gap;
+}
+
+// Where he has been in the last seconds, the newest first, and nothing twice.
+std::vector<glm::vec3> Match::LastPlaces(const Fighter& fighter, double seconds) const {
+    constexpr float kApart = 2;
+    const double since = realm_.timers.Now() - seconds;
+    std::vector<glm::vec3> places{fighter.place};
+    double left = realm_.timers.Now();  // each place for the next one
+    for (auto at = fighter.trail.rbegin(); at != fighter.trail.rend() && left >= since; ++at) {
+        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
+        left = at->first;
+    }
+    return places;
+}
+
+// Whether there was a free line between them. He may have stepped back since, and the other one have gone as
+// long ago as a line may be behind.
+bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
+    constexpr float kEyes[] = {3.3f, 2.4f, 5.6f};  // the last in a jump of which news is still to come
+    constexpr float kBody[] = {2, 4, 0.5f};
+    const auto& start = from.trail.front().second;
+    const bool jumps = std::ranges::any_of(
+        from.trail, [&](const auto& at) { return std::abs(at.second.y - start.y) > 0.2f; });
+    const auto bodies = LastPlaces(victim, kLate);
+    for (const glm::vec3& eye : LastPlaces(from, 0.5))
+        for (const glm::vec3& body : bodies)
+            for (const float high : std::span(kEyes).first(jumps ? 3 : 2))
+                for (const float part : kBody)
+                    if (realm_.facts.IsFree(room_.info.MI, eye + glm::vec3(0, high, 0),
+                                            body + glm::vec3(0, part, 0)))
+                        return true;
+    return false;
 }
 
 // ---- what he can do ----

@@ -51,7 +51,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
         const Fighter* victim = At(bullet.hitCharIndex);
         if (!victim || victim->team == kObservers || !AreEnemies(*victim, from)) continue;
         const double distance = Gap(from.place, *victim);
-        if (distance <= gun->Range + kReachSlack)
+        if (distance <= gun->Range + kReachSlack && CanSee(from, *victim))
             hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
     InTurn(from, notice.weaponIndex, [this, hits, notice, kind = gun->Class](Fighter& shooter) {

@@ -74,6 +74,17 @@ TEST_F(Harm, NobodyFillsAnothersMailbox) {
     EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
 }
 
+TEST_F(Harm, NobodyFillsTheDiskWithGuests) {
+    Start({.callsPerSecond = 1e6});
+    RawClient auth(port, "AuthHub");
+    const auto make = [&](int number) {
+        return Code(auth.Ask("ANS_CREATE_GUEST", R"({"UDID":"crowd)" + std::to_string(number) + "\"}"));
+    };
+    for (int i = 0; i < 1000; ++i) ASSERT_EQ(make(i), "0");
+    EXPECT_EQ(make(1000), "203");
+    EXPECT_EQ(make(7), "0") << "who has been here may come back";
+}
+
 TEST_F(Harm, UnusedConnectionsMakeRoom) {
     Guest anna(port, "Anna");
     for (int i = 0; i < 2100; ++i)

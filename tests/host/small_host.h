@@ -117,6 +117,7 @@ struct SmallHost : testing::Test {
 {"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}}]}]}]},
 "MapAreas":[{"Map":63,"Low":{"x":-500,"y":0,"z":-500},"High":{"x":500,"y":6,"z":500}},
     {"Map":63,"Site":1,"Low":{"x":-3,"y":0,"z":-3},"High":{"x":3,"y":3,"z":3}},{"Map":63,"Site":2,"Low":{"x":50,"y":0,"z":0},"High":{"x":55,"y":3,"z":5}}],
+"Walls":[{"Map":63,"Middle":{"x":0,"y":3,"z":30},"Half":{"x":20,"y":3,"z":2},"Along":{"x":1,"y":0,"z":0}}],
 "StartPoints":[{"Map":63,"Team":0,"X":-5},{"Map":63,"Team":0},{"Map":63,"Team":1,"X":5,"Turn":180},
     {"Map":63,"Team":2,"X":0},{"Map":63,"Team":2,"X":20},{"Map":63,"Team":2,"X":60}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},

@@ -376,6 +376,27 @@ TEST_F(Matches, NobodyHidesBelowTheMapOrTakesTheBombOffIt) {
     EXPECT_EQ(Field(dropped, "x"), "-5") << "at her feet";
 }
 
+TEST_F(Matches, NobodyShootsThroughWalls) {
+    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    const auto go = [](Visitor& who, const std::string& place) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
+        who.Tell("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + place);
+        who.Game("ANS_ROOM_LIST");
+    };
+    go(*anna, R"({"x":0,"y":0,"z":20})");
+    go(*bruno, R"({"x":0,"y":0,"z":40})");
+    Shoot(*anna, 8);  // he has just gone behind it: her line may be slow
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "health"), "76");
+    go(*bruno, R"({"x":1,"y":0,"z":40})");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    for (int i = 0; i < 3; ++i) Shoot(*anna, 8);
+    go(*bruno, R"({"x":0,"y":7,"z":40})");  // now he stands on it
+    Shoot(*anna, 8);
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "health"), "52");
+}
+
 // Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
 TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     const std::string vest = bruno->Lobby("ANS_BUY_ITEM", "\"ID\":6");
