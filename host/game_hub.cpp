@@ -99,7 +99,9 @@ ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     info.HasPW = !asked.PW.empty();
     info.AO = asked.AO != 0;
     info.AI = 1;
-    SetMode(info, 0);
+    SetMode(info, player.lastGame ? player.lastGame->mode : 0);
+    if (const auto& again = player.lastGame) info.MI = again->map, info.RO = again->rules;
+    if (const auto* mode = realm_.facts.Mode(info.eMI); mode && !mode->CanObserver) info.AO = 0;
     room.master = &player;
     room.Add(player, 0);
 
@@ -373,6 +375,7 @@ void GameHub::Start(Room& room) {
     realm_.timers.Cancel(*room.timer);
     room.timer.reset();
     room.phase = Room::Phase::Playing;
+    if (room.master) room.master->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
     room.info.S = 2;
     room.match = Match::In(room, realm_, [this, &room] { End(room); });
     room.match->Announce();

@@ -4,8 +4,10 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
+#include "client/net/protocol/base_protocol.h"
 #include "host/accounts.h"
 #include "host/connection.h"
 #include "host/timers.h"
@@ -47,6 +49,11 @@ public:
     double lastLine = -1;           // when he said something
     std::map<int, int> newestMail;  // that he has been shown, by box
     bool hasTrained = false;        // a match against bots that isn't counted yet
+    struct Game {                   // as the last room of his own played it
+        int mode, map;
+        QivServerCommon::BaseProtocol::RoomRuleOption rules;
+    };
+    std::optional<Game> lastGame;
     Room* room = nullptr;
     std::array<Connection*, kHubNames.size()> lines{};
 };

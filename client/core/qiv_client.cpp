@@ -8,6 +8,7 @@
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/qiv_hud_utility.h"
+#include "client/core/ui/sub_loading.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
@@ -350,6 +351,7 @@ void QivClient::SpawnSubLoading(bool show, const std::string& message) {
     fade->from = show ? 0 : fade->Value();
     fade->to = show ? 1 : 0;
     fade->finished.Clear();
+    if (const auto veil = _goSubloading->Get<SubLoading>()) veil->OfferWayOut(false);
     if (show) {
         _goSubloading->SetActive(true);
         if (const auto label = _goSubloading->GetBelow<Label>()) label->text = message;
@@ -357,4 +359,9 @@ void QivClient::SpawnSubLoading(bool show, const std::string& message) {
         fade->finished.Set({&*_goSubloading, [overlay = _goSubloading] { overlay->SetActive(false); }});
     }
     fade->Restart();
+}
+
+void QivClient::ShowReconnecting() {
+    SpawnSubLoading(true, "Reconnecting!!!");
+    if (const auto veil = _goSubloading ? _goSubloading->Get<SubLoading>() : nullptr) veil->OfferWayOut(true);
 }

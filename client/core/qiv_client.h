@@ -85,8 +85,9 @@ public:
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
-    // A veil over everything, with a text: "Reconnecting!!!".
+    // A veil over everything, with a text.
     void SpawnSubLoading(bool show, const std::string& message);
+    void ShowReconnecting();  // the same, and the player may give up
 
 private:
     void OnCreated() override;

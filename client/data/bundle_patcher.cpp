@@ -167,8 +167,8 @@ void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
 BundlePatcher* BundlePatcher::Instance() { return engine::ProcessState::Of<ThePatcher>().patcher.get(); }
 
 void BundlePatcher::Report(float progress) {
-    _progress = progress;
-    _progressCallback(progress);
+    _progress = std::max(_progress, progress);
+    _progressCallback(_progress);
 }
 
 // ---- one file, or many ----
@@ -199,7 +199,7 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
         auto& [file, answer] = requests[i];
         Report(from + step * static_cast<float>(i));
         for (int failures = 0; answer;) {
-            while (!*answer) co_await engine::NextFrame();
+            for (; !*answer; co_await engine::NextFrame()) ReportOthers();
             if (Take(file, **answer)) break;
             co_await WaitForNextTry(++failures, file.FileName);
             answer = Fetch(this, file.Url);
@@ -257,11 +257,11 @@ struct DownloadedBundlePatcher::Bundles {
     std::size_t total = 0, asked = 0, done = 0;
 };
 
-void DownloadedBundlePatcher::Fetch(const std::shared_ptr<Bundles>& bundles) {
-    const auto files = std::exchange(bundles->missing, {});
-    bundles->asked = files.size();
+void DownloadedBundlePatcher::Fetch() {
+    const auto files = std::exchange(_bundles->missing, {});
+    _bundles->asked = files.size();
     for (const auto* file : files) {
-        const auto answer = [bundles, file](bool isHere) {
+        const auto answer = [bundles = _bundles, file](bool isHere) {
             --bundles->asked;
             if (isHere || !AssetBundles::AssetBundleManager::IsWorthAnotherTry(file->QivABData))
                 ++bundles->done;
@@ -273,30 +273,32 @@ void DownloadedBundlePatcher::Fetch(const std::shared_ptr<Bundles>& bundles) {
     }
 }
 
+void DownloadedBundlePatcher::ReportOthers() {
+    if (!_bundles || _bundles->total == 0) return;
+    const float done = static_cast<float>(_bundles->done) + engine::Http::UnderWay();
+    Report(kAfterBundles * std::min(done / static_cast<float>(_bundles->total), 1.0f));
+}
+
 // They are on their way while the tables are read.
 engine::Routine DownloadedBundlePatcher::PreDownload() {
-    const auto bundles = std::make_shared<Bundles>();
+    _bundles = std::make_shared<Bundles>();
     std::unordered_set<std::string> seen;  // several assets share a bundle
     for (const auto& record : GameData::getResourcesTable()->GetDataList())
-        if (seen.insert(record.QivABData).second) bundles->missing.push_back(&record);
-    bundles->total = bundles->missing.size();
-    Fetch(bundles);
+        if (seen.insert(record.QivABData).second) _bundles->missing.push_back(&record);
+    _bundles->total = _bundles->missing.size();
+    Fetch();
     co_await BundlePatcher::PreDownload();
 
-    const float from = _progress;
-    const auto show = [&](float done) {
-        const float part = std::min(done / static_cast<float>(bundles->total), 1.0f);
-        Report(std::max(_progress, from + (kAfterBundles - from) * part));
-    };
-    for (int failures = 0; bundles->done < bundles->total;) {
-        show(static_cast<float>(bundles->done) + engine::Http::UnderWay());
-        if (bundles->asked == 0) {
-            co_await WaitForNextTry(++failures, bundles->missing.front()->QivABData);
-            Fetch(bundles);
+    for (int failures = 0; _bundles->done < _bundles->total;) {
+        ReportOthers();
+        if (_bundles->asked == 0) {
+            co_await WaitForNextTry(++failures, _bundles->missing.front()->QivABData);
+            Fetch();
         }
         co_await engine::NextFrame();
     }
-    if (bundles->total > 0) show(static_cast<float>(bundles->total - 1));
+    Report(kAfterBundles);
+    _bundles = nullptr;
 }
 
 engine::Routine BundlePatcher::DownloadAssetBundleManifest() {

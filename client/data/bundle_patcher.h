@@ -60,7 +60,8 @@ protected:
     using Requests = std::vector<Request>;
     Requests Ask(Files files);
     engine::Routine Download(Requests requests, float progressUntil);
-    void Report(float progress);
+    void Report(float progress);    // never goes back
+    virtual void ReportOthers() {}  // what else is on its way meanwhile
 
     float _progress = 0;
 
@@ -78,8 +79,11 @@ private:
 class DownloadedBundlePatcher : public BundlePatcher {
 protected:
     engine::Routine PreDownload() override;
+    void ReportOthers() override;
 
 private:
     struct Bundles;
-    void Fetch(const std::shared_ptr<Bundles>& bundles);
+    void Fetch();
+
+    std::shared_ptr<Bundles> _bundles;
 };

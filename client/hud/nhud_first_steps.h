@@ -2,6 +2,7 @@
 // never told again on this machine.
 #pragma once
 
+#include <array>
 #include <glm/gtc/quaternion.hpp>
 #include <optional>
 
@@ -23,23 +24,26 @@ public:
     void OnUpdate() override;
 
 private:
-    enum Step : unsigned { Walk, Look, Fire, Reload, Change };
-    static constexpr unsigned kAll = 0b11111;
+    enum Step : unsigned { Walk, Look, Fire, Reload, Change, Jump, Duck, Aim, Throw, Follow, Steps };
+    static constexpr unsigned kAll = (1u << Steps) - 1;
 
     void Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     std::optional<Step> Next(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
     bool Knows(Step step) const { return _known >> step & 1; }
+    bool MayTell(Step step) const;  // what isn't urgent goes after a while
     void Learn(Step step);
 
     unsigned _known = 0;  // a bit a step, by the hands that play now
     bool _byFinger = false;
     struct Seen {  // of this life, at the last update
         eEquipSlot slot;
-        int ammo;
+        int ammo, grenades;
         glm::vec3 place;
         glm::quat look;
     };
     std::optional<Seen> _seen;
-    int _walked = 0, _turned = 0;           // in so many updates
-    double _shotAt = 0, _changeToldAt = 0;  // in this life
+    int _walked = 0, _turned = 0;         // in so many updates
+    float _foe = 0;                       // how far away the nearest one in sight is
+    double _shotAt = 0, _foeAt = 0;       // in this life; the second is its beginning at first
+    std::array<double, Steps> _toldAt{};  // in this match
 };

@@ -6,19 +6,25 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
+#include "engine/core/maths.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/label.h"
+#include "engine/ui/slider.h"
 #include "engine/ui/toggle.h"
 
 using namespace engine;
 
 FIELDS(NHUDGameMenu, NHUDBase, Buttons, Keys)
 METHODS(NHUDGameMenu, Onclick_OptionButton, Onclick_ExitButton, Onclick_Close, Show)
-FIELDS(NHUDOption, NHUDBase, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc)
+FIELDS(NHUDOption, NHUDBase, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc, _Turning,
+       _TurningValue)
 METHODS(NHUDOption, OnClick_OKButton)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
@@ -56,6 +62,8 @@ void NHUDGameMenu::OnFrame() {
     if (chat && chat->isChattingShow) return chat->HideChatting();
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
     if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn()) return calls->Hide();
+    const auto watching = NHUDManager::Find<NHUDObserveMenu>();
+    if (watching && watching->CloseHelp()) return;
     if (Controls::Now().locked || GameCameraManager::isObserverTeam()) Show();
 }
 
@@ -99,6 +107,16 @@ void NHUDOption::OnInit() {
     });
     bind(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
     bind(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
+    for (std::size_t i = 0; i < _Turning.size(); ++i)
+        if (Slider* slider = _Turning[i].Get())
+            slider->onChange.Add({this, [this, slider, i] {
+                                      if (i == 0)
+                                          QivInputManager::SetMouseSensitivity(slider->value);
+                                      else
+                                          QivInputManager::ZoomMouseSensitivity() = slider->value;
+                                      _hasTurning = true;
+                                      ShowTurning();
+                                  }});
     NHUDBase::Hide();
 }
 
@@ -120,9 +138,21 @@ void NHUDOption::ShowChoices() {
     set(_Sound, now.PlaySound ? 0 : 1);
     set(_Effect, static_cast<int>(now.EffectLevel));
     set(_PostProc, now.PostProcessing ? 0 : 1);
+    ShowTurning();
+}
+
+void NHUDOption::ShowTurning() {
+    for (std::size_t i = 0; i < _Turning.size(); ++i) {
+        const float part =
+            i == 0 ? QivInputManager::MouseSensitivity() : QivInputManager::ZoomMouseSensitivity();
+        if (_Turning[i]) _Turning[i]->value = part;
+        if (i < _TurningValue.size())
+            hud::Write(_TurningValue[i], std::to_string(static_cast<int>(RoundHalfToEven(part * 100))));
+    }
 }
 
 void NHUDOption::Hide() {
+    if (std::exchange(_hasTurning, false)) GameOption::Save();
     NHUDBase::Hide();
     GiveBackCursor();
 }

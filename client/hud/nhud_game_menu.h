@@ -6,8 +6,10 @@
 #include "client/hud/nhud_base.h"
 
 namespace engine {
+class Label;
+class Slider;
 class Toggle;
-}
+}  // namespace engine
 
 class NHUDGameMenu : public NHUDBase {
 public:
@@ -32,7 +34,9 @@ class NHUDOption : public NHUDBase {
 public:
     std::vector<engine::Ref<engine::Toggle>> _GraphicQuality;  // the best first
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
-        _PostProc;  // on, then off
+        _PostProc;                                      // on, then off
+    std::vector<engine::Ref<engine::Slider>> _Turning;  // how fast the view turns, then through a scope
+    std::vector<engine::Ref<engine::Label>> _TurningValue;
     HAS_FIELDS(NHUDOption)
 
     void OnClick_OKButton() { Hide(); }
@@ -43,4 +47,7 @@ public:
 
 private:
     void ShowChoices();
+    void ShowTurning();
+
+    bool _hasTurning = false;  // changed, and not kept yet
 };

@@ -121,6 +121,12 @@ void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
 
 void NHUDObserveMenu::ActiveHelpPopup(bool isOpen) { Switch(_helpPopup, isOpen); }
 
+bool NHUDObserveMenu::CloseHelp() {
+    const bool wasOpen = GameCameraManager::isObserverTeam() && _helpPopup && _helpPopup->SwitchedOn();
+    if (wasOpen) ActiveHelpPopup(false);
+    return wasOpen;
+}
+
 // ---- the lists ----
 
 NHUDObserveMenu::Prop NHUDObserveMenu::FindUserProp(int index) const {

@@ -66,6 +66,7 @@ public:
 
     void OnRoundStartReady();
     void DisableInteract() { _canInteract = false; }
+    bool CloseHelp();  // whether it was open
 
     void OnInit() override;
     void AddPacketListner() override;

@@ -6,6 +6,7 @@
 
 struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
+    int area = 0, areas = 0;  // of a raid: the last one that was reached, and how many it has
 
     static LastMatch& Now() { return engine::ProcessState::Of<LastMatch>(); }
 };

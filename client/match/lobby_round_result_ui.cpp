@@ -188,8 +188,13 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     if (!_gradeText) return;
     const auto mine = std::ranges::find_if(sorted, &IsMe);
     const bool hasPlace = isRanked && mine != sorted.end();
-    _gradeText->Owner().SetActive(hasPlace);
-    if (hasPlace) _gradeText->SetText(Format(UILabelEx::GetString(101023), mine - sorted.begin() + 1));
+    const LastMatch& last = LastMatch::Now();
+    constexpr int kPlace = 101023, kReached = 300172;
+    _gradeText->Owner().SetActive(hasPlace || (!hasWon && last.area > 0));
+    if (hasPlace)
+        _gradeText->SetText(Format(UILabelEx::GetString(kPlace), mine - sorted.begin() + 1));
+    else
+        _gradeText->SetText(Format(UILabelEx::GetString(kReached), last.area, last.areas));
 }
 
 void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {

@@ -11,7 +11,7 @@ namespace {
 using Reason = SignalR::Reason;
 
 void ShowReconnecting() {
-    if (const auto client = ::Define::QivClient()) client->SpawnSubLoading(true, "Reconnecting!!!");
+    if (const auto client = ::Define::QivClient()) client->ShowReconnecting();
 }
 
 }  // namespace

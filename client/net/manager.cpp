@@ -56,16 +56,21 @@ struct Manager::State : engine::Object {
     bool saysThatItWaits = false;
     engine::HubProxy nowhere{""};  // whose answer it is when the hub was never made
 
-    // While a request holds back the player's touches, he is told why nothing comes of them; unless something
-    // else says already what he waits for, or he is in a match, where he can do more than touch.
+    // While a request holds back the player's touches, or signs him in, he is told why nothing comes of them;
+    // unless something else says already what he waits for, or he is in a match, where he can do more than
+    // touch.
     void SayThatItWaits() {
         constexpr double kNoticed = 1;  // seconds
         constexpr int kWaiting = 110004;
         const auto client = ::Define::QivClient();
         const double now = engine::World::now->clock.game;
-        const bool waits = client && !client->IsStart && std::ranges::any_of(calls, [now](const auto& entry) {
-                               return entry.second.block && now > entry.second.due - kPatience + kNoticed;
-                           });
+        const bool waits =
+            client && !client->IsStart && std::ranges::any_of(calls, [&](const auto& entry) {
+                const Call& call = entry.second;
+                const bool isMissed =
+                    call.block || call.hub.Get() == dicHub[static_cast<int>(eHubType::auth)].get();
+                return isMissed && now > call.due - kPatience + kNoticed;
+            });
         if (!client || (!waits && !saysThatItWaits)) return;
         const std::string text = UILabelEx::GetString(kWaiting);
         const auto screens = engine::World::now->Scene().Find("UI Root");

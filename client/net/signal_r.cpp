@@ -74,7 +74,7 @@ void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
     if (now == State::Reconnecting || old == State::Reconnecting) WaitForLine(*this, now == State::Connected);
     if (now == State::Reconnecting && IsMissed())
-        ::Define::QivClient()->SpawnSubLoading(true, "Reconnecting!!!");
+        ::Define::QivClient()->ShowReconnecting();
 }
 
 void SignalR::OnConnected() { onConnected(); }

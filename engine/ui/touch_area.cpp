@@ -4,7 +4,7 @@
 
 namespace engine {
 
-FIELDS(TouchArea, void, touchSize, dragStarts, onHover, onHoverEnd, onPress, onRelease, onClick,
+FIELDS(TouchArea, void, touchSize, always, dragStarts, onHover, onHoverEnd, onPress, onRelease, onClick,
        onDoubleClick, onDragStart, onDrag, onDragEnd, onWheel, onSelect, onDeselect)
 REGISTER_COMPONENT(TouchArea)
 

@@ -208,6 +208,11 @@ void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
         }
 }
 
+std::pair<int, int> Manager::Reached() const {
+    const int count = static_cast<int>(_stageInfoList.size());
+    return {_playingStageInfo ? static_cast<int>(_playingStageInfo - _stageInfoList.data()) + 1 : 0, count};
+}
+
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
     return Find(_stageInfoList, id, &StageInfo::ID);
 }

@@ -53,6 +53,7 @@ public:
     const StageInfo* GetStageInfoByID(int id) const;
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
+    std::pair<int, int> Reached() const;  // the stage that is played, from 1, and how many there are
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 

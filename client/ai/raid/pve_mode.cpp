@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
@@ -18,6 +19,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/ingame_loader.h"
+#include "client/match/last_match.h"
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/standing_pushes.h"
@@ -196,8 +198,10 @@ void PVEMode::RegisterPacketMessages() {
             mode.StageReady(m.waitingTime, m.StartStageID);
             mode.ResetScoreBoard();
         });
-    Listen("SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
-    Listen("SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
+    Listen(
+        "SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
+    Listen(
+        "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
 
@@ -213,7 +217,8 @@ void PVEMode::RegisterPacketMessages() {
     Listen(
         "SYNC_MONSTER_DAMAGE",
         +[](Mode& mode, const SYNC_MONSTER_DAMAGE& m) { mode.DamageUpdate(m.UID, m.AI, m.MD, m.hbt, m.MH); });
-    Listen("SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& m) { mode.OnMonsterDie(m); });
+    Listen(
+        "SYNC_MONSTER_DIE", +[](Mode& mode, const SYNC_MONSTER_DIE& m) { mode.OnMonsterDie(m); });
     Listen(
         "SYNC_MONSTER_ATTACK_PLAYER", +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& m) {
             constexpr int kLooksLike = 10;  // damage
@@ -224,7 +229,8 @@ void PVEMode::RegisterPacketMessages() {
     Listen(
         "SYNC_ITEM_RESPAWN",
         +[](Mode&, const SYNC_ITEM_RESPAWN& m) { Stages().ActiveInteractItem(m.stageID, m.UID, 0); });
-    Listen("SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& m) { mode.OnStageGetItem(m); });
+    Listen(
+        "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& m) { mode.OnStageGetItem(m); });
     Listen(
         "SYNC_PLAYER_REVIVAL", +[](Mode& mode, const SYNC_PLAYER_REVIVAL& m) {
             if (static_cast<RaidResapwnType>(m.UT) == RaidResapwnType::eCashCoin) mode.OnPlayerRevival(m.CI);
@@ -336,6 +342,8 @@ void PVEMode::OnCutSceneEnd() {
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     Define::SoundMgr().StopBGM();
     RaidView::Now().reviveWithdrawn();
+    auto& last = LastMatch::Now();
+    std::tie(last.area, last.areas) = Stages().Reached();
     GameMode::OnReceiveGameEnd(winTeam);
     for (const auto& monster : std::vector(Stages().GetLiveNpcList()))
         if (monster)

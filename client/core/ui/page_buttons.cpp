@@ -1,11 +1,46 @@
 #include "client/core/ui/page_buttons.h"
 
+#include <cmath>
+
+#include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/cause.h"
+#include "engine/ui/touch_area.h"
 
 using namespace engine;
 
-FIELDS(PageButtons, void, _pageUiRoot, _pageLeft, _pageRight)
+FIELDS(PageButtons, void, _pageUiRoot, _pageLeft, _pageRight, _list)
 REGISTER_COMPONENT(PageButtons)
+
+void PageButtons::OnStart() {
+    for (const auto& object : _list) {
+        if (!object) continue;
+        TouchArea& area = TouchArea::Of(*object);
+        area.onDragStart.Add({this, [this] { _swiped = {0, 0}, _hasTurned = false; }});
+        area.onDrag.Add({this, &PageButtons::FollowSwipe});
+        area.onWheel.Add({this, &PageButtons::FollowWheel});
+    }
+}
+
+void PageButtons::Turn(int by) {
+    const int page = _page + by;
+    if (page >= 0 && page < _pageCount) onPage(page);
+}
+
+// The list goes with the finger: to the left or up comes what follows.
+void PageButtons::FollowSwipe() {
+    constexpr float kSwipe = 40;
+    _swiped += Cause::Now().moved / Screen::Now().PixelsPerUnit();
+    const float way = std::abs(_swiped.x) > std::abs(_swiped.y) ? -_swiped.x : _swiped.y;
+    if (std::abs(way) > kSwipe && !std::exchange(_hasTurned, true)) Turn(way > 0 ? 1 : -1);
+}
+
+void PageButtons::FollowWheel() {
+    const float wheel = Cause::Now().wheel;
+    if (wheel * _wheeled < 0) _wheeled = 0;
+    _wheeled += wheel;
+    if (std::abs(_wheeled) >= 1) Turn(std::exchange(_wheeled, 0.0f) > 0 ? -1 : 1);
+}
 
 void PageButtons::Link(const Ref<Button>& button, int page, bool enabled) {
     if (!button) return;
@@ -14,6 +49,7 @@ void PageButtons::Link(const Ref<Button>& button, int page, bool enabled) {
 }
 
 void PageButtons::Show(int page, int pages) {
+    _page = page, _pageCount = pages;
     while (_pageUiRoot->ChildCount() < _pageMaxDisplay) Copy(_pageUiRoot->Child(0), _pageUiRoot);
     const int group = page / _pageMaxDisplay, first = group * _pageMaxDisplay;
     for (int i = 0; i < _pageMaxDisplay; ++i) {

@@ -1,4 +1,5 @@
-// The numbers and arrows below a list that has several pages. Five numbers show at a time.
+// The numbers and arrows below a list that has several pages. Five numbers show at a time. A swipe or the
+// wheel over the list turns its pages, too.
 //
 //     _pages->onPage = {this, &RoomListUi::ShowPage};      // pages count from 0
 //     _pages->Show(0, PageButtons::PagesFor(rooms, 4));
@@ -10,7 +11,8 @@
 class PageButtons : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _pageUiRoot;  // holds one number at least; the others are its copies
-    engine::Ref<engine::Button> _pageLeft, _pageRight;  // to the five before and after
+    engine::Ref<engine::Button> _pageLeft, _pageRight;    // to the five before and after
+    std::vector<engine::Ref<engine::SceneObject>> _list;  // where one swipes
     HAS_FIELDS(PageButtons)
 
     engine::Handler<int> onPage;
@@ -21,5 +23,14 @@ public:
 private:
     static constexpr int _pageMaxDisplay = 5;
 
+    void OnStart() override;
     void Link(const engine::Ref<engine::Button>& button, int page, bool enabled);
+    void Turn(int by);
+    void FollowSwipe();
+    void FollowWheel();
+
+    int _page = 0, _pageCount = 0;
+    glm::vec2 _swiped{0, 0};  // in units, by this finger; it turns one page
+    bool _hasTurned = false;
+    float _wheeled = 0;  // since the last page: touch pads send parts of a notch
 };

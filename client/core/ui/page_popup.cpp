@@ -5,7 +5,7 @@
 
 using namespace engine;
 
-FIELDS(PagePopup, void, onBack)
+FIELDS(PagePopup, void, onBack, always)
 REGISTER_COMPONENT(PagePopup)
 
 void PagePopup::OnSwitchedOff() {
@@ -14,5 +14,5 @@ void PagePopup::OnSwitchedOff() {
 }
 
 void PagePopup::OnFrame() {
-    if (_backKey.TakesBackKey()) onBack.Empty() ? Owner().SetActive(false) : onBack();
+    if (_backKey.TakesBackKey(always)) onBack.Empty() ? Owner().SetActive(false) : onBack();
 }

@@ -55,15 +55,16 @@ void PopupManager::Token::Release() {
     if (_number != -1) State::Now().openTokens.erase(std::exchange(_number, -1));
 }
 
-bool PopupManager::Token::TakesBackKey() const { return TakesKey(keys::Escape); }
+bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys::Escape, always); }
 
 // The press that opened a popup doesn't close it, and one press closes one.
-bool PopupManager::Token::TakesKey(int key) const {
+bool PopupManager::Token::TakesKey(int key, bool always) const {
     if (_number == -1 || !Controls::Now().Pressed(key)) return false;
     auto& state = State::Now();
     const long now = World::now->clock.frame;
     const auto& [front, taken] = *state.openTokens.rbegin();
-    if (front != _number || taken == now || state.keyTaken == now || Ui::now->blocked) return false;
+    if (front != _number || taken == now || state.keyTaken == now || (Ui::now->blocked && !always))
+        return false;
     state.keyTaken = now;
     return true;
 }

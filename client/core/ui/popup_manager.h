@@ -55,8 +55,9 @@ public:
         ~Token() { Release(); }
         void Take();  // in place of one it has already
         void Release();
-        bool TakesBackKey() const;  // it was just pressed, and nobody else has taken it
-        bool TakesKey(int key) const;
+        // It was just pressed, and nobody else has taken it. `always`: also while touches are blocked.
+        bool TakesBackKey(bool always = false) const;
+        bool TakesKey(int key, bool always = false) const;
 
     private:
         int _number = -1;
