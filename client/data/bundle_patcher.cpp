@@ -275,8 +275,9 @@ void DownloadedBundlePatcher::Fetch() {
 
 void DownloadedBundlePatcher::ReportOthers() {
     if (!_bundles || _bundles->total == 0) return;
+    const auto total = static_cast<float>(_bundles->total);
     const float done = static_cast<float>(_bundles->done) + engine::Http::UnderWay();
-    Report(kAfterBundles * std::min(done / static_cast<float>(_bundles->total), 1.0f));
+    Report(kAfterBundles * std::min(done, total - 1) / total);
 }
 
 // They are on their way while the tables are read.
@@ -297,7 +298,7 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
         }
         co_await engine::NextFrame();
     }
-    Report(kAfterBundles);
+    ReportOthers();
     _bundles = nullptr;
 }
 

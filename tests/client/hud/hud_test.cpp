@@ -196,9 +196,9 @@ TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
     EXPECT_NE(told(nothing).find("W A S D"), std::string::npos);
     EXPECT_EQ(told([&](int i) { me->Owner().SetPosition({i, 0, 0}); }).find("W A S D"), std::string::npos);
     told([&](int i) { me->cameraLookRotation = FromAngles({0, 5.0f * static_cast<float>(i), 0}); });
-    EXPECT_NE(told(nothing).find("Space"), std::string::npos) << "nobody is there yet";
-    Who(Foe)->SetGoalPos({0, -4, 20}, {0, 0, 0}, 0);
-    EXPECT_NE(told(nothing).find("Left"), std::string::npos);
+    EXPECT_NE(told(nothing).find("111205"), std::string::npos) << "nobody is there yet: he can jump";
+    stage.world.Find("eye")->SetPosition(Who(Foe)->GetEyePos() - glm::vec3(0, 0, 20));
+    EXPECT_NE(told(nothing).find("111207"), std::string::npos) << "how to fire";
     EXPECT_EQ(told([&](int i) { gun->CurAmmo = 29 - i; }), "") << "there is no need to reload";
     gun->CurAmmo = 12;
     EXPECT_NE(told(nothing).find("R[-]"), std::string::npos);

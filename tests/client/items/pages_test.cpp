@@ -62,7 +62,11 @@ TEST_F(ItemPages, WhatIsNewStandsInFrontThenTheNewest) {
     Tap("stock/outfits");
     Tap("stock/characters");
     EXPECT_EQ(Shown<InventoryUiItem>("cells", uid).size(), 8u);
-    At("stock")->GetBelow<PageButtons>()->onPage(1);
+    const glm::vec2 finger = stage.PixelsOf(*At("stock/plate"));
+    using enum engine::Touch::Phase;
+    stage.Touch(1, Down, finger);
+    for (const float way : {30, 100, 200}) stage.Touch(1, Moved, finger - glm::vec2(way, 0));
+    stage.Touch(1, Up, finger);
     EXPECT_EQ(Shown<InventoryUiItem>("cells", uid), (Lines{"7"}));
     stage.TakeLog();
 }

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
 #include "client/core/ui/dialog_popup.h"
+#include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
@@ -48,9 +49,12 @@ struct Road : testing::Test {
         QivData::GameData::SetItemInfoTable(
             R"([{"ID":1110000005,"LinkID":110000005},{"ID":1200000002,"LinkID":200000002}])");
         QivData::GameData::SetFixedItemTable(R"([{"Index":0,"ItemID":1},{"Index":1,"ItemID":1200000002}])");
-        auto popup = std::make_shared<Template>();
-        popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
-        const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
+        for (const auto& [name, file] :
+             {std::pair("commonpopup", "ui_core/commonpopup"), {"subloading", "builtin/subloading"}}) {
+            auto popup = std::make_shared<Template>();
+            popup->root = tools::ReadSourceLayout("content", file);
+            const_cast<Bundle&>(Bundle::BuiltIn()).Add(name, popup);
+        }
         MyInfo::Instance().UKey = "a1";
         MyInfo::Instance().SKey = "s";
         Answer(
@@ -140,6 +144,23 @@ TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
         EXPECT_TRUE(WentTo("mobileloginscene_new"));
         DestroyNow(root);
     }
+}
+
+TEST_F(Road, WhoWaitsForALostLineCanLeave) {
+    Channels(1);
+    Show("channelscene_new");
+    const auto held = IgnoreUiEventManager::HoldFor("a purchase");
+    client->ShowReconnecting();
+    const auto leave = [this] {
+        stage.Key(keys::Escape, true);
+        stage.Frames(1);
+        stage.Key(keys::Escape, false);
+        stage.Frames(1);
+        return WentTo("mobileloginscene_new");
+    };
+    EXPECT_FALSE(leave()) << "most lines are back at once";
+    stage.Advance(3.5);
+    EXPECT_TRUE(leave());
 }
 
 TEST_F(Road, AnEndedSessionIsTriedThreeTimes) {
