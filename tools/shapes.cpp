@@ -303,9 +303,40 @@ void AddBall(Builder& builder, const Shape& shape) {
     AddBands(builder, rings);
 }
 
+// Of what lies only the upper and lower edges are cut, for there the light changes most; of what stands,
+// those that stand, too.
+void AddCoarseBox(Builder& builder, const Shape& shape) {
+    const glm::vec3 half = shape.size / 2.0f;
+    const float cut = CutOf(shape);
+    const bool stands = half.y > std::max(half.x, half.z);
+    const float upright = std::max(half.y - cut, 0.0f);
+    const auto ring = [&](float less, float y) {
+        const float part = y < 0 ? shape.taper : 1, x = half.x * part, z = half.z * part;
+        if (stands)
+            return Corners{{cut - x, y, -z}, {x - cut, y, -z}, {x, y, cut - z},  {x, y, z - cut},
+                           {x - cut, y, z},  {cut - x, y, z},  {-x, y, z - cut}, {-x, y, cut - z}};
+        return Corners{{less - x, y, less - z},
+                       {x - less, y, less - z},
+                       {x - less, y, z - less},
+                       {less - x, y, z - less}};
+    };
+    const Corners low = ring(cut, -half.y), high = ring(cut, half.y);
+    builder.Face(low);
+    builder.Face(high);
+    if (stands)
+        AddBands(builder, {low, high});
+    else if (upright < half.y * 0.3f)
+        AddBands(builder, {low, ring(0, 0), high});
+    else
+        AddBands(builder, {low, ring(0, -upright), ring(0, upright), high});
+}
+
 void Add(Builder& builder, const Shape& shape, bool coarse = false) {
     builder.Begin(shape, coarse);
-    if (shape.kind == Shape::Kind::Box) AddBox(builder, shape);
+    if (shape.kind == Shape::Kind::Box && coarse && CutOf(shape) > 0)
+        AddCoarseBox(builder, shape);
+    else if (shape.kind == Shape::Kind::Box)
+        AddBox(builder, shape);
     if (shape.kind == Shape::Kind::Tube) AddTube(builder, shape);
     if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
 }
@@ -340,7 +371,8 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
 }
 
 Shape Coarse(Shape shape) {
-    shape.bevel = 0;
+    constexpr float kRound = 0.15f, kWide = 0.05f;  // enough to be seen from afar: a bag is no plank
+    if (shape.bevel < kRound || CutOf(shape) < kWide) shape.bevel = 0;
     if (shape.kind != Shape::Kind::Box) shape.sides = std::max(5, shape.sides * 3 / 5);
     return shape;
 }
@@ -365,14 +397,19 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
         return blocks;
     };
     Builder builder;
-    builder.filled = blocksOf(shapes);
-    for (const Mesh::Block& block : builder.filled)
+    for (const Mesh::Block& block : blocksOf(shapes))
         if (std::min({block.half.x, block.half.y, block.half.z}) * 2 > kLeast)
             builder.mesh.blocks.push_back(block);
-    for (const Shape& shape : shapes) Add(builder, shape);
-    builder.filled = blocksOf(body);  // from afar there is nothing else
+    builder.filled = blocksOf(body);  // sometimes there is nothing else
+    for (const Shape& shape : body) Add(builder, shape);
+    const std::size_t bodyCount = builder.mesh.triangles.size();
+    builder.filled = blocksOf(shapes);
+    for (const Shape& shape : trimmings) Add(builder, shape);
+    builder.mesh.trimCount = static_cast<std::uint32_t>(builder.mesh.triangles.size() - bodyCount);
+    builder.filled = blocksOf(body);
     for (const Shape& shape : body) Add(builder, Coarse(shape), true);
     builder.mesh.farCount = static_cast<std::uint32_t>(builder.mesh.coarse.size());
+    builder.filled = blocksOf(shapes);
     for (const Shape& shape : trimmings) Add(builder, Coarse(shape), true);
     return std::move(builder.mesh);
 }

@@ -18,6 +18,7 @@ std::string Mesh::Write() const {
     ByteWriter out;
     out.PutList(corners);
     out.PutList(triangles);
+    out.Put(trimCount);
     out.PutList(coarse);
     out.Put(farCount);
     out.PutList(blocks);
@@ -29,6 +30,7 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     ByteReader in(bytes);
     mesh->corners = in.TakeList<Corner>();
     mesh->triangles = in.TakeList<std::uint32_t>();
+    mesh->trimCount = in.Take<std::uint32_t>();
     mesh->coarse = in.TakeList<std::uint32_t>();
     mesh->farCount = in.Take<std::uint32_t>();
     mesh->blocks = in.TakeList<Block>();
@@ -36,7 +38,9 @@ std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     const auto isCorner = [&](std::uint32_t corner) { return corner < mesh->corners.size(); };
     for (const auto* triangles : {&mesh->triangles, &mesh->coarse})
         if (triangles->size() % 3 != 0 || !std::ranges::all_of(*triangles, isCorner)) throw DamagedBytes();
-    if (mesh->farCount % 3 != 0 || mesh->farCount > mesh->coarse.size()) throw DamagedBytes();
+    for (const auto& [count, all] :
+         {std::pair(mesh->trimCount, mesh->triangles.size()), {mesh->farCount, mesh->coarse.size()}})
+        if (count % 3 != 0 || count > all) throw DamagedBytes();
     return mesh;
 }
 

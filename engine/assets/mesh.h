@@ -30,6 +30,7 @@ public:
 
     std::vector<Corner> corners;
     std::vector<std::uint32_t> triangles;  // three corners each, clockwise as seen from outside
+    std::uint32_t trimCount = 0;           // so many of the last of them only trim the others
     std::vector<std::uint32_t> coarse;     // without fine edges; none: the same
     std::uint32_t farCount = 0;            // so many of those corners are enough from afar
     std::vector<Block> blocks;             // none: it hides nothing

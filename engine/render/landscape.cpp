@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
+#include <glm/geometric.hpp>
+#include <glm/matrix.hpp>
 
 #include "engine/render/quality.h"
 #include "engine/render/roll.h"
+#include "engine/render/screen.h"
 #include "engine/scene/scene_object.h"
 
 namespace engine {
@@ -14,6 +18,7 @@ namespace {
 constexpr std::size_t kFewest = 64;  // things that make a landscape
 constexpr int kRest = 3;             // frames until it is taken in
 constexpr std::size_t kMostCovers = 24;
+constexpr float kUsualLens = 1.73f;  // for 60 degrees from top to bottom
 
 // One colour, lit, and nothing that shows through.
 bool IsPlain(const MeshRenderer& renderer) {
@@ -134,7 +139,15 @@ std::vector<std::uint32_t> Landscape::Casting() const {
 
 // ---- what is seen of it ----
 
-void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layers, Triangles& seen) {
+// How wide a trimming's edges seem from there, one metre away.
+float Landscape::Width(const Part& part, const glm::vec3& eye) {
+    const glm::vec3 way = eye - part.middle;
+    const float distance = glm::length(way), facing = glm::dot(part.normal, way) / distance;
+    return part.width * (part.isFront ? std::sqrt(std::max(1 - facing * facing, 0.0f)) : facing) / distance;
+}
+
+void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height,
+                     Triangles& seen) {
     for (auto& side : seen) side.clear();
     covers_.clear(), seen_.clear();
     for (const Piece& piece : pieces_)
@@ -142,10 +155,16 @@ void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layer
             seen_.push_back({piece.box.Distance(eye), &piece});
     std::ranges::sort(seen_, {}, &Near::distance);
     FindCovers(eye);
+    const glm::mat4 rows = glm::transpose(view.ToClip());
+    const float nearer = glm::length(glm::vec3(rows[1]));  // through a lens
+    // Narrower than a pixel they would break into dashes.
+    const float narrowest = (Screen::Now().samples > 2 ? 0.5f : 1) * 2 / (height * nearer);
     for (const auto& [distance, piece] : seen_) {
         if (distance > 0 && Hides(piece->box)) continue;
-        for (const Part& part : piece->parts[static_cast<std::size_t>(Quality::Now().DetailAt(distance))]) {
+        const int detail = Quality::Now().DetailAt(distance / std::max(nearer / kUsualLens, 1.0f));
+        for (const Part& part : piece->parts[static_cast<std::size_t>(detail)]) {
             if (part.normal != glm::vec3(0) && glm::dot(part.normal, eye) < part.least) continue;
+            if (part.width > 0 && Width(part, eye) < narrowest) continue;
             if (part.box && (!view.Sees(*part.box) || Hides(*part.box))) continue;
             const auto first = triangles_.begin() + part.triangles.first;
             auto& to = seen[static_cast<std::size_t>(part.side)];

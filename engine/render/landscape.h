@@ -34,8 +34,8 @@ public:
     // Whether there is a scene that soon will be taken in.
     bool Waits() const { return making_.valid() || restedFor_ > 0; }
 
-    // What a camera sees of it, the nearest first.
-    void Look(const View& view, const glm::vec3& eye, std::uint32_t layers, Triangles& seen);
+    // What a camera sees of it, the nearest first. `height`: of its picture, in pixels.
+    void Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height, Triangles& seen);
     // Whether something stands before all of it, for the eye that looked last.
     bool Hides(const Box& box) const;
 
@@ -69,6 +69,7 @@ private:
     bool Settles(const Lighting& lighting);
     void Make();
     void Take();
+    static float Width(const Part& part, const glm::vec3& eye);
     void FindCovers(const glm::vec3& eye);
 
     std::vector<Cover> covers_;

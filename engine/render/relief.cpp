@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
+#include <tuple>
 
 #include "engine/core/maths.h"
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr float kWide = 50;        // metres: nothing but ground, walls and water is so long
 constexpr float kAround = 25;      // metres around where most things stand that still matter
+constexpr float kNarrow = 0.25f;   // metres: ribs, rails, frames
 constexpr float kOnGround = 0.1f;  // metres above it that what is painted on it lies
 
 std::uint32_t Pack(const glm::vec3& colour, float most, int bits) {
@@ -24,6 +26,19 @@ std::uint32_t PackNormal(const glm::vec3& normal) {
     for (int i = 0; i < 3; ++i)
         packed |= (static_cast<std::uint32_t>(std::lround(normal[i] * 127)) & 255) << i * 8;
     return packed;
+}
+
+glm::vec3 Unpack(std::uint32_t normal) {
+    const auto part = [&](int shift) {
+        return static_cast<float>(static_cast<std::int8_t>(normal >> shift)) / 127;
+    };
+    return {part(0), part(8), part(16)};
+}
+
+// Of a long triangle.
+float WidthOf(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) {
+    const float longest = std::max({glm::distance(a, b), glm::distance(b, c), glm::distance(c, a)});
+    return glm::length(glm::cross(b - a, c - a)) / std::max(longest, 1e-3f);
 }
 
 glm::vec3 CornerOf(int which) { return {which & 1 ? 1 : -1, which & 2 ? 1 : -1, which & 4 ? 1 : -1}; }
@@ -191,6 +206,7 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         return;
     }
     const auto& triangles = coarse ? mesh.coarse : mesh.triangles;
+    const std::size_t bodyCount = coarse ? mesh.farCount : triangles.size() - mesh.trimCount;
     const Pose& pose = piece.pose;
     const bool mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
     struct Point {
@@ -208,8 +224,10 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
                           Colour{byte(0), byte(8), byte(16), 1} * piece.colour,
                           pose.rotation * (pose.scale * glm::vec3(corner.texel.x, 0, corner.texel.y))});
     }
-    constexpr std::size_t kWays = 7;  // along and against three axes, and all others
-    std::array<std::vector<std::uint32_t>, kSides * kWays> parts;
+    constexpr std::size_t kWays = 7;                          // along and against three axes, and all others
+    enum Kind : std::size_t { Body, Edges, Fronts, kKinds };  // the last two are of trimmings
+    std::array<std::vector<std::uint32_t>, kSides * kWays * kKinds> parts;
+    float widest = 0;  // of those edges
     const auto wayOf = [&](const glm::vec3& normal) -> std::size_t {
         const glm::vec3 own = glm::inverse(pose.rotation) * normal;
         for (std::size_t axis = 0; axis < 3; ++axis)
@@ -330,9 +348,9 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
             act(net[at], net[at + columns + 1], net[at + columns]);
         }
     };
-    std::array<std::size_t, kSides * kWays> far{};  // the first of them are enough from afar
+    std::array<std::size_t, kSides * kWays * kKinds> far{};  // the first of them are enough from afar
     for (std::size_t i = 0; i < triangles.size(); i += 3) {
-        if (i == mesh.farCount)
+        if (i == bodyCount)
             for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
         const std::array corners{triangles[i], triangles[mirrored ? i + 2 : i + 1],
                                  triangles[mirrored ? i + 1 : i + 2]};
@@ -348,9 +366,18 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
                           : isGround                                       ? Ground
                           : glm::dot(any.normal, lighting_.sunWay) > 0.01f ? Sunny
                                                                            : Shaded;
-        auto& part = parts[side * kWays + wayOf(any.normal)];
+        const std::size_t way = wayOf(any.normal);
+        Kind kind = Body;
+        if (i >= bodyCount && side < Ground) {
+            const float width = WidthOf(any.place, points[corners[1]].place, points[corners[2]].place);
+            if (width < kNarrow)
+                kind = Edges, widest = std::max(widest, width);
+            else if (way + 1 < kWays && any.colour == points[triangles[0]].colour)
+                kind = Fronts;
+        }
+        auto& part = parts[(kind * kSides + side) * kWays + way];
         const bool isFace = i + 6 <= triangles.size() && triangles[i + 3] == triangles[i] &&
-                            triangles[i + 4] == triangles[i + 2] && i + 3 != mesh.farCount &&
+                            triangles[i + 4] == triangles[i + 2] && i + 3 != bodyCount &&
                             (i + 6 == triangles.size() || triangles[i + 6] != triangles[i]);
         if (isFace && side < Ground && lighting_.corners) {
             grid({triangles[i], triangles[i + 1], triangles[i + 2], triangles[i + 5]},
@@ -364,11 +391,14 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         if (side == Ground && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
             groundCorner_ = corners_[part.back()];
     }
-    if (mesh.farCount == triangles.size())
+    if (bodyCount == triangles.size())
         for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
-    for (std::size_t i = 0; i < parts.size(); ++i) {
+    for (std::size_t i = parts.size(); i-- > 0;) {  // trimmings first, for they hide what they lie on
         if (parts[i].empty()) continue;
-        Part part{static_cast<int>(i / kWays), {}};
+        Part part{static_cast<int>(i / kWays % kSides), {}};
+        const std::size_t kind = i / kWays / kSides;
+        part.width = kind == Body ? 0 : widest;
+        part.isFront = kind == Fronts;
         const std::span all(parts[i]), rest = all.first(far[i]), trimmings = all.subspan(far[i]);
         if (const std::size_t way = i % kWays; way + 1 < kWays) {
             glm::vec3 axis(0);
@@ -383,21 +413,22 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
     }
 }
 
-// Trimmings come first, for they hide what they lie on. What is wide is cut into fields: a camera sees few.
+// Trimmings come first, for they hide what they lie on. What is wide is cut into fields, for a camera sees
+// few, and each rib is looked at by itself.
 void Relief::AddParts(Piece& piece, bool coarse, const Part& like, std::span<const std::uint32_t> trimmings,
                       std::span<const std::uint32_t> rest) {
-    constexpr float kField = 20;  // metres
+    constexpr float kField = 20, kRib = 1;  // metres
     const glm::vec3 size = piece.box.Size();
-    const bool isWide = std::max(size.x, size.z) > 1.5f * kField;
-    std::map<std::pair<int, int>, std::array<std::vector<std::uint32_t>, 2>> fields;
+    const bool isRib = like.width > 0, isWide = !isRib && std::max(size.x, size.z) > 1.5f * kField;
+    std::map<std::tuple<int, int, std::uint32_t>, std::array<std::vector<std::uint32_t>, 2>> fields;
     for (const bool isRest : {false, true}) {
         const auto triangles = isRest ? rest : trimmings;
         for (std::size_t i = 0; i < triangles.size(); i += 3) {
             const auto corners = triangles.subspan(i, 3);
-            glm::vec3 middle(0);
-            for (const std::uint32_t corner : corners) middle += corners_[corner].place / 3.0f;
-            const glm::ivec3 at = isWide ? glm::ivec3(glm::floor(middle / kField)) : glm::ivec3(0);
-            auto& field = fields[{at.x, at.z}][isRest];
+            const auto& [place, normal, shade, sunny] =
+                corners_[corners[0]];  // both halves of a rectangle begin there
+            const glm::ivec3 at(isWide || isRib ? glm::floor(place / (isRib ? kRib : kField)) : glm::vec3(0));
+            auto& field = fields[{at.x, at.z, isRib ? normal : 0}][isRest];
             field.insert(field.end(), corners.begin(), corners.end());
         }
     }
@@ -407,12 +438,22 @@ void Relief::AddParts(Piece& piece, bool coarse, const Part& like, std::span<con
         for (const auto& triangles : field)
             triangles_.insert(triangles_.end(), triangles.begin(), triangles.end());
         part.triangles = {first, static_cast<std::uint32_t>(triangles_.size()) - first};
-        if (isWide) {
+        if (isWide || isRib) {
             const glm::vec3 place = corners_[triangles_[first]].place;
-            part.box = Box{place, place};
+            Box box{place, place};
             for (std::size_t i = first; i < triangles_.size(); ++i)
-                part.box->Include(corners_[triangles_[i]].place);
-            part.box->low -= kLineWidth, part.box->high += kLineWidth;  // lines stand at their middle
+                box.Include(corners_[triangles_[i]].place);
+            part.middle = box.Middle();
+            box.low -= kLineWidth, box.high += kLineWidth;  // lines stand at their middle
+            if (isWide) part.box = box;
+            if (isRib) part.normal = Unpack(corners_[triangles_[first]].normal), part.least = -1e30f;
+            if (isRib && !part.isFront) {
+                part.width = 0;
+                for (std::size_t i = first; i < triangles_.size(); i += 3)
+                    part.width = std::max(
+                        part.width, WidthOf(corners_[triangles_[i]].place, corners_[triangles_[i + 1]].place,
+                                            corners_[triangles_[i + 2]].place));
+            }
         }
         piece.parts[coarse].push_back(part);
         part.triangles = {first + static_cast<std::uint32_t>(field[0].size()),

@@ -46,6 +46,9 @@ public:
         Range triangles;
         glm::vec3 normal{0, 0, 0};    // none: they look anywhere
         float least = 0;              // whoever isn't so far along it sees none of them
+        float width = 0;              // of a trimming's edges, in metres; others have none
+        bool isFront = false;         // what lies between those
+        glm::vec3 middle{0, 0, 0};    // of a trimming
         std::optional<Box> box = {};  // around them, if the piece is so wide that they are seen by themselves
     };
     struct Piece {

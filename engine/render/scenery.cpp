@@ -9,6 +9,7 @@
 
 #include "engine/render/quality.h"
 #include "engine/render/roll.h"
+#include "engine/render/screen.h"
 #include "engine/scene/scene_object.h"
 #include "engine/scene/world.h"
 
@@ -200,7 +201,8 @@ void Scenery::Gather(const Camera& from) {
     landscape.Follow(frame, lighting);
     held = from.clear == Camera::Clear::Depth && worldFrame_ == frame && !landscape.Empty();
     if (!held) {
-        landscape.Look(view, eye, layers, still);
+        const glm::vec2 size = Screen::Now().size;
+        landscape.Look(view, eye, layers, size.y * Quality::Now().Part(size), still);
         holder = {eye, pose.rotation, {1, 1, 1}};
         worldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
         FindSun();
