@@ -1,6 +1,8 @@
 // What cameras, lights and effects do, with and without a window.
 #include <epoxy/gl.h>
 
+#include <set>
+
 #include "engine/application/application.h"
 #include "engine/assets/mesh.h"
 #include "engine/render/camera.h"
@@ -356,6 +358,34 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     EXPECT_EQ(look(52), after[2]) << "as far as its range";
 }
 
+TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
+    Quality::Now().corners = false;
+    Screen::Now().samples = 0;
+    std::vector<tools::Shape> shapes(1);
+    shapes[0].size = {12, 6, 1}, shapes[0].bevel = 0, shapes[0].colour = kGrey;
+    for (int i = -5; i <= 5; ++i) {
+        tools::Shape rib = shapes[0];
+        rib.size = {0.4f, 5, 0.1f}, rib.pose.position = {i, 0, -0.5f};
+        shapes.push_back(rib);
+    }
+    const auto ribbed = std::make_shared<Mesh>(tools::MakeMesh(shapes));
+    for (int i = 0; i < 70; ++i) Add(kGreen, {i % 10, -9, i / 10}, {0.5f, 0.5f, 0.5f}, "lit")->mesh = ribbed;
+    const auto wall = Add(kGrey, {0, 0, 0}, {1, 1, 1}, "lit");
+    wall->mesh = ribbed;
+    Create("sun")->Add<Light>()->Owner().SetRotation(FromAngles({30, 5, 0}));
+    const auto colours = [&](float metres) {  // along the middle of the wall
+        camera->Owner().SetPosition(glm::vec3(-0.7f, 0, -0.7f) * metres);
+        camera->LookAt({0, 0, 0});
+        for (int i = 0; i < 6; ++i) stage.Frames(1), Draw(), window.Settle();
+        std::set<int> all;
+        for (float x = -metres / 4; x < metres / 4; x += metres / 400) all.insert(At({x, 0, -0.55f}).r / 8);
+        return all.size();
+    };
+    EXPECT_GT(colours(3), 1u);
+    EXPECT_TRUE(wall->inLandscape);
+    EXPECT_EQ(colours(12), 1u);
+}
+
 // The same shaders serve both; a phone shows what a desktop does.
 TEST_F(RenderTest, OpenGLAndItsPhoneVersionDrawTheSamePicture) {
     Add(kGrey, {0, -3, 20}, {200, 1, 200}, "lit");
@@ -511,6 +541,21 @@ TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
         Draw();
         EXPECT_NEAR(AtPixel({160, 90}).g, green, 6) << before;
     }
+}
+
+TEST_F(DrawTest, ABulletThatPassesTheEyeIsNoBeam) {
+    const auto bullet = Create("bullet")->Add<Particles>();
+    bullet->loops = false, bullet->rate = 0, bullet->burst = 1, bullet->spread = 0;
+    bullet->speed = {100, 100}, bullet->stretch = 0.1f, bullet->width = {0.05f, 0.05f};
+    bullet->faces = Particles::Faces::Flight, bullet->covers = 0.01f;
+    bullet->Owner().SetPosition({0.04f, 0, -5});
+    stage.Frames(6);  // it reaches from behind the eye to before it
+    Draw();
+    int lit = 0;
+    for (int y = 0; y < 180; y += 2)
+        for (int x = 0; x < 320; x += 2) lit += AtPixel({x, y}).r > 40;
+    EXPECT_GT(lit, 0);
+    EXPECT_LT(lit, 300) << "of 14400";
 }
 
 TEST_F(DrawTest, ACaptureIsOneFrameOfOneCamera) {
