@@ -63,14 +63,21 @@ struct Listener::Work {
         certificate->use_private_key(asio::buffer(pem), asio::ssl::context::pem);
     }
 
+    // While this program was stopped nobody could answer it: that time counts for nobody.
     Task<> Tick(Timers* timers, double hurry) {
-        const auto begin = std::chrono::steady_clock::now();
-        const double sleptBefore = Slept();
+        constexpr std::chrono::duration<double> kStopped{2};
+        auto begin = std::chrono::steady_clock::now(), last = begin;
+        double sleptBefore = Slept();
         asio::steady_timer timer(io);
         for (;;) {
             timer.expires_after(kTick);
             co_await timer.async_wait(asio::use_awaitable);
-            const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+            const auto now = std::chrono::steady_clock::now();
+            if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) {
+                begin += stopped;
+                sleptBefore -= std::chrono::duration<double>(stopped).count();
+            }
+            const std::chrono::duration<double> passed = now - begin;
             timers->slept = std::max(std::round(Slept() - sleptBefore), 0.0);
             try {
                 timers->Advance(passed.count() * hurry);

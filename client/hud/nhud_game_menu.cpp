@@ -75,9 +75,18 @@ void NHUDGameMenu::Onclick_OptionButton() {
     options->Show();  // the cursor stays
 }
 
+// What a player has done so far brings him nothing if he leaves.
 void NHUDGameMenu::Onclick_ExitButton() {
-    Hide();
-    Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
+    constexpr int kNotice = 620, kLeaveMatch = 110006;
+    const auto leave = [this] {
+        Hide();
+        Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
+    };
+    if (GameCameraManager::isObserverTeam()) return leave();
+    NHUDBase::Hide();
+    show = false;  // the cursor stays
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kLeaveMatch, {this, leave},
+                                  {this, &NHUDGameMenu::Show});
 }
 
 // ---- options ----

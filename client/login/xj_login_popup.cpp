@@ -3,6 +3,7 @@
 #include "client/core/ui/page_popup.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_scene.h"
+#include "engine/assets/settings.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 
@@ -30,8 +31,19 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
 void XJLoginPopupImpl::SetActive(bool active) {
     _uiRoot->SetActive(active);
     if (!active) return;
-    SetInputValue("", "");
-    _emailInput->Focus();
+    SetInputValue(LastMail(), "");
+    (LastMail().empty() ? _emailInput : _passwordInput)->Focus();
+}
+
+namespace {
+constexpr const char* kLastMail = "lastMail";
+}
+
+std::string XJLoginPopupImpl::LastMail() { return Settings::Now().Text(kLastMail); }
+void XJLoginPopupImpl::RememberMail(const std::string& mail) {
+    if (mail == LastMail()) return;
+    mail.empty() ? Settings::Now().Remove(kLastMail) : Settings::Now().Set(kLastMail, mail);
+    Settings::Now().Save();
 }
 
 void XJLoginPopupImpl::SetInteractable(bool interactable) {

@@ -76,8 +76,13 @@ void XJLoginScene::OnAuthHubConnected() {
     _xjRegisterPopupUIImpl = Owned<XJRegisterPopupImpl>(new XJRegisterPopupImpl);
     _xjRegisterPopupUIImpl->Init(this, _xjRegisterPopup);
 
-    SetLoginUIActivate(Blackboard::Instance().FromOption);
-    if (!Blackboard::Instance().FromOption) Run(CheckFacebookSignin({}));
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;
+    const bool cameByMail = !hasLoggedOut && !XJLoginPopupImpl::LastMail().empty();
+    SetLoginUIActivate(hasLoggedOut || cameByMail);
+    if (cameByMail)  // a guest's account on this device is another one
+        OnClickXJLogin();
+    else if (!hasLoggedOut)
+        Run(CheckFacebookSignin({}));
 }
 
 void XJLoginScene::OnFrame() {
@@ -179,6 +184,7 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     MyInfo::Instance().HashKey = answer.HashKey;
     if (answer.RS == 0 || answer.RS == eRtn_Account_Has_No_Nick) {
+        XJLoginPopupImpl::RememberMail(Blackboard::Instance().LastLoginType == XJ ? _mail : "");
         _xjLoginPopupUIImpl->SetActive(false);
         _xjRegisterPopupUIImpl->SetActive(false);
     }

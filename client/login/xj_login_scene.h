@@ -105,5 +105,6 @@ private:
     engine::Owned<XJLoginPopupImpl> _xjLoginPopupUIImpl;
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
     engine::RoutineHandle _routine;
+    std::string _mail;                 // by which he signs in
     eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way
 };

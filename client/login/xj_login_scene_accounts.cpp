@@ -45,6 +45,7 @@ void XJLoginScene::HideRegisterPopup() {
 }
 
 void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& password) {
+    _mail = eMail;
     REQ_XJ_AUTH request;
     request.Platform = ANDROID;
     request.Email = eMail;
@@ -81,6 +82,7 @@ void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
 
 void XJLoginScene::ReqXjRegister(const std::string& eMail, const std::string& Password,
                                  const std::string& NickName, const std::string& Birthday, int Newsletter) {
+    _mail = eMail;
     REQ_XJ_REGISTER request;
     request.Email = eMail;
     request.PW = Password;

@@ -127,6 +127,7 @@ void XJRegisterPopupImpl::ResetValues() {
 void XJRegisterPopupImpl::SetActive(bool active) {
     if (!active) ResetValues();
     _uiRoot->SetActive(active);
+    if (active) _emailInput->Focus();
 }
 
 void XJRegisterPopupImpl::SetInteractable(bool interactable) {

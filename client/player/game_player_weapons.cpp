@@ -418,12 +418,17 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
 }
 
 // A number names a weapon, and pressed again the other main weapon.
-eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
+eEquipSlot GamePlayer::SlotOfKey(int key) const {
     const auto entry = weaponSlotTargetByKey.find(key);
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
     if (!slots) return eEquipSlot::None;
     const eEquipSlot slot = entry->second;
-    return WantWeapon(slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot);
+    return slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot;
+}
+
+eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
+    const eEquipSlot slot = SlotOfKey(key);
+    return slot == eEquipSlot::None ? slot : WantWeapon(slot);
 }
 
 eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {

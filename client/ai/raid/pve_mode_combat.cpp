@@ -232,6 +232,7 @@ void PVEMode::HealEffect(int playerIndex, int changeValue) {
         Define::EffectManager().Spawn(eEventName::GVHeal_Target, figure, 3);
 }
 
+// As full as at the beginning, and never less than before.
 void PVEMode::AmmoPackEffect(int playerIndex) {
     using enum eEquipSlot;
     const Player player = Get3rdPlayer(playerIndex);
@@ -239,8 +240,10 @@ void PVEMode::AmmoPackEffect(int playerIndex) {
     for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL})
         if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(slot); weapon && weapon->weaponInfo)
             PlayerWeapon::SetAmmoByLocalData(
-                *weapon->weaponInfo,
-                [&](int maxAmmo, int curAmmo, int magazine) { weapon->SetAmmo(maxAmmo, curAmmo, magazine); });
+                *weapon->weaponInfo, [&](int maxAmmo, int curAmmo, int magazine) {
+                    const int atFirst = player->weaponSlotMgr->MaxAmmoAtFirst(slot);
+                    weapon->SetAmmo(std::max({maxAmmo, atFirst, weapon->CurMaxAmmo}), curAmmo, magazine);
+                });
     if (IsLocal(playerIndex)) _pvPlayerViewer->PlayHealEffect();
 }
 

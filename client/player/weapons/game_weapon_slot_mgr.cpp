@@ -42,6 +42,14 @@ void GameWeaponSlotMgr::Clear() {
     curSlot = prevSlot = eEquipSlot::None;
 }
 
+int GameWeaponSlotMgr::MaxAmmoAtFirst(eEquipSlot slot) const {
+    const auto first = _originalEquipWeapons.find(slot);
+    const Weapon now = GetPlayerWeapon(slot);
+    const bool isSame =
+        now && first != _originalEquipWeapons.end() && first->second->weaponItemID == now->weaponItemID;
+    return isSame ? first->second->CurMaxAmmo : 0;
+}
+
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetPlayerWeapon(eEquipSlot slot) const {
     const auto found = _currentEquipWeapons.find(slot);
     return found == _currentEquipWeapons.end() ? nullptr : found->second.get();

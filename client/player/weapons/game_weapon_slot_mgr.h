@@ -20,6 +20,7 @@ public:
 
     Weapon GetPlayerWeapon(eEquipSlot slot) const;  // none for an empty slot
     Weapon GetCurPlayerWeapon() const { return GetPlayerWeapon(curSlot); }
+    int MaxAmmoAtFirst(eEquipSlot slot) const;  // of the weapon that is still there; otherwise 0
     eEquipSlot GetFirstEquipSlot(Weapon& weapon) const;
     eEquipSlot GetFirstEquipSlot_Bullet(Weapon& weapon) const;
     std::vector<eEquipSlot> GetEmptySlotList() const;
