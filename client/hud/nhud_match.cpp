@@ -63,8 +63,9 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     const std::string text = Format("{0} : {1:00}", left / 60, left % 60);
     if (left > 0 && left <= kCounted && label && label->text != text) PlaySound("sound_daegi_bang_count");
     Write(label, text);
-    const bool isDim = isLastMinute && std::fmod(Now(), 1) >= 0.5;  // but never gone when one looks
-    Paint(label, isLastMinute ? Colour{kRed.r, kRed.g, kRed.b, isDim ? 0.5f : 1} : kWhite);
+    Paint(label, isLastMinute ? kRed : kWhite);
+    const bool isDim = isLastMinute && std::fmod(Now(), 1) >= 0.5;
+    if (label) label->alpha = isDim ? 0.5f : 1;  // never gone when one looks
     Switch(label, true);
 }
 
