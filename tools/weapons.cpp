@@ -196,7 +196,7 @@ private:
         const bool isPair = IsPair();
         Source shapes, moving;
         std::vector<Source> whole;
-        for (const char* part : {"body", "magazine", "bolt", "bullet"}) {
+        for (const char* part : {"body", "magazine", "bolt", "bullet", "glow"}) {
             const Source* own = model->Find(part);
             if (!own) continue;
             const bool isBody = part == std::string("body");
@@ -207,6 +207,8 @@ private:
             piece["shape"] = Source::OfText(group, own->line);
             Source& held = moving[isBody ? "weapon_root" : part];
             held["shapes"] = piece;
+            if (part == std::string("glow"))
+                held["MeshRenderer"]["materials"] = Source::OfList({Source::OfText("glowing", own->line)});
             if (const Source* at = own->Find("at")) piece["at"] = held["position"] = *at;
             whole.push_back(std::move(piece));
         }

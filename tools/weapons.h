@@ -9,6 +9,7 @@
 //         "magazine": { "at": [0, -0.06, 0.15], "shapes": shapes }, "bolt": { … },    what moves,
 //         "moves": "pv_weapon_pump",                                 as this controller says
 //         "bullet": { … },                                           what leaves it with a shot
+//         "glow": shapes,                                            what its player sees in any light
 //         "gunfire": [0, 0.05, 0.7], "shell": [0.02, 0.07, 0.16] },    where flash and shells come out
 //       "row": { … }, "item": { … },           columns of the tables of weapons and of items
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop

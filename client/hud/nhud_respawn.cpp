@@ -1,6 +1,10 @@
 #include "client/hud/nhud_respawn.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "client/core/qiv_client.h"
+#include "client/core/ui/qiv_hud_utility.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
@@ -16,8 +20,26 @@
 using namespace engine;
 using hud::Now, hud::Write;
 
-FIELDS(NHUDRespawn, NHUDBase, DieReson, Respawn_ing)
+FIELDS(NHUDRespawn, NHUDBase, DieReson, FromWhere, Respawn_ing)
 REGISTER_COMPONENT(NHUDRespawn)
+
+namespace {
+
+// As he looked when he fell: his body, which he sees then, may lie any way.
+std::string WhereFrom() {
+    constexpr float kMetre = 2.55f;
+    constexpr int kFirst = 110633;  // ahead, then on clockwise
+    const auto mine = hud::MyRecord();
+    const auto killer = mine ? hud::Player(mine->lastKillerIndex) : nullptr;
+    if (!killer || killer == mine) return "";
+    const glm::vec3 way = killer->GetPos() - mine->GetPos();
+    const glm::vec3 ahead = hud::Me()->cameraLookRotation * glm::vec3(0, 0, 1);
+    const float angle = QivHudUtility::GetRidianAngle({way.x, 0, way.z}, {ahead.x, 0, ahead.z});
+    return Format(UILabelEx::GetString(kFirst + static_cast<int>(angle / 90 + 0.5f) % 4),
+                  std::max(1l, std::lround(glm::length(way) / kMetre)));
+}
+
+}  // namespace
 
 void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
     for (const auto mode : {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid})
@@ -26,6 +48,7 @@ void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
     if (weapon.empty()) weapon = UILabelEx::GetString(100385);
     Write(DieReson, Format(UILabelEx::GetString(100384), Format("[67BAFF]{0}[-]", PlainText(enemyName)),
                            Format("[67BAFF]{0}[-]", weapon)));
+    Write(FromWhere, WhereFrom());
     _diedAt = Now();
     Show();
     if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();

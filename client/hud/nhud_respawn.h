@@ -10,7 +10,7 @@ class ProgressBar;
 
 class NHUDRespawn : public NHUDBase {
 public:
-    engine::Ref<engine::Label> DieReson;
+    engine::Ref<engine::Label> DieReson, FromWhere;
     engine::Ref<engine::ProgressBar> Respawn_ing;
     HAS_FIELDS(NHUDRespawn)
 

@@ -13,6 +13,7 @@
 #include "client/world/map/qiv_world.h"
 #include "engine/core/maths.h"
 #include "engine/core/random.h"
+#include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
@@ -66,9 +67,55 @@ void AIBotController::OnUpdate() {
     if (_curState == eAIBotState::Move && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
-    if (_navAgent->Enabled())
-        gamePlayer->SetGoalPos(_navAgent->NextPosition(), _navAgent->velocity,
-                               static_cast<std::int64_t>(World::now->clock.real * 1000));
+    if (!_navAgent->Enabled()) return;
+    constexpr float kClimbs = 6;  // as fast as others
+    const bool climbs = _navAgent->OnLink();
+    _navAgent->speed = climbs ? kClimbs : levelTable.RunMoveSpeed;
+    gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity,
+                           static_cast<std::int64_t>(World::now->clock.real * 1000));
+}
+
+// ---- ladders ----
+
+AIBotController::Ladder AIBotController::LadderAhead() const {
+    const auto link = _navAgent->NextLink();
+    if (!link || !link->end) return {_navAgent->NextPosition(), _navAgent->NextPosition()};
+    const glm::vec3 &one = link->Owner().Global().position, &other = link->end->Global().position;
+    return one.y < other.y ? Ladder{one, other} : Ladder{other, one};
+}
+
+// His agent goes straight from one end to the other; he goes up along the rungs and then over the edge.
+glm::vec3 AIBotController::OnLadder() const {
+    constexpr float kEdge = 0.75f;  // of the way
+    const auto [foot, top] = LadderAhead();
+    const float height = top.y - foot.y;
+    if (height < 0.1f) return _navAgent->NextPosition();
+    const float part = Clamp01((_navAgent->NextPosition().y - foot.y) / height);
+    const glm::vec3 edge(foot.x, top.y, foot.z);
+    return part < kEdge ? Lerp(foot, edge, part / kEdge) : Lerp(edge, top, (part - kEdge) / (1 - kEdge));
+}
+
+// Whom he sees from there he fights on the ground.
+void AIBotController::LetGo() {
+    if (!_navAgent->OnLink()) return;
+    const auto [foot, top] = LadderAhead();
+    _navAgent->Warp(_navAgent->NextPosition().y > (foot.y + top.y) / 2 ? top : foot);
+}
+
+// Before he gets on and while he climbs he looks around for those who are near. Else he faces the rungs.
+void AIBotController::LookBack() {
+    constexpr float kNear = 30;
+    for (const Player& enemy : gamePlayer->enemyPlayerList) {
+        const glm::vec3 eye = EyesOf(*gamePlayer), way = enemy ? EyesOf(*enemy) - eye : glm::vec3(0);
+        if (!enemy || enemy->IsDead || glm::length(way) > kNear ||
+            CastRay(eye, way, glm::length(way), World::now->layers.Mask({"WorldModel"})))
+            continue;
+        LookAt(enemy->GetEyePos());
+        CanAttackTaget(enemy);  // from the next look on, when he has turned
+        return;
+    }
+    const auto [foot, top] = LadderAhead();
+    if (foot != top) gamePlayer->SetLookRot(Looking({top.x - foot.x, 0, top.z - foot.z}), true);
 }
 
 // ---- states ----
@@ -94,6 +141,7 @@ void AIBotController::EnterState() {
             break;
         case eAIBotState::Attack:
             _lastMet = World::now->clock.game;
+            LetGo();
             _doing = StartRoutine(Fight());
             _dodging = StartRoutine(Dodge());
             break;
@@ -189,6 +237,10 @@ void AIBotController::LookAt(const glm::vec3& place) {
 Routine AIBotController::LookAround() {
     for (;;) {
         co_await Seconds(0.5);
+        if (_navAgent->OnLink()) {
+            LookBack();
+            continue;
+        }
         const glm::vec3 ahead = _navAgent->Destination() - gamePlayer->GetPos();
         gamePlayer->SetLookRot(Looking({ahead.x, 0, ahead.z}), false);
         SearchTarget();

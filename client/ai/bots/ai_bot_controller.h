@@ -31,6 +31,15 @@ private:
     bool Hunt();
     void FindNextMoveTarget();
     void LookAt(const glm::vec3& place);
+
+    struct Ladder {
+        glm::vec3 foot, top;
+    };
+    Ladder LadderAhead() const;
+    glm::vec3 OnLadder() const;
+    void LetGo();
+    void LookBack();
+
     void OnFire(bool checkTarget);
     void StartReload();
     glm::vec3 WayOutOfLine() const;

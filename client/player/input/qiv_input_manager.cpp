@@ -123,10 +123,10 @@ float QivInputManager::MouseSensitivity() { return State::Now().sensitivity; }
 void QivInputManager::SetMouseSensitivity(float sensitivity) {
     State::Now().sensitivity = std::clamp(sensitivity, 0.0f, 1.0f);
 }
-// In the middle a full turn takes 9000 steps: 29 cm of a mouse with 800 steps an inch, 14 cm with 1600. Each
+// In the middle a full turn takes 7200 steps: 23 cm of a mouse with 800 steps an inch, 11 cm with 1600. Each
 // end is four times as slow or as fast, and equal distances on the slider feel alike.
 float QivInputManager::MouseAngle(float sensitivity) {
-    constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 9000;
+    constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 7200;
     return kMiddle * std::pow(4.0f, 2 * sensitivity - 1);
 }
 float& QivInputManager::ZoomMouseSensitivity() { return State::Now().zoomSensitivity; }

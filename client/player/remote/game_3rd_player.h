@@ -171,11 +171,15 @@ private:
     void LearnReach(float sinceLast);
     void OnFootSound(bool isLeft);
     void FadeBeforeEyes();
+    void ClimbLadders();
+    void PlayClimbing(float speed);
 
-    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0, _fadedAt = 0;
+    double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
     std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
     bool _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
     bool _walks = false;  // his legs do
+    bool _climbs = false;
+    GVAnimType _climbing{};  // up or down
     static constexpr float kUsualReach = 0.1f;
     float _reach = kUsualReach;  // seconds to a goal
     float _curMoveSoundTime = 0;

@@ -7,6 +7,7 @@
 #include "client/player/remote/gv_player_viewer.h"
 #include "client/world/effects/decal.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/trigger_volume.h"
 #include "client/world/models/gv_model_anim_controller.h"
 #include "client/world/sound/foot_sounds.h"
 #include "client/world/sound/sound_mgr.h"
@@ -96,22 +97,50 @@ void Game3rdPlayer::Update(float deltaTime) {
     if (!isMoving) m_vOldPos = m_vCurPos;
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
     PlaySound(deltaTime, isMoving);
+    ClimbLadders();
     FadeBeforeEyes();
 }
 
-// A mate who stands right before one's eyes hides nothing.
+// A mate who stands close hides nothing: neither his back nor the arms and the gun that he holds past one's
+// eyes.
 void Game3rdPlayer::FadeBeforeEyes() {
-    constexpr float kNear = 5;
-    constexpr double kHolds = 0.3;
-    const double now = World::now->clock.game;
+    constexpr float kGone = 2.5f, kWhole = 6;
+    const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
+    if (!body) return;
     const auto me = _gameMode.GetGamePlayer();
     const auto mine = me && !me->GetDeadState() ? me->GetMy3rdPlayer() : nullptr;
-    if (!mine || mine == this || me->team != team || now < _fadedAt + kHolds / 2 || IsSuperMode()) return;
-    const glm::vec3 way = m_vCurPos - mine->GetPos();
-    if (glm::length(way) > kNear || glm::dot(way, me->cameraLookRotation * glm::vec3(0, 0, 1)) < 0) return;
-    _fadedAt = now;
-    const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
-    if (body && body->Owner().Active()) body->SetSuperMode(static_cast<float>(kHolds));
+    float opacity = 1;
+    if (mine && mine != this && _gameMode.IsSameTeam(*me, *this))
+        opacity = Clamp01((glm::distance(m_vCurPos, mine->GetPos()) - kGone) / (kWhole - kGone));
+    body->SetOpacity(opacity);
+    for (const auto& held : {gv_Viewer->gv_WeaponModel(), gv_Viewer->gv_DualWeaponModel()})
+        if (held) held->SetOpacity(opacity);
+}
+
+// Hands and feet on the rungs, and the gun away.
+void Game3rdPlayer::ClimbLadders() {
+    constexpr float kClimbs = 1;  // a second; who goes aside has got off
+    const bool rises = std::abs(m_vVel.y) > kClimbs;
+    const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
+    const auto stands = [&] {
+        return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));
+    };
+    const bool holds = _climbs && std::hypot(m_vVel.x, m_vVel.z) < kClimbs && !stands();
+    const bool climbs = (rises || holds) && LadderTrigger::Holds(knees);
+    if (climbs) PlayClimbing(rises ? m_vVel.y : 0);
+    if (std::exchange(_climbs, climbs) == climbs) return;
+    SetAnimLayerWeight(1, climbs ? 0 : 1);
+    Set_Gv_EnableLookIK(!climbs);
+    SetGVWeaponRender(!climbs && !IsWatched() && !IsMine());
+    if (!climbs) PlayAnimation(GVAnimType::Default, 1);
+}
+
+void Game3rdPlayer::PlayClimbing(float speed) {
+    const GVAnimType way = speed < 0 ? GVAnimType::LadderDown : GVAnimType::LadderUp;
+    if (!_climbs || (speed != 0 && way != _climbing)) PlayAnimation(_climbing = way, 1);
+    const auto animator =
+        gv_Viewer && gv_Viewer->gv_CharacterModel ? gv_Viewer->gv_CharacterModel->GetAnimator() : nullptr;
+    if (animator) animator->speed = speed != 0 ? 1 : 0;
 }
 
 void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
@@ -212,6 +241,7 @@ void Game3rdPlayer::LeaveBlood(const glm::vec3& point, const glm::vec3& way, boo
 
 void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/, int HitNode) {
     IsDead = true;
+    _climbs = false;
     SetGVWeaponRender(false);
     Set_Gv_EnableLookIK(false);
     PlayDieAnim(DirectionOf(attackPos), HitNode);

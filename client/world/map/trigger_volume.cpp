@@ -7,6 +7,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/player/game_player.h"
 #include "engine/core/maths.h"
+#include "engine/core/process_state.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -25,6 +26,11 @@ REGISTER_COMPONENT(LadderFlowTrigger)
 REGISTER_COMPONENT(CollisionDetector)
 
 namespace {
+
+struct Ladders {
+    std::vector<Ref<LadderTrigger>> list;
+};
+std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Of<Ladders>().list; }
 
 ITriggerVoulmeEvent* Listener(const Ref<Component>& component) {
     return dynamic_cast<ITriggerVoulmeEvent*>(component.Get());
@@ -88,6 +94,20 @@ void DeadZone::OnTriggerEnter(Collider& other) {
 }
 
 // ---- ladders ----
+
+void LadderTrigger::OnSwitchedOn() { AllLadders().push_back(this); }
+void LadderTrigger::OnSwitchedOff() { std::erase(AllLadders(), this); }
+
+bool LadderTrigger::Holds(const glm::vec3& place) {
+    return std::ranges::any_of(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
+        const auto zone = ladder ? ladder->Owner().Get<BoxCollider>() : nullptr;
+        if (!zone) return false;
+        const Pose& pose = ladder->Owner().Global();
+        const glm::vec3 inside =
+            glm::inverse(pose.rotation) * (place - pose.position) / pose.scale - zone->centre;
+        return glm::all(glm::lessThanEqual(glm::abs(inside), zone->size / 2.0f));
+    });
+}
 
 void LadderTrigger::OnTriggerEnter(Collider& other) {
     if (LocalPlayer(other)) bIsPlayerOn = true;

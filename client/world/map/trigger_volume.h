@@ -49,11 +49,15 @@ private:
 // Looks where its ladder does: who faces it climbs.
 class LadderTrigger : public engine::Component {
 public:
+    static bool Holds(const glm::vec3& place);  // one of them
+
     HAS_FIELDS(LadderTrigger)
 
     bool bIsPlayerOn = false;
 
 private:
+    void OnSwitchedOn() override;
+    void OnSwitchedOff() override;
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerStay(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;

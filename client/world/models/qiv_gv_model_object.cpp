@@ -119,6 +119,7 @@ void QivGVModelObject::ReleaseIndentifications() {
 }
 
 void QivGVModelObject::ModelClear() {
+    QivModelObject::ModelClear();
     Dress(-1);
     WearCostumes({});
     if (GetAnimator()) GetAnimator()->SetEnabled(true);

@@ -78,14 +78,23 @@ void QivModelObject::SetSlerpRot(const glm::quat& rotation) {
     _SlerpToRotCouroutine = StartRoutine(SlerpToRotation(Owner().Global().rotation, rotation, kSeconds));
 }
 
-void QivModelObject::SetHighlight(bool on) {
+void QivModelObject::ChangeMaterials(const std::function<void(Material&)>& change) {
     for (const auto& renderer : _renderers)
         for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i) {
             auto& material = renderer->materials[i];
             if (material && !_hasOwnMaterials) material = std::make_shared<Material>(*material);
-            if (material) material->numbers["_HighlightedOn"] = on ? 1.0f : 0.0f;
+            if (material) change(*material);
         }
     _hasOwnMaterials = true;
+}
+
+void QivModelObject::SetHighlight(bool on) {
+    ChangeMaterials([on](Material& material) { material.numbers["_HighlightedOn"] = on ? 1.0f : 0.0f; });
+}
+
+void QivModelObject::SetOpacity(float part) {
+    if (std::exchange(_opacity, part) != part)
+        ChangeMaterials([part](Material& material) { material.colour.a = part; });
 }
 
 void QivModelObject::SetSuperMode(float time) {

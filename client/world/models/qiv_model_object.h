@@ -1,6 +1,7 @@
 // A model that waits in a pool: a figure, arms, a weapon. It passes on what its clips say.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -53,14 +54,15 @@ public:
 
     void Show() { SetVisible(true); }
     void Hide() { SetVisible(false); }
+    void SetOpacity(float part);  // below 1 one sees through it
     void SetShadowCastingMode(engine::Renderer::Shadows mode);
     bool IsVisible() const;  // to any camera
     const std::vector<Ref<engine::Renderer>>& Renderers() const { return _renderers; }
     Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // none if there is no such one
 
     void SetSlerpRot(const glm::quat& rotation);  // turns there in a quarter of a second
-    void SetSuperMode(float time);                 // it gleams: nothing can hurt its player
-    virtual void ModelClear() {}                  // before another one takes it
+    void SetSuperMode(float time);                // it gleams: nothing can hurt its player
+    virtual void ModelClear() { SetOpacity(1); }  // before another one takes it
 
 protected:
     void OnCreated() override;
@@ -69,6 +71,7 @@ protected:
 private:
     void SetVisible(bool visible);
     void SetHighlight(bool on);
+    void ChangeMaterials(const std::function<void(engine::Material&)>& change);
     engine::Routine StartHighlight(float waitTime);
     engine::Routine SlerpToRotation(glm::quat from, glm::quat to, float time);
 
@@ -76,6 +79,7 @@ private:
     std::vector<Ref<engine::Renderer>> _renderers;
     engine::RoutineHandle _SlerpToRotCouroutine, _highlight;
     bool _hasOwnMaterials = false;  // those of its asset are everybody's
+    float _opacity = 1;
 };
 
 // Stands beside an animator, whose clips call it.

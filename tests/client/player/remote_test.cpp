@@ -8,6 +8,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/remote/gv_player_viewer.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/assets/bundle.h"
 #include "engine/physics/collider.h"
@@ -45,7 +46,7 @@ struct OtherPlayers : testing::Test {
         WeaponButeManager::Initialize();
         const auto machine = StateMachine::Read(
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"Move_Z","type":"Float"},{"name":"sit","type":"Bool"},{"name":"walk","type":"Bool"}],
-                "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
+                "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"up_ladder","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
                                                    {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"}]},
                           {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
@@ -55,7 +56,7 @@ struct OtherPlayers : testing::Test {
         Put("gv_woman_basecontroller", machine);
         Put("clips", R"({"AnimationContainer": {}})");
         for (const char* weapon : {"rifle", "knife"})
-            Put(weapon, R"({"children": [{"name": "weapon_root"}]})");
+            Put(weapon, R"({"children": [{"name": "weapon_root", "MeshRenderer": {}}]})");
         Put("figure",
             R"({"QivGVModelObject": {"_RightWeaponPoint": "right"}, "Animator": {}, "children": [{"name": "right"}]})");
         GameData::SetDataInfoTable(map + "]");
@@ -148,6 +149,24 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
     Pass(1);
     EXPECT_NEAR(other.GetPos().x, kSpeed * last, 0.2f * kSpeed);
     EXPECT_EQ(other.Body().GetFloat("Move_X"), 0) << "nobody runs on the spot";
+}
+
+TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
+    Appear();
+    Pass(0.3);
+    const auto ladder = Create("ladder");
+    ladder->SetPosition({0, 4, 0});
+    const auto zone = ladder->Add<BoxCollider>();
+    zone->size = {2, 8, 2}, zone->trigger = true;
+    ladder->Add<LadderTrigger>();
+    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
+    EXPECT_TRUE(shows());
+    Tell({0, 1, 0}, {0, 6, 0}), Pass(0.1);
+    EXPECT_FALSE(shows());
+    Tell({0, 2, 0}, {0, 0, 0}), Pass(0.3);
+    EXPECT_FALSE(shows()) << "he rests on it";
+    Tell({3, 2, 0}, {6, 0, 0}), Pass(0.3);
+    EXPECT_TRUE(shows()) << "he has got off";
 }
 
 TEST_F(OtherPlayers, HaveNoVoiceForNumbersThatMeanNone) {

@@ -106,6 +106,33 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
     }
 }
 
+TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
+    Begin(ModeIndex_TeamDeath);
+    Controls::Now().locked = true;
+    const auto floor = Create("floor");
+    floor->layer = World::now->layers.Number("Character_Collider");
+    floor->SetPosition({0, -1, 0});
+    floor->Add<BoxCollider>()->size = {40, 2, 40};
+    Player().GetPlayerObject()->Owner().SetPosition({0, 0.1f, 0});
+    const auto weapon = Hold("rifle");
+    const auto rise = [&] {  // degrees above where the mouse points
+        Play(0.02);
+        return -std::remainder(ToAngles(Player().cameraLookRotation).x, 360.0f);
+    };
+    const auto riseAfter = [&](int shots) {
+        for (int frame = 0; frame < 100 && weapon->CurAmmo > 30 - shots; ++frame) rise();
+        return rise();
+    };
+    stage.Key(keys::Mouse0, true);
+    const float first = riseAfter(1), third = riseAfter(3);
+    stage.Key(keys::Mouse0, false);
+    EXPECT_GT(first, 0.2f);
+    EXPECT_GT(third, first + 1);
+    EXPECT_LT(third, 10) << "a thumb can hold it";
+    Play(0.6);
+    EXPECT_NEAR(rise(), 0, 0.1f);
+}
+
 TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
     Begin(ModeIndex_BombMatch);
     const auto floor = Create("floor");

@@ -40,7 +40,9 @@ struct Slots : testing::Test, Object {
 TEST_F(Slots, AreAsTheServerGaveThemAfterEachRound) {
     const auto rifle = slots.GetPlayerWeapon(WEAPONSLOT_MAIN_1);
     std::vector<std::pair<int, int>> shown;
-    slots.OnAmmoChange.Add({this, [&](eEquipSlot, int current, int reserve) { shown.push_back({current, reserve}); }});
+    slots.OnAmmoChange.Add({this, [&](eEquipSlot, int current, int reserve) {
+                                shown.push_back({current, reserve});
+                            }});
     for (int shot = 0; shot < 31; ++shot) rifle->ProcFire();
     EXPECT_EQ(rifle->CurAmmo, 0) << "an empty magazine fires nothing";
     rifle->ProcReload();
@@ -71,8 +73,13 @@ TEST_F(Slots, HoldWhatIsPickedUp) {
 
 TEST(Grenades, BlindWhoIsNearAndSeesThem) {
     constexpr float kRange = 10;
-    for (const auto& [distance, seen, unseen] : std::initializer_list<std::array<float, 3>>{
-             {10.1f, 0, 0}, {9.9f, 1, 1}, {8, 3.4f, 1.7f}, {7, 5.1f, 2.55f}, {5, 6.8f, 3.4f}, {1, 8.5f, 4.25f}}) {
+    for (const auto& [distance, seen, unseen] :
+         std::initializer_list<std::array<float, 3>>{{10.1f, 0, 0},
+                                                     {9.9f, 1, 1},
+                                                     {8, 3.4f, 1.7f},
+                                                     {7, 5.1f, 2.55f},
+                                                     {5, 6.8f, 3.4f},
+                                                     {1, 8.5f, 4.25f}}) {
         EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, true), seen) << distance;
         EXPECT_FLOAT_EQ(Grenade::BlindTime(distance * distance, kRange, false), unseen) << distance;
     }
