@@ -54,6 +54,12 @@ void InGameLoadingScene::OnStart() {
     Define::QivDataLoader()->UnLoadAllAssets();
     Define::TextureMgr().Download(loadMapInfo->LoadingImageName,
                                   {this, &InGameLoadingScene::OnDownloadDoneThumbnail});
+    StartRoutine(MakePictureReady());
+}
+
+// Else the match would stand still for a moment with each first shadow, shot and explosion.
+Routine InGameLoadingScene::MakePictureReady() {
+    while (Window::now && Window::now->MakeReady()) co_await EndOfFrame();
 }
 
 float InGameLoadingScene::LongestTween() const {

@@ -27,6 +27,7 @@ private:
     void ReadMap();
     engine::Routine WaitLoadingTexture(float tweenLength);
     engine::Routine ShowProgress();
+    engine::Routine MakePictureReady();
     engine::Routine FadeOut(engine::Handler<> callback);
     float LongestTween() const;
 
