@@ -39,7 +39,8 @@ struct Fighter {
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
-    glm::vec3 place{}, start{};                      // where he is, and where he was last put
+    glm::vec3 place{}, start{};                      // where he is, and where he was last put …
+    double started = 0;                              // … and when
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
     float way = 0;                                   // how far he can have come …
     double walked = 0;                               // … since then

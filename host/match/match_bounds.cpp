@@ -39,7 +39,7 @@ void Match::Load(Fighter& fighter) {
 // His client puts him there as soon as it hears of it.
 void Match::Put(Fighter& fighter, const glm::vec3& place) {
     fighter.place = fighter.start = place;
-    fighter.walked = realm_.timers.Now();
+    fighter.walked = fighter.started = realm_.timers.Now();
     fighter.way = 0;
     fighter.trail = {{fighter.walked, place}};
 }
@@ -53,14 +53,16 @@ bool Match::IsOnMap(const glm::vec3& place) const {
 
 // Answers whether he can have got there. What a slow line holds back comes all at once.
 bool Match::Walk(Fighter& fighter, const glm::vec3& place) {
-    constexpr float kNear = 8;  // he has moved on since he was put there
+    constexpr float kNear = 8;       // he has moved on since he was put there
+    constexpr double kArrives = 20;  // later than that nobody leaps back to it
     if (!IsOnMap(place)) return false;
     const double now = realm_.timers.Now();
     fighter.way += static_cast<float>(now - fighter.walked) * kFastest;
     fighter.walked = now;
     const glm::vec3 step = place - fighter.place;
     const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
-    const bool isThere = length <= fighter.way, isAtStart = glm::distance(place, fighter.start) <= kNear;
+    const bool isThere = length <= fighter.way,
+               isAtStart = now - fighter.started <= kArrives && glm::distance(place, fighter.start) <= kNear;
     if (!isThere && !isAtStart) return false;
     fighter.way = std::min(isThere ? fighter.way - length : 0, static_cast<float>(kLate) * kFastest);
     fighter.place = place;

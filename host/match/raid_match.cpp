@@ -153,7 +153,10 @@ std::optional<int> RaidMatch::WinnerIfAlone() const {
 
 void RaidMatch::BeginStage() {
     kills_ = 0;
-    for (const auto& fighter : fighters_) fighter->start = StartOf(*fighter);  // some clients begin there
+    for (const auto& fighter : fighters_) {  // some clients begin there
+        fighter->start = StartOf(*fighter);
+        fighter->started = realm_.timers.Now();
+    }
     for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
         if (goal._scc == eStageClearCondition::outTime) InThisRound(goal._vbscc, [this] { EndStage(); });
         if (goal._scc == eStageClearCondition::limitTime) InThisRound(goal._vbscc, [this] { End(1); });

@@ -45,8 +45,9 @@ TEST(Texts, HideSecretsInTheLog) {
 TEST(Texts, KnowLettersOfAllPlayers) {
     EXPECT_EQ(ToUpper("ação ß 한 ж"), "AÇÃO ß 한 Ж");
     const std::pair<char32_t, LetterClass> cases[] = {
-        {U'A', LetterClass::Upper}, {U'ж', LetterClass::Lower}, {U'한', LetterClass::Uncased},
-        {U'٣', LetterClass::Digit}, {U'_', LetterClass::Other}, {U' ', LetterClass::Other}};
+        {U'A', LetterClass::Upper},  {U'ж', LetterClass::Lower}, {U'한', LetterClass::Uncased},
+        {U'٣', LetterClass::Digit},  {U'_', LetterClass::Other}, {U' ', LetterClass::Other},
+        {0x3164, LetterClass::Other}};  // an invisible name
     for (const auto& [letter, expected] : cases) EXPECT_EQ(ClassOf(letter), expected) << unsigned(letter);
     EXPECT_TRUE(IsBlank(" \t\u3000"));
     EXPECT_FALSE(IsBlank(" x"));
