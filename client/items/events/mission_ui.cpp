@@ -49,15 +49,17 @@ void MissionUI::Exit() {
 bool MissionUI::Show() {
     const bool begins = UiContents::Show();
     _signalBox->Hide();
-    for (const MissionType type : {Daily, Weekly, Special}) {  // where something waits, one looks first
-        const Missions& missions = DisplayInfo(type);
-        const auto waits = std::ranges::find(missions, MissionInfo::RewardWaits, &MissionInfo::_state);
-        const auto rows = static_cast<int>(_typeRoot[type]->GetAllBelow<MissionUIElement>().size());
-        if (waits != missions.end())
-            _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
-    }
+    for (const MissionType type : {Daily, Weekly, Special}) TurnToReward(type);
     OnClickMissionType(Daily);
     return begins;
+}
+
+void MissionUI::TurnToReward(MissionType type) {
+    const Missions& missions = DisplayInfo(type);
+    const auto waits = std::ranges::find(missions, MissionInfo::RewardWaits, &MissionInfo::_state);
+    const auto rows = static_cast<int>(_typeRoot[type]->GetAllBelow<MissionUIElement>().size());
+    if (waits != missions.end())
+        _pageSave[type] = static_cast<int>(waits - missions.begin()) / std::max(rows, 1);
 }
 
 void MissionUI::OnClickCloseBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
@@ -135,5 +137,8 @@ void MissionUI::UpdateReceiveItem(int _fixedItemIdx, int _count) {
     MyInfo::Instance().SetFixedItemByIdx(_fixedItemIdx, _count);
     const int id = ItemManager::GetFixedItemID(static_cast<eFixedItem>(_fixedItemIdx));
     _signalBox->Show(Format(UILabelEx::GetString(kReceived), ItemManager::InWords(id, _count - before)),
-                     {this, [this] { OnClickMissionType(_currentType); }});
+                     {this, [this] {
+                          TurnToReward(_currentType);
+                          OnClickMissionType(_currentType);
+                      }});
 }

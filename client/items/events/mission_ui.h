@@ -89,6 +89,7 @@ public:
 private:
     void OnCreated() override;
     void UpdateView(MissionType _type, int _page);
+    void TurnToReward(MissionType type);  // where something waits, one looks first
     void req_mission_reward(int missionNum);
     void ans_mission_reward(const QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     void UpdateReceiveItem(int _fixedItemIdx, int _count);

@@ -12,7 +12,7 @@
 
 using namespace engine;
 
-FIELDS(NoticeMessageLineElement, void, flowText, lineWidget, flowText_Tween)
+FIELDS(NoticeMessageLineElement, void, flowText, lineWidget, flowText_Tween, strip)
 FIELDS(NoticeCountDownElement, void, _timeLabel)
 FIELDS(NoticePopupElement, void, lage_title, small_title, lage_Message, small_Message, lageView, smallView)
 FIELDS(NotificationManager, void, popupElement, messageLineElement, countDownElement)
@@ -89,7 +89,8 @@ void NoticeMessageLineElement::SetTextStyle() {
                           type == eNoticeType::Emergency;
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
     flowText->fontSize = isUrgent ? 42 : 20;
-    lineWidget->size.y = isUrgent ? 66 : 45;
+    lineWidget->size.y = isUrgent ? 66 : strip > 0 ? strip : 45;
+    if (strip > 0) lineWidget->top.offset = lineWidget->size.y - strip;
 }
 
 Routine NoticeMessageLineElement::Flow(float timing, float speed) {

@@ -166,8 +166,20 @@ void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> state,
         RewardManager::Instance().LevelUpRewardExist();
         AddEvent(eLobbyEvent::levelup);
     }
-    if (GetBinaryStatusBlob(0, event)) AddEvent(eLobbyEvent::attendanceEvent);
+    if (GetBinaryStatusBlob(0, event))
+        AddEvent(eLobbyEvent::attendanceEvent);
+    else
+        MarkGifts();
     if (GetBinaryStatusBlob(3, event)) AddEvent(eLobbyEvent::dailyPackage);
+}
+
+// They don't open by themselves today, but their button tells of them.
+void OpenEventManager::MarkGifts() {
+    auto& attendance = AttendanceEventDataHandler::Instance();
+    attendance.SendEventList({this, [&attendance] {
+                                  if (attendance.isCollectibleEvent())
+                                      LobbyScene::AddNewEventIndicator("attendanceeventui");
+                              }});
 }
 
 void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {

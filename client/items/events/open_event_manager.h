@@ -41,6 +41,7 @@ public:
     OpenEventManager();
 
     void InitOpenEvent();  // the lobby's first page shows
+    void MarkGifts();
     void AddEvent(eLobbyEvent lobbyEvent);
     void StartOpenEvent();
     void CheckIsOpenEvent();  // opens the next one if the present one is over
