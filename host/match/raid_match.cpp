@@ -26,13 +26,15 @@ constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and tha
 constexpr int kCoins = 5;                    // the counter
 
 // Monsters, by the room's difficulty.
-constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {2, 3.25}, {3.8, 6.25}};
+constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
 
-// Few players meet few monsters; what is harder brings as many more as another player does.
+// Few players meet few monsters; what is harder brings half as many more as another player does.
 double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
     if (ratio.empty()) return 1;
-    const std::size_t row = std::min(players + difficulty, ratio.size()) - 1;
-    return std::clamp(ratio[row], 1, 100) / 100.0;
+    const auto part = [&](std::size_t row) {
+        return std::clamp(ratio[std::min(row, ratio.size()) - 1], 1, 100) / 200.0;
+    };
+    return part(players + difficulty / 2) + part(players + (difficulty + 1) / 2);
 }
 
 enum Effect : int { kHeals = 1, kRefills = 13 };
@@ -52,9 +54,15 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
         if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
+    const auto isCarried = [&](int item) {
+        return std::ranges::any_of(room_.seats, [&](const Seat& seat) {
+            const auto kit = KitOf(*seat.player);
+            return std::ranges::find(kit.BID, item) != std::end(kit.BID);
+        });
+    };
     std::vector<int> guns, launchers;
     for (const auto& row : realm_.facts.items.Infos.Info)
-        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot)
+        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot && !isCarried(row.ID))
             (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];

@@ -35,8 +35,11 @@ Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) 
     return figure && !figure->IsDead && Now() >= playerList[index]->_unseenUntil ? figure.Get() : nullptr;
 }
 
-bool BaseZombieState::IsNear(const Game3rdPlayer& player, int range) const {
-    return glm::distance(player.GetPos(), Agent().NextPosition()) < static_cast<float>(range);
+bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
+    return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
+}
+float BaseZombieState::Sight() const {
+    return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
 }
 // Players squeeze into corners that are too narrow for monsters: they come as near as they can.
 glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
@@ -56,7 +59,7 @@ int BaseZombieState::Nearest(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = Living(playerList, i);
         const float distance = player ? glm::distance(player->GetPos(), Agent().NextPosition()) : 0;
-        if (!player || distance > static_cast<float>(Row().Serch_Range) || !CanReach(*player)) continue;
+        if (!player || distance > Sight() || !CanReach(*player)) continue;
         if (nearest >= 0 && least > 0 && distance >= least) continue;
         nearest = i;
         least = distance;
@@ -127,8 +130,8 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
 int DecidingState::FirstInSight(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = Living(playerList, i);
-        if (player && (IsNear(*player, Row().Attack_Range) ||
-                       (IsNear(*player, Row().Serch_Range) && CanReach(*player))))
+        if (player &&
+            (IsNear(*player, Row().Attack_Range) || (IsNear(*player, Sight()) && CanReach(*player))))
             return i;
     }
     return -1;
@@ -279,9 +282,11 @@ void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = Nearest(playerList);
     const auto* player = Living(playerList, nearest);
-    if (!player || !static_cast<TitanBossAi&>(*_subject).IsMovingAttack()) return GoFor(playerList, nearest);
+    const auto& titan = static_cast<TitanBossAi&>(*_subject);
+    const bool whirls = titan._bossState == TitanBossAi::eBossState::moveingAttack;  // but didn't get away
+    if (!player || !(whirls || titan.IsMovingAttack())) return GoFor(playerList, nearest);
     _subject->targetIndex = nearest;
-    SendState(NormalZombieSyncObject::kWhirl);
+    if (!whirls) SendState(NormalZombieSyncObject::kWhirl);
     SendMove(PlaceBy(*player));
 }
 

@@ -33,7 +33,8 @@ protected:
     // ---- players: none for who is dead or gone, -1 for nobody ----
 
     static Game3rdPlayer* Living(const PlayerList& playerList, int index);
-    bool IsNear(const Game3rdPlayer& player, int range) const;
+    bool IsNear(const Game3rdPlayer& player, float range) const;
+    float Sight() const;  // how far it finds players
     static glm::vec3 PlaceBy(const Game3rdPlayer& player);
     bool CanReach(const Game3rdPlayer& player) const;
     int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach

@@ -173,6 +173,7 @@ int Manager::StageChange(int stageID) {
     ClearStage();  // the server has no more to say of the monsters that are left
     _playingStageInfo = info;
     _playingStageData = data;
+    _stageBegan = _gameFrame;
     for (const int uid : _playingStageInfo->sml) ActiveNPC(uid);
     constexpr int kCostAtFirst = 1000;
     ActiveStaticItems(*_playingStageInfo, *_playingStageData,
@@ -211,6 +212,15 @@ void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
 std::pair<int, int> Manager::Reached() const {
     const int count = static_cast<int>(_stageInfoList.size());
     return {_playingStageInfo ? static_cast<int>(_playingStageInfo - _stageInfoList.data()) + 1 : 0, count};
+}
+
+// Nobody sits out a stage that only time ends: from ever farther away they come, one after another.
+float Manager::Scent() const {
+    constexpr float kSpreads = 1.5f;  // metres a second
+    const bool isSiege = _playingStageData &&
+                         Find(_playingStageData->_stageClearCondList, MapTool::eStageClearCondition::outTime,
+                              &MapTool::StageClearConditionInfo::_scc);
+    return isSiege ? kSpreads * (_gameFrame - _stageBegan) : 0;
 }
 
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {

@@ -54,6 +54,7 @@ public:
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
     std::pair<int, int> Reached() const;  // the stage that is played, from 1, and how many there are
+    float Scent() const;                  // so much farther than usual monsters find players, in metres
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
@@ -112,6 +113,7 @@ private:
     std::vector<StageInfo> _stageInfoList;
     const StageInfo* _playingStageInfo = nullptr;
     const StageData* _playingStageData = nullptr;
+    float _stageBegan = 0;  // by its clock
 };
 
 }  // namespace PVE

@@ -43,6 +43,7 @@ struct RaidMonsters : MatchRules {
     std::vector<std::string> blows;  // as the server hears of them
     std::size_t heard = 0;
     bool passesOn = true;
+    std::string goals;  // of stage 1
 
     RaidMonsters() {
         GameData::SetZombieTable(R"([
@@ -98,8 +99,8 @@ struct RaidMonsters : MatchRules {
             Put(index, place);
         }
         MapTool::DataV2::MapDataManager::LoadDone(
-            R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1,"_spawnPointDataList":[)" + points +
-            R"(]},{"_id":2,"_stageNumber":1}]}]})");
+            R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1,"_stageClearCondList":[)" + goals +
+            R"(],"_spawnPointDataList":[)" + points + R"(]},{"_id":2,"_stageNumber":1}]}]})");
         StageInfo first, second;
         first.ID = 1;
         first.mil = {{kMonster, static_cast<std::uint8_t>(kind), 50, 100}, {kOther, kDrifter, 51, 100}};
@@ -252,6 +253,19 @@ TEST_F(RaidMonsters, ComeForWhoShootsThemFromFartherThanTheySee) {
     }
 }
 
+TEST_F(RaidMonsters, FindWhoSitsOutAStageThatOnlyTimeEnds) {
+    goals = R"({"_scc":1,"_vbscc":90})";
+    for (const int kind : {kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        const auto& monster = Begin(kind, {{0, 0, 49}});
+        Run(2);
+        EXPECT_LT(PlaceOf(monster).z, 1) << "at first it sees 40 m";
+        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 30));
+        blows.clear();
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
 TEST_F(RaidMonsters, LeaveAloneWhoHasJustComeBackUntilHeShoots) {
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     mode->OnRecevieSetRespawn(0, {0, 0, 20}, 8);
@@ -267,6 +281,15 @@ TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
     Run(1);
     passesOn = true;
     EXPECT_TRUE(Until([&] { return monster.IsPlaying(monster.kWalk); }, 5));
+}
+
+TEST_F(RaidMonsters, WhirlEvenIfTheirWayThereWasLost) {
+    auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}}));
+    passesOn = false;
+    titan.SyncMonsterState(titan.kWhirl);
+    Run(1);
+    passesOn = true;
+    EXPECT_TRUE(Until([&] { return titan.IsPlaying(titan.movingAttack); }, 5)) << "it stands still";
 }
 
 TEST_F(RaidMonsters, DoNotStandInEachOther) {
