@@ -40,12 +40,15 @@ void AddBox(const BoxCollider& box, std::vector<glm::vec3>& corners, std::vector
                  static_cast<float>(i + 1) / static_cast<float>(slices), corners, triangles);
 }
 
-// Among what may move or break are things that do more than show.
+// Whatever moves or breaks does more than show, and what comes later is switched off.
 bool StandsStill(const SceneObject& object) {
+    if (!object.SwitchedOn()) return false;
     for (Ref<SceneObject> at = object.Parent(); at && at->Parent() && at->Parent()->Parent();
-         at = at->Parent())
+         at = at->Parent()) {
+        if (!at->SwitchedOn()) return false;
         for (const auto& component : at->Components())
             if (!dynamic_cast<const MeshRenderer*>(component.get())) return false;
+    }
     return true;
 }
 

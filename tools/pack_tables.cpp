@@ -283,7 +283,7 @@ std::string WallRows(Workshop& shop, int map, const std::string& scene) {
     std::string rows;
     for (const Workshop::Piece& piece : shop.With({scene}))
         if (piece.asset.kind == "scene")
-            rows += shop.Once(Format("walls {0} ", map) + piece.asset.bytes, [&] {
+            rows += shop.Once(Format("walls 2 {0} ", map) + piece.asset.bytes, [&] {
                 std::string all;
                 for (const Wall& wall : WallsOf(piece.asset.bytes))
                     all += Format(

@@ -193,6 +193,7 @@ TEST_F(Meeting, ChatReachesWhomItIsMeantFor) {
         std::this_thread::sleep_for(std::chrono::milliseconds(350));
         who.chat->Tell("UPDATE_USER_CHAT", who.Said("\"CT\":" + std::to_string(kind) + ",\"_msg\":\"" + line +
                                                     "\",\"UN\":\"" + to + "\""));
+        who.chat->Ask("ANS_NOTHING", "{}");  // it has been heard: the next one may come in time
     };
     say(bruno, 0, "lobby");
     EXPECT_EQ(clara.chat->Push(), R"(SYNC_USER_CHAT {"CT":0,"NN":"Bruno","_msg":"lobby"})");
