@@ -355,7 +355,12 @@ void Program::Draw() {
         for (const Camera* camera : cameras)
             std::ranges::move(ui.Draw(camera->LayerBits()), std::back_inserter(widgets));
         auto flat = std::make_unique<Flat>(cameras.empty() ? ui.Draw() : std::move(widgets));
-        if (shown_ && *shown_ == *flat) return void(window.MakeReady());
+        if (shown_ && *shown_ == *flat) {
+            constexpr int kRest = 20;  // frames after which somebody reads or thinks, and nothing is fetched
+            if (++rested_ > kRest) window.MakeReady();
+            return;
+        }
+        rested_ = 0;
         shown_ = std::move(flat);
         window.Clear({0, 0, 0, 1});
         window.Draw(shown_->batches);
