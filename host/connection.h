@@ -19,6 +19,9 @@ struct Slow {
     std::function<std::string()> work;
 };
 
+// Ends a call that has to wait for others; it is made again a little later.
+struct Later {};
+
 class Connection {
 public:
     // Where a connection is slow, fleeting pushes are left out. One that is ahead goes out before the answer.

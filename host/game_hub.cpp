@@ -48,7 +48,10 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
              &BombMatch::FindBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonster,
              &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters, &RaidMatch::TakeGoods,
              &RaidMatch::Revive, &RaidMatch::GoOn);
-    realm_.players.onGone = [this](Player& player) { Remove(player); };
+    realm_.players.onGone = [this](Player& player) {
+        searching_.erase(&player);
+        Remove(player);
+    };
 }
 
 // ---- finding, making and leaving rooms ----
@@ -149,17 +152,34 @@ void GameHub::CheckPassword(const Player& player, const Room& room, const std::s
     throw Refusal{eRtn_JoinRoom_WrongPassword};
 }
 
+// Friends press it at the same time: whoever finds no room looks out for others for a moment.
 ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
-    realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});  // also who has to train meanwhile
+    constexpr double kLook = 1.5;
+    const double now = realm_.timers.Now();
+    const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
+    const bool looksOn = now < search->second;
+    if (isNew)  // also who has to train meanwhile
+        realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
     Room* best = nullptr;
     for (auto& [number, room] : rooms_) {
         const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
                             room.info.MC < room.info.MMC && &room != player.room;
         if (isOpen && (!best || room.info.MC > best->info.MC)) best = &room;
     }
-    if (!best) throw Refusal{eRtn_Room_User_Go_To_Training};
+    const bool isAlone = std::ranges::none_of(
+        searching_, [&](const auto& other) { return other.first != &player && other.second > now; });
+    if (!best && isAlone && looksOn) throw Later();
+    searching_.erase(&player);
     ANS_QUICK_JOIN answer;
-    answer.RI = Enter(player, *best).Current();
+    if (best) {
+        Enter(player, *best);
+    } else {
+        if (isAlone) throw Refusal{eRtn_Room_User_Go_To_Training};
+        Make(player, {});  // the other one finds it
+        best = player.room;
+        SetMode(best->info, 0);
+    }
+    answer.RI = best->Current();
     answer.UL = best->UsersFor(player);
     return answer;
 }

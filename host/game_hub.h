@@ -63,7 +63,8 @@ private:
     void SetMode(lobby::QivRoomInfo& info, int mode) const;
 
     Realm& realm_;
-    std::map<int, Room> rooms_;  // by number
+    std::map<int, Room> rooms_;                  // by number
+    std::map<const Player*, double> searching_;  // for a quick match, until then
 };
 
 }  // namespace host

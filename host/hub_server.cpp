@@ -1,6 +1,7 @@
 #include "host/hub_server.h"
 
 #include <boost/asio/redirect_error.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <charconv>
 #include <deque>
 #include <random>
@@ -348,8 +349,14 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
             co_return line->EndCall(call.number, answer);
         } catch (Slow& slow) {
             work = std::move(slow.work);
+        } catch (const Later&) {
         }
         line->PauseCall();
+        if (!work) {
+            asio::steady_timer pause(co_await asio::this_coro::executor, std::chrono::milliseconds(200));
+            co_await pause.async_wait(asio::use_awaitable);
+            continue;
+        }
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
     }
 }

@@ -15,6 +15,16 @@ namespace QivSignalR {
 
 using namespace QivServerCommon::LobbyProtocol;
 
+namespace {
+
+void KeepRoomList(const ANS_ROOM_LIST& answer) {
+    auto& rooms = RoomList::sDataList();
+    rooms = answer.RIL;
+    std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
+}
+
+}  // namespace
+
 GameHub* GameHub::Now() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Query& query,
@@ -84,11 +94,16 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
 
 void GameHub::RequestRoomList(OnResult requestResult) {
     onRoomListRequestResult = std::move(requestResult);
-    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), onRoomListRequestResult, [](const auto& answer) {
-        auto& rooms = RoomList::sDataList();
-        rooms = answer.RIL;
-        std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);
-    });
+    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), onRoomListRequestResult, KeepRoomList);
+}
+
+void GameHub::RenewRoomList(engine::Handler<> renewed) {
+    const auto answered = [renewed](const ANS_ROOM_LIST& answer) {
+        if (answer.RS != 0) return;
+        KeepRoomList(answer);
+        renewed();
+    };
+    Manager::Request<ANS_ROOM_LIST>(eHubType::game, REQ_ROOM_LIST(), {this, answered});
 }
 
 void GameHub::JoinRoomDataUpdate(const QivRoomInfo& room, const std::vector<RoomUserInfo>& users) {

@@ -33,6 +33,7 @@ public:
                          OnResult requestResult);
     void RequestQuickJoinRoom(OnResult requestResult);
     void RequestRoomList(OnResult requestResult);
+    void RenewRoomList(engine::Handler<> renewed);  // blocks nothing, and is silent if it fails
 
     static void FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push);
 

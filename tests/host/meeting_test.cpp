@@ -1,5 +1,7 @@
 // Two players meet in a room and log in to a match: every message, over real connections, to a host that
 // can't see whose client this is.
+#include <future>
+
 #include "host/bonus.h"
 #include "tests/host/small_host.h"
 
@@ -139,6 +141,14 @@ TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
     EXPECT_EQ(anna.game->Push(), R"(SYNC_PLAYER_POS_STATE {"charIndex":8,"state":3})");
     EXPECT_TRUE(anna.game->HearsNothing() && bruno.game->HearsNothing());
     EXPECT_EQ(TakeLog(), std::vector<std::string>());
+}
+
+TEST_F(Meeting, TwoWhoWantAQuickMatchAtTheSameTimeMeet) {
+    Visitor anna(port, "Anna"), bruno(port, "Bruno");
+    auto first = std::async(std::launch::async, [&] { return anna.Game("ANS_QUICK_JOIN"); });
+    const std::string second = bruno.Game("ANS_QUICK_JOIN");
+    EXPECT_EQ(Field(first.get(), "RS") + Field(second, "RS"), "00");
+    EXPECT_EQ(Field(anna.Game("ANS_ROOM_LIST"), "MC"), "2");
 }
 
 TEST_F(Meeting, RoomsKeepTheirRules) {

@@ -19,6 +19,7 @@ public:
 
     static int PagesFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
     void Show(int page, int pages);
+    int Page() const { return _page; }
 
 private:
     static constexpr int _pageMaxDisplay = 5;

@@ -34,6 +34,8 @@ REGISTER_COMPONENT(RoomListUi)
 
 namespace {
 
+constexpr double kRenews = 5;  // seconds
+
 // What all rows and heads share.
 struct Shared {
     Ref<RoomListUiElement> select;
@@ -200,8 +202,23 @@ bool RoomListUi::Show() {
     if (!UiContents::Show()) return false;
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     _refreshBtn->Init();
+    _renewsAt = World::now->clock.real + kRenews;
     MovePage(0);
     return true;
+}
+
+void RoomListUi::OnFrame() {
+    const double now = World::now->clock.real;
+    if (now < _renewsAt) return;
+    _renewsAt = now + kRenews;
+    if (auto* hub = GameHub::Now()) hub->RenewRoomList({this, &RoomListUi::OnRenewed});
+}
+
+void RoomListUi::OnRenewed() {
+    const int chosen = currentSelectRoomNo;
+    MovePage(_pages->Page());
+    for (const auto& row : roomlistElements)
+        if (row->Owner().Active() && row->RoomNo() == chosen) row->UiBtn_Click();
 }
 
 void RoomListUi::MovePage(int page) {

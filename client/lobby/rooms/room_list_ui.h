@@ -36,6 +36,7 @@ public:
     void UpdateUi(const RoomList::Room* room);  // hidden without one
     void Select(bool value);
     void UiBtn_Click();
+    int RoomNo() const { return _roomNo; }
 
 private:
     int _roomNo = -1;
@@ -76,6 +77,7 @@ private:
     engine::RoutineHandle _buttonEnable;
 };
 
+// It follows what others do: while it shows, the list is fetched anew by itself.
 class RoomListUi : public UiContents {
 public:
     engine::Ref<engine::Button> _joinBtn, _makeBtn;
@@ -96,7 +98,10 @@ public:
 
 private:
     void OnCreated() override;
+    void OnFrame() override;
+    void OnRenewed();
     void OnJoinRoomRequestResult(int code);
 
     int currentSelectRoomNo = -1;
+    double _renewsAt = 0;  // real time
 };

@@ -98,6 +98,18 @@ TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
     stage.TakeLog();
 }
 
+TEST_F(RoomPage, FollowsWhatOthersDo) {
+    List(6);
+    page->Enter(&info, {});
+    page->MovePage(1);
+    page->roomlistElements[1]->UiBtn_Click();
+    servers.answers["FUNC_ANS_ROOM_LIST"] =
+        R"({"RS":0,"RIL":[{"RN":1},{"RN":2},{"RN":3},{"RN":4},{"RN":6},{"RN":7}]})";
+    stage.Advance(5.5);
+    EXPECT_EQ(Rows(), (Lines{"0006", "0007"})) << "on the page that was open";
+    EXPECT_EQ(RoomListUiElement::sSelect(), page->roomlistElements[0]) << "what was chosen stays so";
+}
+
 TEST_F(RoomPage, ANewListCanBeHadEveryThreeSeconds) {
     List(1);
     page->Enter(&info, {});
