@@ -1,5 +1,6 @@
 #include "client/hud/nhud_game_menu.h"
 
+#include "client/ai/raid/raid_view.h"
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
@@ -35,6 +36,8 @@ void GiveBackCursor() { QivCursor::SetVisible(GameCameraManager::isObserverTeam(
 }  // namespace
 
 void NHUDGameMenu::Show() {
+    const auto revival = PVE::RaidView::Now().reviveMenu;
+    if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
     show = true;
     QivCursor::SetVisible(true);
     const bool hasKeys = Keys && !Controls::Now().byFinger;

@@ -59,7 +59,11 @@ void NHUDZombieScoreBoard::OnInit() {
 
 void NHUDZombieScoreBoard::SetScore(int myScore, int teamScore) {
     if (myScore >= 0) Write(_playerKillCount, std::to_string(myScore));
-    if (teamScore >= 0) Write(_teamKillCount, std::to_string(teamScore));
+    if (teamScore < 0) return;
+    Write(_teamKillCount, std::to_string(teamScore));
+    const auto team = _teamKillCount ? _teamKillCount->Owner().Parent() : nullptr;
+    if (const auto* mode = hud::Mode(); mode && team)  // alone one would read the same number twice
+        team->SetActive(mode->Get3rdPlayerDictionary().size() > 1);
 }
 
 void NHUDZombieScoreBoard::ResetGoalValues() {
