@@ -355,6 +355,8 @@ protected:
     // eyes
     std::deque<float> _frameTimes;  // the last ten
     float m_fMousePitch = 0, m_fMouseYaw = 0, m_fMouseRoll = 0;
+    bool _liftsSight = false;
+    static constexpr float GunRate = 0.2f, GunRate2 = 0.5f;            // of it reach zoomed eyes, and shots
     float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
     glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw

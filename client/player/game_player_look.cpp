@@ -79,13 +79,16 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
     UpdateAddAngles();
 
-    constexpr float kSteadierWhenZoomed = 0.2f;
     const bool steadier = m_uCurZoomStep != 0 && weapon->nWeaponClass != WEAPON_CLASS_SNIPER;
     const CAMERAYAWPITCH& kick = weapon->CameraYawPitch[CameraKickRow()];
-    const float part = steadier ? kSteadierWhenZoomed : 1;
+    const float part = steadier ? GunRate : 1;
     cameraLookRotation = FromAngles(glm::degrees(
         glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part + _AddRotCamera.x,
                   m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part + _AddRotCamera.y, m_fAddRoll)));
+    const bool lifts = steadier && (m_fAddPitch != 0 || m_fAddYaw != 0);
+    if (std::exchange(_liftsSight, lifts) || lifts)
+        Mode().GetPvPlayerViewer().LiftSight(lifts ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate)
+                                                   : glm::vec2(0));
 }
 
 std::size_t GamePlayer::CameraKickRow() const {

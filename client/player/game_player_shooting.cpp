@@ -375,7 +375,7 @@ void GamePlayer::ProcessShooting() {
     const bool isLeft = _curWeapon->GetIsDualLeftAttack();
     viewer.PlayFireEffect(weapon, isLeft);
 
-    const float recoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? 0.5f : 1;
+    const float recoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? GunRate2 : 1;
     const glm::quat gun = FromAngles(glm::degrees(
         glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
     const auto cross = MatchView::Now().sight;

@@ -29,6 +29,14 @@ struct PvPlayerViewer::Parts {
     OnKey onKey;
     Ref<QivPVModelObject> model;
     RoutineHandle sitDown, modelMove, pvFov, gameFov;  // one of each kind at a time
+    glm::vec3 place{0};                                // of the model before the eyes
+    glm::quat turn{1, 0, 0, 0}, lift{1, 0, 0, 0};
+
+    void Put() {
+        if (!model) return;
+        model->Owner().SetLocalPosition(lift * place);
+        model->Owner().SetLocalRotation(lift * turn);
+    }
 };
 
 namespace {
@@ -114,7 +122,9 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     Define::QivPVModelFactory().ChangeWeapondDummy(model, itemID);
     model->SetShadowCastingMode(Renderer::Shadows::Off);
     ShowModel(true);
-    model->Owner().SetLocal({weapon->vModelPos, weapon->qModelRot, weapon->vModelScale});
+    model->Owner().SetLocalScale(weapon->vModelScale);
+    _parts->place = weapon->vModelPos, _parts->turn = weapon->qModelRot;
+    _parts->Put();
     _parts->arms.SetModelObj(model);
     _parts->modelMove.Stop();
     ResetCameraFov(*weapon);
@@ -382,21 +392,33 @@ void PvPlayerViewer::PlaceModel(const glm::vec3& position, const glm::quat& rota
     _parts->modelMove.Stop();
     if (!_parts->model) return;
     if (isSmoothMove) return Restart(_parts->modelMove, MoveModel(position, rotation));
-    SceneObject& model = _parts->model->Owner();
-    model.SetLocalPosition(position);
-    model.SetLocalRotation(rotation);
+    _parts->place = position, _parts->turn = rotation;
+    _parts->Put();
+}
+
+// The model has a lens of its own: what is so far up there is farther in the world, or nearer.
+void PvPlayerViewer::LiftSight(const glm::vec2& angles) {
+    if (angles == glm::vec2(0) && _parts->lift == glm::quat(1, 0, 0, 0)) return;
+    const auto half = [](CameraType type) {
+        return std::tan(glm::radians(Cameras::Instance().GetCameraFov(type) / 2));
+    };
+    const float lens = half(CameraType::PvCamera) / std::max(half(CameraType::GameCamera), 0.01f);
+    _parts->lift = FromAngles(glm::degrees(glm::vec3(glm::atan(glm::tan(angles) * lens), 0)));
+    _parts->Put();
 }
 
 Routine PvPlayerViewer::MoveModel(glm::vec3 position, glm::quat rotation) {
     co_await NextFrame();
     const Ref<QivPVModelObject> model = _parts->model;
     if (!model) co_return;
-    const Pose from = model->Owner().Local();
+    const glm::vec3 place = _parts->place;
+    const glm::quat turn = _parts->turn;
     const double start = World::now->clock.real, length = Length(model);
     for (float part = 0; part < 1 && model;) {
         part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;
-        model->Owner().SetLocalPosition(Lerp(from.position, position, part));
-        model->Owner().SetLocalRotation(Blend(from.rotation, rotation, part));
+        _parts->place = Lerp(place, position, part);
+        _parts->turn = Blend(turn, rotation, part);
+        _parts->Put();
         co_await NextFrame();
     }
 }

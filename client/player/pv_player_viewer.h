@@ -37,6 +37,7 @@ public:
     void SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZoomStep, bool isImmediate);
     void SetSuperMode(float seconds);  // arms gleam while nothing can hurt
     void ResetCameraFov(const WEAPONINFO& weapon);
+    void LiftSight(const glm::vec2& angles);  // up and aside, to where shots go past what the eyes look at
     void SetSitDown(bool isSit, bool isImmediate);
 
     void PlayPVAnimation(PV_ANIM_IDX animationIndex, float animationSpeed);

@@ -86,13 +86,13 @@ AIBotController::Ladder AIBotController::LadderAhead() const {
 
 // His agent goes straight from one end to the other; he goes up along the rungs and then over the edge.
 glm::vec3 AIBotController::OnLadder() const {
-    constexpr float kEdge = 0.75f;  // of the way
+    constexpr float kEdge = 0.75f, kArm = 0.2f;  // of the way
     const auto [foot, top] = LadderAhead();
     const float height = top.y - foot.y;
     if (height < 0.1f) return _navAgent->NextPosition();
     const float part = Clamp01((_navAgent->NextPosition().y - foot.y) / height);
-    const glm::vec3 edge(foot.x, top.y, foot.z);
-    return part < kEdge ? Lerp(foot, edge, part / kEdge) : Lerp(edge, top, (part - kEdge) / (1 - kEdge));
+    const glm::vec3 rungs = Lerp(foot, {top.x, foot.y, top.z}, kArm), edge(rungs.x, top.y, rungs.z);
+    return part < kEdge ? Lerp(rungs, edge, part / kEdge) : Lerp(edge, top, (part - kEdge) / (1 - kEdge));
 }
 
 // Whom he sees from there he fights on the ground.
