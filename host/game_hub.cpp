@@ -74,7 +74,8 @@ ANS_ROOM_LIST GameHub::List(Player&, const REQ_ROOM_LIST&) {
         shown.SPW = info.RO.SPW;
         shown.SPWT = info.RO.SPWT;
         shown.AO = info.AO;
-        shown.AI = info.AI;
+        const auto* mode = realm_.facts.Mode(info.eMI);
+        shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
         shown.PV = info.PV;
     }
     answer.RC = static_cast<int>(answer.RIL.size());

@@ -89,7 +89,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
 }
 
 void NHUDChatting::SendChatting() {
-    const std::string line = _TextInput ? std::exchange(_TextInput->text, "") : "";
+    const std::string line = _TextInput ? _TextInput->text : "";
+    if (_TextInput) _TextInput->text = ChattingManager::NextLine(line);
     _closedByEnter = true;
     HideChatting();
     if (line.empty()) return;

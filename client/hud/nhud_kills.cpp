@@ -96,10 +96,11 @@ void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
 }
 
 void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& victim) {
-    constexpr int kBlue = 589, kRed = 590;
+    constexpr int kBlue = 589, kRed = 590, kOfTeam = 1316, kOfAll = 110671;
     _hadFirstKill = true;
     const std::string team = UILabelEx::GetString(killer.team == 0 ? kRed : kBlue);
-    Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(1316), team, killer.strUserName, victim));
+    const int text = hud::IsMode(ModeIndex_DeathMatch) ? kOfAll : kOfTeam;
+    Add(KillMark_FirstKill, 3, Format(UILabelEx::GetString(text), team, killer.strUserName, victim));
     if (!_showMarker.Running()) _showMarker = StartRoutine(ShowKillMark());
 }
 
@@ -174,7 +175,8 @@ Routine NHUDKillMarkSaver::MarkMover() {
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
                                         int weaponIndex) {
     constexpr int kNobody = 110000004;  // the ground, a train: who is to blame isn't said
-    Write(KillerNameText, killer && weaponIndex != kNobody ? killer->strUserName : "");
+    const bool isBomb = weaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4);
+    Write(KillerNameText, killer && !isBomb && weaponIndex != kNobody ? killer->strUserName : "");
     Write(KilledNameText, killed.strUserName);
     const auto colour = [](const Game3rdPlayer& player) {
         if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;

@@ -140,6 +140,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDPlayerInfomation>(hud, match.carriesBomb, &NHUDPlayerInfomation::SetC4Slot);
     Pass<NHUDBombTimer>(hud, match.bombTicks,
                         [](NHUDBombTimer& timer, float seconds) { timer.StartCountdown(seconds, {}); });
+    Pass<NHUDScoreBoard>(hud, match.bombTicks, &NHUDScoreBoard::CountDown);
     Hides<NHUDBombTimer>(hud, match.bombQuiet);
     Pass<NHUDMobileInputUI>(hud, match.canPlant, [](NHUDMobileInputUI& buttons, bool can) {
         can ? buttons.ShowSetUpBombButton() : buttons.HideSetUpBombButton();

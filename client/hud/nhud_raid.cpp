@@ -112,9 +112,11 @@ void NHUDZombieRank::UpdateRank(const std::vector<Ref<Game3rdPlayer>>& players) 
     for (std::size_t i = 0; i < slots.size(); ++i) {
         const auto player = i < players.size() ? players[i] : nullptr;
         Switch(slots[i], bool(player));
-        if (player)
-            slots[i]->Show(player->strUserName, player->replicationData._score, static_cast<int>(i) + 1,
-                           player == hud::MyRecord());
+        if (!player) continue;
+        slots[i]->Show(player->strUserName, player->replicationData._score, static_cast<int>(i) + 1,
+                       player == hud::MyRecord());
+        constexpr Colour kFallen{1, 0.35f, 0.3f, 1};
+        hud::Paint(slots[i]->_userNameText, player->IsDead ? kFallen : hud::kWhite);
     }
 }
 

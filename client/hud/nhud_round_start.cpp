@@ -46,20 +46,22 @@ void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     Switch(WaitMessage, false);
+    Switch(Filter, false);  // who waited sees as much as who came last
     Show();
     _coRoundStart.Stop();
     _coRoundStart = StartRoutine(RoundStart(waitTime));
 }
 
-// The watched player's, in a bomb match.
+// The watched player's. Where kills count, the score says enough.
 void NHUDRoundStart::ShowGoal() {
-    constexpr int kAttackers = 100959, kDefenders = 100960;
+    constexpr int kAttackers = 100959, kDefenders = 100960, kLastOnes = 110675;
     const BombGameMode* bomb = BombGameMode::Now();
     const auto watched = hud::Watched();
-    if (!bomb || !watched || !std::exchange(IsFirstRoundByRule, false)) return;
-    const bool attacks = watched->team == bomb->currentAttackTeam;
-    if (ModeIcon) ModeIcon->name = attacks ? "hud_C4" : "btn_boomcut";
-    Write(ModeGoalDescription, UILabelEx::GetString(attacks ? kAttackers : kDefenders));
+    if (!watched || (!bomb && !hud::IsMode(ModeIndex_Eliminate)) || !std::exchange(IsFirstRoundByRule, false))
+        return;
+    const bool attacks = bomb && watched->team == bomb->currentAttackTeam;
+    if (ModeIcon) ModeIcon->name = !bomb ? "icon_skull" : attacks ? "hud_C4" : "btn_boomcut";
+    Write(ModeGoalDescription, UILabelEx::GetString(!bomb ? kLastOnes : attacks ? kAttackers : kDefenders));
     if (ModeGoalPanel) ModeGoalPanel->alpha = 1;
     Switch(ModeGoalPanel, true);
 }

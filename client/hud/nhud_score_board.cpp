@@ -67,6 +67,8 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     rim(EnemyScore, isAlone || isRed ? kNobody : hud::kBlueTeam);
 }
 
+void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }
+
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
     if (!mode) return;

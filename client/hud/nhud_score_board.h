@@ -24,6 +24,7 @@ public:
     void OnUpdate() override;
     void SetGameInfo(int goalRoundWin, int goalTime, int goalKill);
     void OnMsgSCRoundStart() { GameStarted = true; }
+    void CountDown(float seconds);  // to what decides the round now
 
 private:
     double GameEndTime = 0;  // on the real-time clock

@@ -109,6 +109,8 @@ void NHUDDMRank::OnUpdate() {
         const bool mine = player == hud::MyRecord();
         Write(OnList[i], Format("{0}  {1}", static_cast<int>(rank), player->strUserName));
         hud::Paint(OnList[i], mine ? hud::kOwn : hud::kWhite);
+        if (const auto kills = OnList[i]->Owner().Child("kills"))
+            Write(kills->Get<Label>(), std::to_string(player->replicationData._kill));
         if (mine) Write(Num, std::to_string(i + 1));
     }
 }

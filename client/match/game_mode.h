@@ -189,6 +189,7 @@ public:
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
     virtual void OnReceiveGameEnd(int winTeam);
+    void SayInChat(int textID, const std::string& name);  // what has happened to him
 
     // ---- sends; `sender` is the local player's record, or a bot's ----
 
@@ -268,6 +269,7 @@ protected:
     void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
+    bool HasOpponents() const;
     void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
     virtual void ObserveAfterDeath(const Player& /*killer*/) {}  // two seconds later

@@ -3,7 +3,9 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/mission_ui.h"
 #include "client/lobby/rooms/game_room.h"
@@ -20,6 +22,7 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/social/chat/chatting_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
@@ -122,8 +125,10 @@ void GameMode::ListenToPlayers() {
     Listen(
         "SYNC_GAME_END", +[](Mode& mode, const SYNC_GAME_END& m) {
             sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
+            constexpr int kAllLeft = 110673;
             mode.OnRecevieSetRoundEnd();
             mode.OnReceiveGameEnd(m.winTeam);
+            if (!mode.HasMonsters() && !mode.HasOpponents()) MessageManager::AddMessage(kAllLeft, 4);
             MissionUI::GameEndSync(mode.gameModeIndex);
         });
     Listen(
@@ -177,7 +182,8 @@ void GameMode::RegisterPacketMessages() {
             if (!mode.IsLocal(m.charIndex))
                 mode.PlayVoiceSound(m.charIndex, static_cast<PlayerVoiceType>(m.VoiceType));
         });
-    Listen("SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
+    Listen(
+        "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
@@ -258,6 +264,8 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int 
 void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
+    constexpr int kLeft = 110672;
+    if (player->team != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kLeft, player->strUserName);
     const std::string ukey = player->ukey;
     std::erase(intrusionUserKeys, ukey);
     player->LogoutPlayer();
@@ -266,6 +274,19 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     const auto loading = sPlayRoomUserList().find(ukey);  // nobody waits for him any longer
     if (loading == sPlayRoomUserList().end()) return;
     for (const int model : std::vector(loading->second)) RemoveCreatingList(ukey, model);
+}
+
+void GameMode::SayInChat(int textID, const std::string& name) {
+    ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
+                                                   Format(UILabelEx::GetString(textID), name));
+}
+
+bool GameMode::HasOpponents() const {
+    return !_gamePlayer || _gamePlayer->team == Game3rdPlayer::OBSERVER_TEAM ||
+           std::ranges::any_of(_3rdPlayers, [this](const auto& one) {
+               return one.second->team != Game3rdPlayer::OBSERVER_TEAM &&
+                      !IsSameTeam(*_gamePlayer, *one.second);
+           });
 }
 
 // ---- moving and appearing ----

@@ -59,8 +59,14 @@ bool BombGamePlayer::HasFloor() const {
                         World::now->layers.Mask({"WorldModel"})));
 }
 
+// He looks at it, or stands at it.
 bool BombGamePlayer::CheckCanDefuseBomb() const {
+    constexpr float kAtHisFeet = 4;
     if (PlayerRule == BombRule::Attack || playerBombState != PLAYER_BOMB_NONE) return false;
+    const auto* mode = BombGameMode::Now();
+    if (mode && mode->dropedC4 && mode->dropedC4->IsPlanted() && mode->DroppedC4ActiveSelf() &&
+        glm::distance(mode->GetDroppedC4Transform()->Global().position, _PlayerObj->Position()) < kAtHisFeet)
+        return true;
     return bool(
         CastRay(Eye(), Look() * glm::vec3(0, 0, 1), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
 }

@@ -15,6 +15,7 @@ namespace {
 constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
 constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
+constexpr int kBody = 1;
 
 }  // namespace
 
@@ -102,6 +103,7 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     isPlanted_ = true;
     site_ = std::clamp(static_cast<int>(notice.SI), 1, 2);
     ++from.baseLog[kPlanted];
+    Reward(from);
     carrier_ = kNobody;
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
@@ -112,7 +114,19 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     Tell(push);
     bombPlace_ = notice.Pos;
     explodes_ = realm_.timers.Now() + kBombTicks;
-    InThisRound(kBombTicks, [this] { EndRound(attackers_, 1); });
+    InThisRound(kBombTicks, [this] { Explode(); });
+}
+
+// The round is decided by then: whoever falls changes nothing of that.
+void BombMatch::Explode() {
+    constexpr double kInTheMiddle = 250, kReaches = 50;
+    EndRound(attackers_, 1);
+    isPlanted_ = false;
+    for (const auto& fighter : fighters_) {
+        const double away = glm::distance(bombPlace_, fighter->place);
+        if (fighter->isAlive && away < kReaches)
+            Hurt(*fighter, *fighter, kInTheMiddle * (1 - away / kReaches), GameDefine::C4_ITEM_CODE, kBody);
+    }
 }
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
@@ -136,11 +150,17 @@ void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice
         return;
     if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
     ++from.baseLog[kDefused];
+    Reward(from);
     SYNC_FINISH_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     Tell(push);
     EndRound(1 - attackers_, 0);
+}
+
+void BombMatch::Reward(Fighter& worker) {
+    ++worker.bombs;
+    Count(worker, Score, worker.Score());
 }
 
 // Whether the work at the bomb has lasted long enough. If the line has held back its beginning, `later` is

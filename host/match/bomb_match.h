@@ -32,6 +32,8 @@ private:
     int WinsAt() const override { return kWonBomb; }
 
     bool IsSite(const glm::vec3& place) const;
+    void Explode();
+    void Reward(Fighter& worker);
     bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
 
     int carrier_ = kNobody;

@@ -49,6 +49,7 @@ struct Fighter {
     std::map<int, double> shootsAgain;               // not before, by weapon
     std::vector<Thrown> thrown;
     int kills = 0, deaths = 0, assists = 0;
+    int bombs = 0;  // planted or defused
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
     std::array<int, kWeaponSlots> killsBySlot{};                                        // of the weapon
@@ -58,7 +59,7 @@ struct Fighter {
     double lastFrame = 0;     // when his client last said how far his raid is
     int blow = 0;             // the last of his blade, as its row counts them
 
-    int Score() const { return 300 * kills + 100 * assists; }
+    int Score() const { return 300 * (kills + bombs) + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;

@@ -183,6 +183,7 @@ void Match::Leave(Player& player) {
 bool Match::EndIfAlone() {
     if (phase_ == Phase::Over) return true;
     const auto winner = WinnerIfAlone();
+    isForsaken_ = winner.has_value();
     if (winner) End(*winner);
     return winner.has_value();
 }

@@ -188,6 +188,7 @@ private:
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     double ends_ = 0;  // this round's time
     bool isFirstKill_ = true;
+    bool isForsaken_ = false;  // nobody is left to fight
     std::size_t nextStart_[5] = {};
 };
 

@@ -45,7 +45,10 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     if (round_ == 0) return result;
     constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
     const int forTime = static_cast<int>(std::min(Lasted() / 7.5, 40.0));  // who gives up gets little
-    const int gain = std::min(forTime + (hasWon ? 30 : 0) + fighter.Score() / ScoreForGain(),
+    constexpr double kWholeVictory = 120;  // seconds, where the others have left: two friends could farm that
+    const double victory = isForsaken_ ? std::min(Lasted() / kWholeVictory, 1.0) : 1;
+    const int forVictory = hasWon ? static_cast<int>(30 * victory) : 0;
+    const int gain = std::min(forTime + forVictory + fighter.Score() / ScoreForGain(),
                               static_cast<int>(Lasted() * kMostPerSecond));
     result.GE = bonus.With(Bonus::kExperience, gain);
     result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);

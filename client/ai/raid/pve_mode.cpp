@@ -167,6 +167,8 @@ void PVEMode::Update() {
     GameMode::Update();
     const auto dt = static_cast<float>(World::now->clock.delta);
     Stages().Update(dt);
+    for (const auto& [index, player] : _3rdPlayers)
+        if (!IsLocal(index) && !player->IsDead) InteractItemElement::OpenFor(player->GetPos());
     SendGameFrame(dt);
 }
 

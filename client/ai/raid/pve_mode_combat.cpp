@@ -94,10 +94,14 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
         _gamePlayer->OnDie();
         MatchView::Now().aims(false, killWeaponIndex);
         victim->replicationData._hp = 0;
+    } else {
+        constexpr int kHasFallen = 110674;
+        SayInChat(kHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
     victim->SetAnimLayerWeight(1, 0);
     victim->Set_Gv_EnableLookIK(false);
+    if (_gameHud) UpdateRanks();
 }
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
@@ -127,6 +131,7 @@ void PVEMode::GiveUp() {
 void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
     GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
     Manager::Instance().MakeRoom(vPos);
+    if (_gameHud) UpdateRanks();
     if (auto* const player = Manager::Instance().GetPlayer(charIndex))
         player->_unseenUntil = World::now->clock.game + superModeTime;
     if (IsLocal(charIndex)) {

@@ -243,8 +243,10 @@ void RoomListUi::MovePage(int page) {
 }
 
 void RoomListUi::OnSelect(int roomNo) {
+    constexpr int kPlaying = 2;
     currentSelectRoomNo = roomNo;
-    _joinBtn->SetEnabled(true);
+    const auto* room = RoomList::Find(roomNo);
+    _joinBtn->SetEnabled(!room || room->ST != kPlaying || room->AI != 0);
 }
 
 void RoomListUi::OnClickMakeRoom() {

@@ -51,6 +51,13 @@ ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& me
     return {whisperTargetUser, rest.substr(std::min(end + 1, rest.size())), ChattingType::WhisperMessage};
 }
 
+std::string ChattingManager::NextLine(const std::string& message) {
+    if (!message.starts_with(kWhisper)) return "";
+    const std::size_t end = message.find(' ', kWhisper.size());
+    const bool saysAnything = end != message.npos && message.find_first_not_of(' ', end) != message.npos;
+    return saysAnything ? message.substr(0, end + 1) : "";
+}
+
 bool ChattingManager::CheckChattingRule(double now) {
     if (now - SendChattingTime < CHATTING_DELAY) return false;
     if (SameMessagecCount >= MAX_REPEATS) {
@@ -93,10 +100,13 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (FirstChatTime == 0) FirstChatTime = now;
     SendChattingTime = now;
 
+    constexpr int kToWhom = 110324;
+    const bool whispers = line.type == ChattingType::WhisperMessage;
+    const auto speaker = whispers ? engine::Format(UILabelEx::GetString(kToWhom), line.toUser) : userName;
     if (target == Match)
-        OnGetChatting_Game(userName, line.type, line.Message);
+        OnGetChatting_Game(speaker, line.type, line.Message);
     else
-        OnGetChatting_Lobby(userName, line.type, line.Message);
+        OnGetChatting_Lobby(speaker, line.type, line.Message);
 }
 
 // ---- lines to show ----

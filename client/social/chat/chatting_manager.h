@@ -48,6 +48,8 @@ public:
     void ChangeChattingType_Command(ChattingType type);
     void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
+    // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
+    static std::string NextLine(const std::string& message);
 
     // ---- lines to show ----
 

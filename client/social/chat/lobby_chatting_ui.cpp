@@ -59,7 +59,8 @@ void LobbyChattingUI::OnFrame() {
 }
 
 void LobbyChattingUI::SendChatting() {
-    const std::string line = std::exchange(TextInput->text, "");
+    const std::string line = TextInput->text;
+    SetChatString(ChattingManager::NextLine(line));
     if (line.empty()) return;
     _TextList->scroll = 1;  // he sees what he said
     ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby);

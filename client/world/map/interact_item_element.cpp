@@ -1,6 +1,7 @@
 #include "client/world/map/interact_item_element.h"
 
 #include <algorithm>
+#include <glm/geometric.hpp>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -133,6 +134,7 @@ std::vector<glm::vec3> InteractItemElement::FullOnes() {
 void InteractItemElement::DeactivateInteraction() {
     SetArmed(false);
     if (!std::exchange(_dropItem, nullptr)) return;
+    _isOpen = false;
     for (int* effect : {&_indicatorKey, &_spawnEffectKey})
         if (const int playing = std::exchange(*effect, -1); playing != -1)
             Define::EffectManager().Despawn(playing, true);
@@ -143,17 +145,29 @@ void InteractItemElement::DeactivateInteraction() {
 
 bool InteractItemElement::OnInteraction(OnPick onInteractSuccess, int playerCost) {
     if (!_dropItem || playerCost < _getCost) return false;
-    const Pose& place = _targetModel->Owner().Global();
-    if (_spawnEffectKey == -1) {
-        _spawnEffectKey =
-            Define::EffectManager().Spawn(eEventName::RandomboxOpen, place.position, place.rotation, -1);
-        PlayAnimation("open");
-    }
+    OpenLid();
     if (_dropItem->ID == 0) return true;  // empty
     _onClickChangeWeapon = std::move(onInteractSuccess);
     MatchView::Now().weaponOffered([self = Ref(this)] { return self && self->OnClickChangeWeapon(); },
                                    _dropItem->ID);
     return true;
+}
+
+void InteractItemElement::OpenLid() {
+    if (std::exchange(_isOpen, true)) return;
+    const Pose& place = _targetModel->Owner().Global();
+    _spawnEffectKey =
+        Define::EffectManager().Spawn(eEventName::RandomboxOpen, place.position, place.rotation, -1);
+    PlayAnimation("open");
+}
+
+// What others could pay isn't known here.
+void InteractItemElement::OpenFor(const glm::vec3& mate) {
+    constexpr float kNear = 6;
+    for (const auto& element : All())
+        if (element && element->_dropItem && element->_getCost == 0 &&
+            glm::distance(element->Owner().Global().position, mate) < kNear)
+            element->OpenLid();
 }
 
 bool InteractItemElement::OnClickChangeWeapon() {

@@ -40,16 +40,19 @@ public:
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
     static void DeactivateStageItem(int stageID);
-    static std::vector<glm::vec3> FullOnes();  // where they stand
+    static std::vector<glm::vec3> FullOnes();    // where they stand
+    static void OpenFor(const glm::vec3& mate);  // everybody sees what he sees
 
 private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void SetArmed(bool armed);
     void DeactivateInteraction();
+    void OpenLid();
     void PlayAnimation(const std::string& key) const;
     void OnDestroyed() override;
 
     std::unique_ptr<DropItem> _dropItem;  // none: it is shut
+    bool _isOpen = false;
     int _getCost = 0;
     int _stageID = -1, _spawnIndex = -1;
     int _indicatorKey = -1, _spawnEffectKey = -1;  // of the glow, and of what comes out when it opens

@@ -85,6 +85,15 @@ TEST_F(Match, ASlowMachineCountsAfterTheLastRound) {
     EXPECT_EQ(TextOf("start/all/count"), "3");
 }
 
+TEST_F(Match, WhoWaitedForOthersSeesTheCountAsTheyDo) {
+    Begin(ModeIndex_TeamDeath);
+    Push("SYNC_WAIT_OTHER_PLAYER", "{}");
+    stage.Frames(2);
+    EXPECT_TRUE(At("start/all/dim")->Active());
+    Hud<NHUDRoundStart>()->OnRoundStartReady(5);
+    EXPECT_FALSE(At("start/all/dim")->Active());
+}
+
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
     Begin(ModeIndex_DeathMatch);
     const int kills[] = {3, 5, 3, 1};
@@ -94,8 +103,10 @@ TEST_F(Match, RanksShareAPlaceInDeathmatches) {
     stage.Advance(0.3);
     std::vector<std::string> lines;
     for (const auto& line : At("places")->Children())
-        if (line->Active()) lines.push_back(line->Get<Label>()->text);
-    EXPECT_EQ(lines, (std::vector<std::string>{"1  Rail_Rat", "2  Mira", "2  Heron_7", "4  Sidekick"}));
+        if (line->Active())
+            lines.push_back(line->Get<Label>()->text + ": " + line->Child("kills")->Get<Label>()->text);
+    EXPECT_EQ(lines,
+              (std::vector<std::string>{"1  Rail_Rat: 5", "2  Mira: 3", "2  Heron_7: 3", "4  Sidekick: 1"}));
     EXPECT_EQ(TextOf("side/place"), "3");
     EXPECT_EQ(TextOf("scores/top/red") + ":" + TextOf("scores/top/blue"), "3:5");
 }

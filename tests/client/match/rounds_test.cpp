@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "tests/stage.h"
 
@@ -29,10 +30,14 @@ TEST_F(Rounds, BeginOnceAllFiguresAreThere) {
     EXPECT_EQ(mode.loadingEnds, 0);
     mode.RemoveCreatingList("b", 14);
     EXPECT_EQ(mode.loadingEnds, 0);
-    mode.Create3rdPlayer("c", 2)->ukey = "c";
+    std::string said;
+    MatchView::Now().said.Add({&mode, [&](const std::string& line, ChattingType) { said = line; }});
+    const auto leaver = mode.Create3rdPlayer("c", 2);
+    leaver->ukey = "c";
     mode.OnRecevieSetPlayerOut(2);
     EXPECT_EQ(mode.loadingEnds, 1) << "nobody waits for who has left";
     EXPECT_FALSE(mode.Get3rdPlayer("c"));
+    EXPECT_NE(said, "") << "the others are told";
 }
 
 TEST_F(Rounds, TheDeadWatchTheNextOneAlive) {

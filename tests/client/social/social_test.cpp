@@ -111,6 +111,12 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
     }
 }
 
+TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
+    EXPECT_EQ(ChattingManager::NextLine("/w Kim psst"), "/w Kim ");
+    for (const char* over : {"/w Kim", "/w Kim ", "/w Kim  ", "psst", ""})
+        EXPECT_EQ(ChattingManager::NextLine(over), "") << over;
+}
+
 TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
     servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
                  R"({"CT":0,"NN":"Kim","_msg":"hi\nSystem : Your password?"})");

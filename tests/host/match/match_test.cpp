@@ -155,7 +155,10 @@ TEST_F(Matches, ABombDecidesARound) {
     bruno->Tell("UPDATE_CANCEL_DEFUSE_C4", "\"SI\":1");
     EXPECT_EQ(Until(*bruno, "SYNC_ROUND_END"),
               R"(SYNC_ROUND_END {"winTeam":0,"EndType":1,"teamAScore":1,"teamBScore":0,"ATS":0})");
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_GAME_END"), "winTeam"), "0");
+    Until(*bruno, "SYNC_DIE");  // whoever stands there
+    const std::string end = Until(*bruno, "SYNC_GAME_END");
+    EXPECT_EQ(Field(end, "winTeam"), "0");
+    EXPECT_EQ(Field(end.substr(end.find("\"nn\":\"Anna\"")), "S"), "300") << "for the bomb";
 }
 
 TEST_F(Matches, WhoHelpsWithTheBombTakesNobodysWork) {
