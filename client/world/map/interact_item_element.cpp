@@ -161,12 +161,11 @@ void InteractItemElement::OpenLid() {
     PlayAnimation("open");
 }
 
-// What others could pay isn't known here.
+// What he can still pay isn't known here.
 void InteractItemElement::OpenFor(const glm::vec3& mate) {
     constexpr float kNear = 6;
     for (const auto& element : All())
-        if (element && element->_dropItem && element->_getCost == 0 &&
-            glm::distance(element->Owner().Global().position, mate) < kNear)
+        if (element && element->_dropItem && glm::distance(element->Owner().Global().position, mate) < kNear)
             element->OpenLid();
 }
 
