@@ -176,7 +176,7 @@ private:
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
     std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
-    bool _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
+    bool _isOnWay = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
     bool _walks = false;  // his legs do
     bool _climbs = false;
     GVAnimType _climbing{};  // up or down

@@ -43,6 +43,7 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std
     if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
     LearnReach(static_cast<float>(nRecvTime - m_nLastTime) / 1000);
     m_vGoalPos = vPos;
+    _isOnWay = true;
     m_vGoalDelta = (vPos - m_vCurPos) / _reach;
     m_vVel = vVel;
     m_nLastTime = nRecvTime;
@@ -90,6 +91,8 @@ void Game3rdPlayer::Update(float deltaTime) {
         const float step = glm::length(m_vCurGoalDelta) * deltaTime, distance = glm::length(toGoal);
         _ProcessVelocityY(Normalised(toGoal));
         SetPos(_wasUpdated && distance > step ? m_vCurPos + toGoal * (step / distance) : m_vGoalPos);
+    } else if (std::exchange(_isOnWay, false)) {
+        SetPos(m_vGoalPos);  // slow frames have left him no time to walk there
     }
     _wasUpdated = true;
 
@@ -189,6 +192,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
         m_vGoalPos = m_vOldPos = hit.point;
         m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
         m_nLastTime = Milliseconds();
+        _isOnWay = false;
     }
     if (team == OBSERVER_TEAM) return;
     SetLookRot(rot, true);

@@ -151,6 +151,15 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
     EXPECT_EQ(other.Body().GetFloat("Move_X"), 0) << "nobody runs on the spot";
 }
 
+TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
+    Appear();
+    Pass(0.3);
+    Tell({20, 0, 0}, {0, 0, 0});
+    stage.Advance(0.5);
+    other.Update(0.3f);
+    EXPECT_NEAR(other.GetPos().x, 20, 1e-3) << "monsters would look for him elsewhere";
+}
+
 TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     Appear();
     Pass(0.3);
