@@ -100,8 +100,10 @@ void NHUDChatting::SendChatting() {
 void NHUDChatting::OnFrame() {
     if (!_TextInput || !_TextInput->Focused()) return;
     const Controls& controls = Controls::Now();
-    if (controls.Pressed(keys::Up)) ChattingManager::Instance().ChangeChattingType_Scroll(true);
-    if (controls.Pressed(keys::Down)) ChattingManager::Instance().ChangeChattingType_Scroll(false);
+    const bool up = controls.Pressed(keys::Up);
+    if (!up && !controls.Pressed(keys::Down)) return;
+    _TextInput->text = ChattingManager::WithoutAddress(_TextInput->text);
+    ChattingManager::Instance().ChangeChattingType_Scroll(up);
 }
 
 void NHUDChatting::OnUpdate() {

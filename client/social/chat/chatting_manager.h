@@ -50,6 +50,10 @@ public:
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
     // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
     static std::string NextLine(const std::string& message);
+    // What stays of it when the player chooses who hears him, or comes back later.
+    static std::string WithoutAddress(const std::string& text) {
+        return NextLine(text + "x") == text ? "" : text;
+    }
 
     // ---- lines to show ----
 

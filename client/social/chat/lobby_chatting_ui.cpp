@@ -26,7 +26,8 @@ void LobbyChattingUI::OnCreated() {
 void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     auto& chat = ChattingManager::Instance();
-    if (!chat.draft.empty()) SetChatString(std::exchange(chat.draft, {}));
+    SetChatString(chat.draft.empty() ? ChattingManager::WithoutAddress(TextInput->text)
+                                     : std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
     chat.SetLobbyWindow({this, &LobbyChattingUI::AddMessage});
     OnChattingTypeChange(chat.CurrentChattingType());
@@ -54,8 +55,8 @@ void LobbyChattingUI::Exit() {
 void LobbyChattingUI::OnFrame() {
     if (!TextInput->Focused()) return;
     const Controls& controls = Controls::Now();
-    if (controls.Pressed(keys::Up)) ChattingManager::Instance().ChangeChattingType_Scroll(true);
-    if (controls.Pressed(keys::Down)) ChattingManager::Instance().ChangeChattingType_Scroll(false);
+    if (controls.Pressed(keys::Up)) ChooseType(true);
+    if (controls.Pressed(keys::Down)) ChooseType(false);
 }
 
 void LobbyChattingUI::SendChatting() {
@@ -105,7 +106,12 @@ void LobbyChattingUI::ApplyFilter() {
     _TextList->SetFilter(std::move(hidden));
 }
 
-void LobbyChattingUI::OnClickType() { ChattingManager::Instance().ChangeChattingType_Scroll(true); }
+void LobbyChattingUI::OnClickType() { ChooseType(true); }
+
+void LobbyChattingUI::ChooseType(bool up) {
+    SetChatString(ChattingManager::WithoutAddress(TextInput->text));
+    ChattingManager::Instance().ChangeChattingType_Scroll(up);
+}
 
 void LobbyChattingUI::OnClick_ExitBtn() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
 

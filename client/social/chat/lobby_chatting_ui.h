@@ -35,6 +35,7 @@ private:
     void OnFrame() override;
     void AddMessage(const std::string& line, ChattingType type);
     void SetChatString(const std::string& text);
+    void ChooseType(bool up);
     void OnChattingTypeChange(ChattingType type);
     void ApplyFilter();
 

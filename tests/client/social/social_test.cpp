@@ -115,6 +115,9 @@ TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
     EXPECT_EQ(ChattingManager::NextLine("/w Kim psst"), "/w Kim ");
     for (const char* over : {"/w Kim", "/w Kim ", "/w Kim  ", "psst", ""})
         EXPECT_EQ(ChattingManager::NextLine(over), "") << over;
+    EXPECT_EQ(ChattingManager::WithoutAddress("/w Kim "), "") << "he chooses somebody else";
+    for (const char* written : {"/w Kim psst", "psst", ""})
+        EXPECT_EQ(ChattingManager::WithoutAddress(written), written);
 }
 
 TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
