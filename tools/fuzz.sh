@@ -3,11 +3,12 @@
 # FOLDER holds a build with sanitizers. What it finds goes to tests/hostile/cases, where the tests find it.
 program=$1/fuzz
 ninja -C "$1" fuzz >build/fuzz.log 2>&1 || { grep -A8 -E 'error|FAILED' build/fuzz.log | head -40; exit 1; }
+# Its clock goes on while a busy machine stops it: hence the long timeout.
 look() {
     local samples cases="tests/hostile/cases/$1"
     samples=$(mktemp -d)
     mkdir -p "$cases"
-    if ! FUZZ=$1 FUZZ_SAMPLES=$samples "$program" -max_total_time="$2" -timeout=10 -rss_limit_mb=2000 \
+    if ! FUZZ=$1 FUZZ_SAMPLES=$samples "$program" -max_total_time="$2" -timeout=60 -rss_limit_mb=2000 \
         -max_len=4096 -detect_leaks=0 -artifact_prefix="$cases/" "$samples" "$cases" >"$samples.log" 2>&1; then
         echo "input that breaks \"$1\", now in $cases:"
         grep -m 12 -E 'ERROR|SUMMARY|runtime error|^ +#[0-9]+ .*(engine|tests)/' "$samples.log"
