@@ -59,6 +59,7 @@ void InGameLoadingScene::OnStart() {
 
 // Else the match would stand still for a moment with each first shadow, shot and explosion.
 Routine InGameLoadingScene::MakePictureReady() {
+    co_await NextFrame();  // this one has the picture to draw
     while (Window::now && Window::now->MakeReady()) co_await EndOfFrame();
 }
 

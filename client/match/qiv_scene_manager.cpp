@@ -12,6 +12,7 @@
 #include "client/world/map/qiv_world.h"
 #include "engine/assets/scene_load.h"
 #include "engine/assets/template.h"
+#include "engine/render/window.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -63,6 +64,7 @@ void QivSceneManager::OnSceneBundleDownloaded() {
 
 Routine QivSceneManager::WaitForSceneLoadDone(std::shared_ptr<SceneLoad> load) {
     while (load->Progress() < 0.9f) co_await NextFrame();
+    while (Window::now && Window::now->MakeReady()) co_await EndOfFrame();  // before anything of it is drawn
     load->Activate();
     const double start = World::now->clock.real;
     while (!QivWorld::instance() && World::now->clock.real - start < kLongest) co_await EndOfFrame();

@@ -82,15 +82,9 @@ Painter::Painter(Card& card)
     least_->corners.resize(4), least_->triangles = {0, 0, 0};
     glGenBuffers(1, &instances_);
     glGenBuffers(1, &corners_);
-    glGenVertexArrays(1, &rectangles_);
     glGenVertexArrays(1, &empty_);
-    glBindVertexArray(rectangles_);
-    glBindBuffer(GL_ARRAY_BUFFER, corners_);
-    Card::TakeCorners();
     glGenBuffers(1, &smallCorners_);
     glGenBuffers(1, &smallTriangles_);
-    glGenVertexArrays(1, &surfaces_);
-    glBindVertexArray(0);
 
     glGenSamplers(1, &repeating_);
     glSamplerParameteri(repeating_, GL_TEXTURE_WRAP_S, GL_REPEAT);
@@ -104,15 +98,16 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     lit_.clear();
     const Camera& camera = *scenery.camera;
     card_.ForgetGone();
-    Upload(instances_,
-           {&kPlain, &scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
-    if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_BLEND);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     glDepthMask(GL_TRUE);
     glEnable(GL_CULL_FACE);
+    OpenSurfaces();
+    Upload(instances_,
+           {&kPlain, &scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
+    if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
     const Landscape& landscape = scenery_->landscape;
     if (!landscape.Empty() && std::exchange(landscapeChanges_, landscape.Changes()) != landscape.Changes()) {
         OpenLandscape();
@@ -167,11 +162,12 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     if (!scenery_->sheer.empty()) {
         const GLuint program = Take(shadows | Picture);
         Set(program, "solid", 0);
+        Set(program, "knowsBehind", hasDepths_);
         glEnable(GL_BLEND);
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         glDepthMask(GL_FALSE);
-        const auto isSoft = [](const Scenery::Draw& draw) { return draw.style.soft > 0; };
-        if (hasDepths_ && std::ranges::any_of(scenery_->sheer, isSoft)) TakeDepths(target);
+        const auto isSoft = [](const Scenery::Instance& instance) { return instance.soft > 0; };
+        if (hasDepths_ && std::ranges::any_of(scenery_->instances, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) {
             if (!draw.look.texture) card_.Bind(white_);
@@ -196,10 +192,26 @@ void Painter::Leave() {
 
 // ---- programs ----
 
+// Some drivers change their ways for corners that come from somewhere else again and again, and then make all
+// programs anew. So that happens with the smallest one, before there are others.
+void Painter::OpenSurfaces() {
+    if (surfaces_) return;
+    constexpr std::size_t kAgain = 16;
+    glGenVertexArrays(1, &surfaces_);
+    if (!present_.frame) present_.Fit(glm::ivec2(1 | kUneven));
+    glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 0, 0);
+    glUseProgram(Program(kDepthVertices, kDepthPixels, 0));
+    const std::vector<Scenery::Instance> places(kAgain);
+    Upload(instances_, {&kPlain, &places});
+    for (std::size_t place = 0; place < kAgain; ++place) Draw({{least_, nullptr}, place, 1}, 0);
+}
+
 // A driver makes a program when something is first drawn with it, anew for each kind of corners and each way
 // to lay them over what is there, and takes up to a tenth of a second. Here all do so where nothing is seen.
 bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amongWidgets) {
-    enum Corners { Copies, Rectangles, Still, None };
+    enum Corners { Copies, Still, None };
     enum Over { Solid, Behind, Sheer, Glow, Shadow, Mended };
     struct Use {
         const char *vertices, *pixels;
@@ -214,9 +226,10 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     const Use uses[] = {{kDepthVertices, kDepthPixels, 0, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid, true},
                         {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer, true},
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer},
-                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Rectangles, Sheer},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Solid},
                         {kSkyVertices, kSkyPixels, 0, None, Behind},
                         {kSkyVertices, kSkyPixels, Sun, None, Behind},
                         {kDepthVertices, kDepthPixels, OfLandscape, Still, Shadow},
@@ -226,8 +239,8 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
                         {kLandscapeVertices, kSurfacePixels, ground, Still, Solid},
                         {kLandscapeVertices, kSurfacePixels, ground | Line, Still, Solid},
                         {kSurfaceVertices, kSurfacePixels, Held, Copies, Solid},
+                        {kSurfaceVertices, kSurfacePixels, Held | Picture, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, Held | Picture, Copies, Sheer},
-                        {kSurfaceVertices, kSurfacePixels, Held | Picture, Rectangles, Sheer},
                         {kFlashVertices, kFlashPixels, 0, None, Glow}};
     if (step >= std::size(uses)) return false;
     const Use& use = uses[step];
@@ -237,9 +250,6 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     if (!standing_.frame) FitStanding();
     hasDepths_ = quality.soft && world.Frame() != 0;
     if (hasDepths_) TakeDepths(world);
-    const std::vector<Scenery::Instance> places(17);
-    Upload(instances_, {&places});
-    Upload(corners_, {&least_->corners});
 
     const bool isShadow = use.over == Shadow || use.over == Mended,
                isSheer = use.over == Sheer || use.over == Glow;
@@ -255,6 +265,8 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     if (use.over == Sheer) glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     if (use.over == Glow) glBlendFunc(GL_DST_COLOR, GL_ONE);
 
+    OpenSurfaces();
+    Upload(instances_, {&kPlain, &kPlain});
     const GLuint program = Program(use.vertices, use.pixels, use.skills);
     glUseProgram(program);
     glUniform2i(glGetUniformLocation(program, "net"), 1, 1);
@@ -265,11 +277,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
         glActiveTexture(GL_TEXTURE0);
     }
     if (use.corners == Copies) {
-        // Some drivers change their ways for corners that come from somewhere else again and again.
-        for (std::size_t place = 0; place + 1 < places.size(); ++place)
-            Draw({{least_, white_}, place, 1, {}}, 0);
-    } else if (use.corners == Rectangles) {
-        Draw({{nullptr, white_}, 0, 4, {}}, 0);
+        Draw({{least_, white_}, 0, 1}, 0);
     } else if (use.corners == Still) {
         glBindVertexArray(landscape_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, 3 * sizeof(std::uint32_t), least_->triangles.data(),
@@ -378,27 +386,24 @@ void Painter::SetLight(GLuint program) {
     Set(program, "holder", glm::vec3(spot) / 2.0f + 0.5f - glm::vec3(0, 0, 0.001f));
 
     // The nearest lamps. Before one gives way to another it has faded.
+    if (scenery_->held) return;
     constexpr float kFades = 4;  // metres
     std::vector<std::pair<float, std::size_t>> order;
-    if (!scenery_->held)
-        for (std::size_t i = 0; i < light.lamps.size(); ++i)
-            order.emplace_back(glm::distance(glm::vec3(light.lamps[i]), scenery_->eye) - light.lamps[i].w, i);
+    for (std::size_t i = 0; i < light.lamps.size(); ++i)
+        order.emplace_back(glm::distance(glm::vec3(light.lamps[i]), scenery_->eye) - light.lamps[i].w, i);
     std::ranges::sort(order);
     const std::size_t most = std::min(kMostLamps, static_cast<std::size_t>(Quality::Now().lamps));
     const float next = order.size() > most ? order[most].first : 1e9f;
     order.resize(std::min(order.size(), most));
-    std::array<glm::vec4, kMostLamps> places;
-    std::array<glm::vec3, kMostLamps> colours;
+    std::array<glm::vec4, kMostLamps> places{};
+    std::array<glm::vec3, kMostLamps> colours{};
     for (std::size_t i = 0; i < order.size(); ++i) {
         const auto [away, lamp] = order[i];
-        places[i] = light.lamps[lamp];
+        places[i] = {glm::vec3(light.lamps[lamp]), 1 / light.lamps[lamp].w};
         colours[i] = light.colours[lamp] * std::min((next - away) / kFades, 1.0f);
     }
-    const auto count = static_cast<GLsizei>(order.size());
-    SetWhole(program, "lampCount", count);
-    if (!count) return;
-    glUniform4fv(glGetUniformLocation(program, "lamps"), count, &places[0].x);
-    glUniform3fv(glGetUniformLocation(program, "lampColours"), count, &colours[0].x);
+    glUniform4fv(glGetUniformLocation(program, "lamps"), kMostLamps, &places[0].x);
+    glUniform3fv(glGetUniformLocation(program, "lampColours"), kMostLamps, &colours[0].x);
 }
 
 // ---- the landscape ----
@@ -703,8 +708,8 @@ void Painter::TakeInstances(std::size_t first) {
 
 void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
     if (draw.look.texture) card_.Bind(draw.look.texture);
+    glBindVertexArray(surfaces_);
     if (const auto& mesh = draw.look.mesh) {
-        glBindVertexArray(surfaces_);
         card_.Bind(mesh);
         TakeInstances(kPlain.size() + firstInstance + draw.first);
         // Seen from outside they run clockwise; OpenGL's own picture of space is left-handed, too.
@@ -716,16 +721,10 @@ void Painter::Draw(const Scenery::Draw& draw, std::size_t firstInstance) {
                                 static_cast<GLsizei>(draw.count));
         return;
     }
-    glBindVertexArray(rectangles_);
     card_.BindRectangles((draw.first + draw.count) / 4);
-    for (GLuint row = 0; row < 3; ++row) glVertexAttrib4fv(4 + row, &draw.style.rows[row].x);
-    const auto colour = [](GLuint place, std::uint32_t packed) {
-        const auto part = [&](int shift) { return static_cast<float>(packed >> shift & 255) / 255; };
-        glVertexAttrib4f(place, part(0), part(8), part(16), part(24));
-    };
-    colour(7, draw.style.colour);
-    colour(8, draw.style.shine);
-    glVertexAttrib3f(9, draw.style.lit, draw.style.adds, hasDepths_ ? draw.style.soft : 0);
+    glBindBuffer(GL_ARRAY_BUFFER, corners_);
+    Card::TakeCorners();
+    TakeInstances(kPlain.size() + firstInstance + draw.instance);
     glDisable(GL_CULL_FACE);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(draw.count / 4 * 6), GL_UNSIGNED_INT,
                    reinterpret_cast<const void*>(draw.first / 4 * 6 * sizeof(std::uint32_t)));

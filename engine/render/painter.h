@@ -46,6 +46,7 @@ private:
     void Leave();
     GLuint Take(unsigned skills);  // of those for surfaces, with the light of this scenery
     void SetLight(GLuint program);
+    void OpenSurfaces();
     void FitStanding();
     void DrawShadows();
     void DrawStandingShadows();
@@ -67,10 +68,9 @@ private:
     std::vector<GLuint> lit_;      // those that know the light of this scenery
     std::shared_ptr<Mesh> least_;  // one triangle that shows nothing
     GLuint instances_ = 0;
-    GLuint corners_ = 0, rectangles_ = 0;  // what changes in every frame, and its layout
-    GLuint surfaces_ = 0;                  // the layout of whatever is not still
-    GLuint smallCorners_ = 0, smallTriangles_ = 0;
-    GLuint empty_ = 0;  // a layout without attributes
+    GLuint surfaces_ = 0;                                         // the layout of whatever is not still
+    GLuint corners_ = 0, smallCorners_ = 0, smallTriangles_ = 0;  // what changes in every frame
+    GLuint empty_ = 0;                                            // a layout without attributes
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;

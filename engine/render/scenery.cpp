@@ -323,7 +323,8 @@ void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles
                         surface->queue,
                         glm::dot(middle - eye, forward),
                         waiting_.size(),
-                        {look, corners.size(), rectangles.size(), style}});
+                        {look, corners.size(), rectangles.size(), waitingInstances_.size()}});
+    waitingInstances_.push_back(style);
     corners.insert(corners.end(), rectangles.begin(), rectangles.end());
 }
 
@@ -337,15 +338,13 @@ void Scenery::SortSheer() {
               [&](const Waiting& a, const Waiting& b) { return rank(a) < rank(b); });
     for (const Waiting& one : waiting_) {
         Draw draw = one.draw;
-        if (draw.look.mesh) {
-            draw.first = instances.size();
-            instances.push_back(waitingInstances_[one.draw.first]);
-            if (!sheer.empty() && sheer.back().look == draw.look) {
-                ++sheer.back().count;
-                continue;
-            }
-        }
-        sheer.push_back(std::move(draw));
+        std::size_t& instance = draw.look.mesh ? draw.first : draw.instance;
+        instances.push_back(waitingInstances_[instance]);
+        instance = instances.size() - 1;
+        if (draw.look.mesh && !sheer.empty() && sheer.back().look == draw.look)
+            ++sheer.back().count;
+        else
+            sheer.push_back(std::move(draw));
     }
 }
 

@@ -39,9 +39,9 @@ public:
     };
     struct Draw {
         Look look;
-        std::size_t first, count;  // instances; for rectangles corners, and the instance is `style`
-        Instance style;
-        bool plain = false;  // nothing but place and colour tells its copies apart
+        std::size_t first, count;  // instances; for rectangles corners,
+        std::size_t instance = 0;  // which share this one
+        bool plain = false;        // nothing but place and colour tells its copies apart
     };
 
     // Copies that can be drawn in any order, those of one look together. A driver needs longer to begin a

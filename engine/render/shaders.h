@@ -16,13 +16,13 @@ uniform vec3 aside;
 uniform vec3 sunWay;
 uniform vec3 sunColour;
 uniform vec3 around;  // more light from everywhere
-uniform int lampCount;
-uniform vec4 lamps[12];
-uniform vec3 lampColours[12];
 uniform float rim;
 #ifdef HELD
 uniform sampler2DShadow shadows;
 uniform vec3 holder;
+#else
+uniform vec4 lamps[12];  // places, and what part of the range a metre is
+uniform vec3 lampColours[12];
 #endif
 
 layout(location = 0) in vec3 position;
@@ -54,12 +54,15 @@ void main() {
     vec3 n = normalize(x * (normal.x / max(dot(x, x), 1e-9)) + y * (normal.y / max(dot(y, y), 1e-9)) +
                        z * (normal.z / max(dot(z, z), 1e-9)));
     vec3 light = vec3(0.5 + 0.14 * dot(n, up) + 0.07 * dot(n, aside)) + vec3(0.0, 0.0, 0.03) + around;
-    for (int i = 0; i < lampCount; ++i) {
+#ifndef HELD
+    // All of them, there or not: drivers take much longer to make a loop of unknown length, and to run it.
+    for (int i = 0; i < 12; ++i) {
         vec3 toLamp = lamps[i].xyz - place;
-        float distance = max(length(toLamp), 1e-4);
-        float near = max(1.0 - distance / lamps[i].w, 0.0);
-        light += lampColours[i] * near * near * (0.35 + 0.65 * max(dot(n, toLamp / distance), 0.0));
+        float square = max(dot(toLamp, toLamp), 1e-8), inverse = inversesqrt(square);
+        float near = max(1.0 - square * inverse * lamps[i].w, 0.0);
+        light += lampColours[i] * (near * near * (0.35 + 0.65 * max(dot(n, toLamp) * inverse, 0.0)));
     }
+#endif
     vec3 sun = sunColour * max(dot(n, sunWay), 0.0);
     way = place - eye;
     float across = 1.0 - abs(dot(n, way)) / max(length(way), 1e-4);
@@ -197,6 +200,7 @@ uniform sampler2D picture;
 uniform sampler2D behind;
 uniform vec2 sight;  // the nearest and farthest that is seen
 uniform float solid;
+uniform float knowsBehind;
 in vec2 at;
 in vec4 ink;
 in vec4 gloss;
@@ -218,7 +222,7 @@ void main() {
     colour = mix(colour, gloss.rgb * base.a, gloss.a);
     float alpha = solid > 0.5 ? 1.0 : base.a * (1.0 - kind.y);
     pixel = vec4(mix(colour, haze.rgb * alpha, Hidden()), alpha);
-    if (kind.z > 0.0) {
+    if (kind.z * knowsBehind > 0.0) {
         float room = Metres(texelFetch(behind, ivec2(gl_FragCoord.xy), 0).r) - Metres(gl_FragCoord.z);
         pixel *= clamp(room / kind.z, 0.0, 1.0);
     }

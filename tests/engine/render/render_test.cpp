@@ -433,13 +433,51 @@ TEST_F(DrawTest, WhatIsMadeReadyLeavesNoTrace) {
         const auto before = picture->Pixels();
         window.Clear(kBlue);
         window.Show();
-        for (int i = 0; i < 40; ++i) window.MakeReady();
+        for (int i = 0; i < 40; ++i) stage.Frames(1), window.MakeReady();
         EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
         picture = window.Picture();
         EXPECT_EQ(AtPixel({160, 90}), glm::ivec3(0, 0, 255)) << samples;
         Draw();
         EXPECT_EQ(picture->Pixels(), before) << samples;
     }
+}
+
+// Else a match would stand still when it first shows a thing of some kind.
+TEST_F(DrawTest, AWorldNeedsNoProgramThatWasNotMadeReady) {
+    Quality::Now().tone = true;
+    while (window.MakeReady()) stage.Frames(1);
+    const auto newest = [] {
+        const GLuint program = glCreateProgram();
+        glDeleteProgram(program);
+        return program;
+    };
+    const GLuint before = newest(), step = newest() - before;  // not every driver takes a number twice
+
+    Add(kGrey, {0, -3, 20}, {60, 1, 60}, "lit");
+    for (int i = 0; i < 80; ++i) Add(kGreen, {i % 10 - 5, -2, 12 + i / 10}, {0.5f, 0.5f, 0.5f}, "lit");
+    const auto sheer = Add({1, 1, 1, 0.5f}, {0, 0, 6}, {1, 1, 1}, "lit");
+    sheer->materials[0]->colour.a = 0.5f;
+    const auto sun = Create("sun")->Add<Light>(), flash = Create("flash")->Add<Light>();
+    sun->Owner().SetRotation(FromAngles({40, 30, 0}));
+    sun->shadows = Light::Shadows::Soft;
+    flash->kind = Light::Kind::Flash, flash->range = 20;
+    flash->Owner().SetPosition({0, 0, 9});
+    Create("sky")->Add<Sky>();
+    const auto smoke = Create("smoke")->Add<Particles>();
+    smoke->Owner().SetPosition({0, 0, 7});
+    smoke->burst = 9, smoke->rate = 0, smoke->loops = false, smoke->life = {9, 9}, smoke->speed = {0, 0};
+    const auto hand = AddCamera();
+    hand->clear = Camera::Clear::Depth, hand->layers = {"WorldModel"};
+    Add(kRed, {0, 0, 2}, {1, 1, 1}, "lit")->Owner().layer = 8;
+    for (int i = 0; i < 8; ++i) {
+        stage.Frames(1);
+        window.Clear({0, 0, 0, 1});
+        window.Draw(*camera);
+        window.Draw(*hand);
+        window.Show();
+        window.Settle();
+    }
+    EXPECT_EQ(newest(), before + 2 * step);
 }
 
 TEST_F(DrawTest, AnOutlineGoesAroundAThingAndLeavesItsColour) {
