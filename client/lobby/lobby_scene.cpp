@@ -370,8 +370,12 @@ bool LobbyScene::NewEventIndicator(const std::string& name) {
 // ---- what pages use ----
 
 void LobbyScene::Show3DCharacter_lobbymain() {
-    if (lobbyCharacterViewer && lobbycharacterViewerPivot)
-        lobbyCharacterViewer->SetLobbymain(lobbycharacterViewerPivot->Local().position);
+    if (!lobbyCharacterViewer || !lobbycharacterViewerPivot) return;
+    // A page that leaves its room elsewhere has a place of its own below the usual one.
+    const auto* page = uiContentsLoader->GetMainContents();
+    const auto own = page ? lobbycharacterViewerPivot->Find(page->contentsInfo->contentsKey) : nullptr;
+    const glm::vec3 usual = lobbycharacterViewerPivot->Local().position;
+    lobbyCharacterViewer->SetLobbymain(own ? usual + own->Local().position : usual);
 }
 
 void LobbyScene::Hide3DCharacter() {

@@ -1,5 +1,7 @@
 // What the server tells of players, weapons and things on the ground. Each push is read here, then passed on
 // to what modes can replace.
+#include <array>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -308,21 +310,33 @@ glm::vec3 GameMode::GetLookPosOnSpawn(int team, int /*index*/) const {
 
 namespace {
 
-// Nobody begins with his nose at a wall: of the open ways, the one that leads most nearly to the fight.
+// Nobody begins with his nose at a wall, or with one over half of his view: of the open ways, the one that
+// leads most nearly to the fight.
 glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
-    constexpr float kEyes = 3, kFar = 25, kStep = 15, kDetour = 0.08f;  // kDetour: units for a degree
+    constexpr int kWays = 24, kStep = 360 / kWays;
+    constexpr float kEyes = 3, kFar = 25, kDetour = 0.08f;  // kDetour: units for a degree
     way.y = 0;
     if (glm::length(way) == 0) return {0, 0, 1};
-    glm::vec3 best = way = glm::normalize(way);
-    float most = -kFar;
-    for (float turn = -180; turn < 180; turn += kStep) {
-        const glm::vec3 ahead = AroundAxis({0, 1, 0}, turn) * way;
+    const auto turned = [way = glm::normalize(way)](int turn) {
+        return AroundAxis({0, 1, 0}, static_cast<float>(turn * kStep)) * way;
+    };
+    std::array<float, kWays> free;  // units, all around
+    for (int i = 0; i < kWays; ++i) {
         const Hit wall =
-            CastRay(place + glm::vec3(0, kEyes, 0), ahead, kFar, World::now->layers.Mask({"WorldModel"}));
-        const float worth = (wall ? wall.distance : kFar) - kDetour * std::abs(turn);
-        if (worth > most) most = worth, best = ahead;
+            CastRay(place + glm::vec3(0, kEyes, 0), turned(i), kFar, World::now->layers.Mask({"WorldModel"}));
+        free[static_cast<std::size_t>(i)] = wall ? wall.distance : kFar;
     }
-    return best;
+    const auto worth = [&](int turn) {
+        const auto at = [&](int beside) {
+            return free[static_cast<std::size_t>((turn + beside + kWays) % kWays)];
+        };
+        const float seen = (at(-2) + at(-1) + 2 * at(0) + at(1) + at(2)) / 6;
+        return seen - kDetour * static_cast<float>(std::abs(turn) * kStep);
+    };
+    int best = 0;
+    for (int turn = 1 - kWays / 2; turn < kWays / 2; ++turn)
+        if (worth(turn) > worth(best)) best = turn;
+    return turned(best);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/navigation/navigation.h"
+#include "engine/physics/collider.h"
 #include "tests/client/match_kit.h"
 
 using namespace engine;
@@ -152,4 +153,19 @@ TEST_F(OpenField, WhoHidesIsHunted) {
     Begin(Ben, {0, 0, -25});
     Begin(Red1, {27, 0, 27});  // out of sight of the only way point; he has no mind and stays there
     EXPECT_LT(LeastDistance(60), 25);
+}
+
+TEST_F(OpenField, WhoAppearsBesideAWallHasItNotOverHalfOfHisView) {
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->SetPosition({15, 5, 2});
+    wall->Add<BoxCollider>()->size = {40, 10, 1};  // runs along the way to the fight
+    const auto world = Define::QivClient()->QivSceneManager().qivWorld;
+    world->SpawnLookTeamA = world->SpawnLookTeamB = Create("fight");
+    world->SpawnLookTeamA->SetPosition({25, 0, 0});
+    stage.Frames(1);
+    mode->OnRecevieSetRespawn(Ben, {0, 0, 0}, 0);
+    const glm::vec3 looks = Who(Ben).Gv_LookRot() * glm::vec3(0, 0, 1);
+    EXPECT_LT(looks.z, -0.2f) << "away from the wall";
+    EXPECT_GT(looks.x, 0.5f) << "and still to the fight";
 }
