@@ -1,5 +1,6 @@
 #include "host/game_hub.h"
 
+#include "client/net/protocol/room_mark.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
 #include "host/match/bomb_match.h"
@@ -50,14 +51,15 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
              &RaidMatch::Revive, &RaidMatch::GoOn);
     realm_.players.onGone = [this](Player& player) {
         searching_.erase(&player);
-        Remove(player);
+        Remove(player, true);
     };
 }
 
 // ---- finding, making and leaving rooms ----
 
-ANS_ROOM_LIST GameHub::List(Player&, const REQ_ROOM_LIST&) {
+ANS_ROOM_LIST GameHub::List(Player& player, const REQ_ROOM_LIST&) {
     ANS_ROOM_LIST answer;
+    const Room* const his = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
         const QivRoomInfo& info = room.Current();
         RoomSimpleInfo& shown = answer.RIL.emplace_back();
@@ -77,6 +79,10 @@ ANS_ROOM_LIST GameHub::List(Player&, const REQ_ROOM_LIST&) {
         const auto* mode = realm_.facts.Mode(info.eMI);
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
         shown.PV = info.PV;
+        if (&room != his) continue;
+        shown.GST = KeepsHisPlace;
+        shown.AI = 1;
+        shown.HasPW = 0;
     }
     answer.RC = static_cast<int>(answer.RIL.size());
     return answer;
@@ -103,8 +109,8 @@ ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     info.HasPW = !asked.PW.empty();
     info.AO = asked.AO != 0;
     info.AI = 1;
-    SetMode(info, player.lastGame ? player.lastGame->mode : 0);
-    if (const auto& again = player.lastGame) info.MI = again->map, info.RO = again->rules;
+    SetMode(info, 0);
+    if (player.lastGame) SetGame(info, *player.lastGame);
     if (const auto* mode = realm_.facts.Mode(info.eMI); mode && !mode->CanObserver) info.AO = 0;
     room.master = &player;
     room.Add(player, 0);
@@ -126,14 +132,27 @@ void GameHub::SetMode(QivRoomInfo& info, int mode) const {
     info.RO.GT = FirstOr(row->DefaultOptionTime, 0);
 }
 
+void GameHub::SetGame(QivRoomInfo& info, const Player::Game& game) const {
+    SetMode(info, game.mode);
+    info.MI = game.map;
+    info.RO = game.rules;
+}
+
+// Whose line broke in the middle of a match finds his place again.
+Room* GameHub::RoomToReturnTo(const Player& player) {
+    for (auto& [number, room] : rooms_)
+        if (room.match && room.match->TeamKeptFor(player)) return &room;
+    return nullptr;
+}
+
 ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     const auto found = rooms_.find(asked.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (room.phase == Room::Phase::Playing) CheckLateJoin(room);
-    if (room.info.HasPW) CheckPassword(player, room, asked.PW);
+    if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
+    if (room.info.HasPW && RoomToReturnTo(player) != &room) CheckPassword(player, room, asked.PW);
     if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
     answer.RI = Enter(player, room).Current();
@@ -153,7 +172,20 @@ void GameHub::CheckPassword(const Player& player, const Room& room, const std::s
     throw Refusal{eRtn_JoinRoom_WrongPassword};
 }
 
-// Friends press it at the same time: whoever finds no room looks out for others for a moment.
+// With whom he has played, for a while after it.
+void GameHub::Remember(Player& player, const Room& room) const {
+    constexpr double kTogether = 120;  // seconds
+    player.company = room.company;
+    player.togetherUntil = realm_.timers.Now() + kTogether;
+}
+
+bool GameHub::IsWith(const Player& player, const Player& other) const {
+    return &player != &other && player.company > 0 && player.company == other.company &&
+           realm_.timers.Now() < player.togetherUntil;
+}
+
+// Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
+// played with others gets a room for all of them.
 ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kLook = 1.5;
     const double now = realm_.timers.Now();
@@ -162,23 +194,31 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (isNew)  // also who has to train meanwhile
         realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
     Room* best = nullptr;
+    std::pair<bool, int> most{};  // friends, then many
     for (auto& [number, room] : rooms_) {
-        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
+        const auto isWith = [&](const Seat& seat) { return IsWith(player, *seat.player); };
+        const std::pair worth{std::ranges::any_of(room.seats, isWith), room.info.MC};
+        const bool isOpen = room.phase == Room::Phase::Waiting && (!room.info.HasPW || worth.first) &&
                             room.info.MC < room.info.MMC && &room != player.room;
-        if (isOpen && (!best || room.info.MC > best->info.MC)) best = &room;
+        if (isOpen && (!best || worth > most)) best = &room, most = worth;
     }
+    if (Room* const his = RoomToReturnTo(player)) best = his;
+    const auto players = realm_.players.All();
+    const bool hasFriends = std::ranges::any_of(players, [&](const PlayerPtr& other) {
+        return other->isInLobby && !other->room && IsWith(player, *other);
+    });
     const bool isAlone = std::ranges::none_of(
         searching_, [&](const auto& other) { return other.first != &player && other.second > now; });
-    if (!best && isAlone && looksOn) throw Later();
+    if (!best && isAlone && !hasFriends && looksOn) throw Later();
     searching_.erase(&player);
     ANS_QUICK_JOIN answer;
     if (best) {
         Enter(player, *best);
     } else {
-        if (isAlone) throw Refusal{eRtn_Room_User_Go_To_Training};
-        Make(player, {});  // the other one finds it
+        if (isAlone && !hasFriends) throw Refusal{eRtn_Room_User_Go_To_Training};
+        Make(player, {});  // the others find it
         best = player.room;
-        SetMode(best->info, 0);
+        if (!hasFriends) SetMode(best->info, 0);
     }
     answer.RI = best->Current();
     answer.UL = best->UsersFor(player);
@@ -187,7 +227,8 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 
 Room& GameHub::Enter(Player& player, Room& room) {
     Remove(player);
-    const int team = room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0;
+    const auto his = room.match ? room.match->TeamKeptFor(player) : std::nullopt;
+    const int team = his.value_or(room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0);
     const Seat seat = room.Add(player, team);
     room.TellEach(
         [&](const Player& viewer) {
@@ -201,13 +242,18 @@ Room& GameHub::Enter(Player& player, Room& room) {
 }
 
 void GameHub::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
-    if (player.room && player.room->info.RN == notice.RN) Remove(player);
+    if (!player.room || player.room->info.RN != notice.RN) return;
+    player.company = 0;  // he has seen enough of them
+    Remove(player);
 }
 
-void GameHub::Remove(Player& player) {
+void GameHub::Remove(Player& player, bool mayReturn) {
     if (!player.room) return;
     Room& room = *player.room;
-    if (room.match) room.match->Leave(player);
+    if (room.match) {
+        Remember(player, room);
+        room.match->Leave(player, mayReturn);
+    }
     room.Remove(player);
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);
@@ -396,7 +442,8 @@ void GameHub::Start(Room& room) {
     realm_.timers.Cancel(*room.timer);
     room.timer.reset();
     room.phase = Room::Phase::Playing;
-    if (room.master) room.master->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
+    room.company = ++companies_;
+    for (const Seat& seat : room.seats) seat.player->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
     room.info.S = 2;
     room.match = Match::In(room, realm_, [this, &room] { End(room); });
     room.match->Announce();
@@ -442,17 +489,19 @@ void GameHub::AddMatch(Methods& methods, Handlers... handlers) {
     (AddToMatch(methods, handlers), ...);
 }
 
-void GameHub::CheckLateJoin(const Room& room) const {
+void GameHub::CheckLateJoin(const Player& player, const Room& room) const {
     const auto* mode = realm_.facts.Mode(room.info.eMI);
-    if (!room.info.AI || !mode || !mode->CanInstrusion) throw Refusal{eRtn_Room_Disallow_Intrusion};
-    if (const int why = room.match->WhyNotJoin()) throw Refusal{why};
+    if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamKeptFor(player))
+        throw Refusal{eRtn_Room_Disallow_Intrusion};
+    if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
 }
 
 // His client loads first, with all that the others wear; then he is in.
 game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
-    CheckLateJoin(room);
+    CheckLateJoin(player, room);
+    room.match->Expect(player);
     game::ANS_INTRUSION_START answer;
     const auto add = [&](const Player& one) {
         const auto kit = room.match->KitOf(one);
@@ -515,6 +564,7 @@ void GameHub::End(Room& room) {
     gone.RN = room.info.RN;
     gone.RLT = kMatchIsOver;
     for (const Seat& seat : room.seats) {
+        Remember(*seat.player, room);
         if (!room.match->Find(*seat.player)) seat.player->Tell(Hub::Game, gone);
         seat.player->room = nullptr;
     }

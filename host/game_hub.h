@@ -53,17 +53,22 @@ private:
 
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     Room& Enter(Player& player, Room& room);
-    void Remove(Player& player);
+    void Remove(Player& player, bool mayReturn = false);
+    bool IsWith(const Player& player, const Player& other) const;
+    Room* RoomToReturnTo(const Player& player);
     Room& OwnRoom(const Player& player, int number) const;
     Room& Mastered(const Player& player, int number) const;
     void StopCount(Room& room, int reason);
     void Start(Room& room);
     void End(Room& room);
-    void CheckLateJoin(const Room& room) const;
+    void CheckLateJoin(const Player& player, const Room& room) const;
+    void Remember(Player& player, const Room& room) const;
     void SetMode(lobby::QivRoomInfo& info, int mode) const;
+    void SetGame(lobby::QivRoomInfo& info, const Player::Game& game) const;
 
     Realm& realm_;
-    std::map<int, Room> rooms_;                  // by number
+    std::map<int, Room> rooms_;  // by number
+    int companies_ = 0;
     std::map<const Player*, double> searching_;  // for a quick match, until then
 };
 

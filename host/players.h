@@ -49,11 +49,13 @@ public:
     double lastLine = -1;           // when he said something
     std::map<int, int> newestMail;  // that he has been shown, by box
     bool hasTrained = false;        // a match against bots that isn't counted yet
-    struct Game {                   // as the last room of his own played it
+    struct Game {                   // that a room has played
         int mode, map;
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };
     std::optional<Game> lastGame;
+    int company = 0;           // the same for all who have just played together …
+    double togetherUntil = 0;  // … and so long they find each other again
     Room* room = nullptr;
     std::array<Connection*, kHubNames.size()> lines{};
 };

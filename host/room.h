@@ -34,6 +34,7 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
+    int company = 0;  // of those who play it
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });

@@ -94,12 +94,14 @@ private:
     void OnClickReviveBtn();
     void OnClickExitBtn();
     void Ask(PVE::RaidResapwnType type);
+    void StopAsking();
     void SetCoins(int count);
     void HideMessage();
 
     int _coinCount = 0;
     double _waitTime = 0;  // until when, on the real-time clock
     bool _startCountDown = false, _isPossiableRevive = false;
+    bool _asksToGiveUp = false;
     engine::RoutineHandle _hideWaitCoroutine;
 };
 

@@ -24,6 +24,7 @@ REGISTER_COMPONENT(NHUDRoundStart)
 
 void NHUDRoundStart::OnInit() {
     IsFirstRoundByRule = true;
+    _hasBegun = false;
     Hide();
     for (const auto& part : {Filter, ModeGoalPanel}) Switch(part, false);
     for (const auto& text : {CountDownText, WaitMessage}) Switch(text, false);
@@ -37,16 +38,22 @@ void NHUDRoundStart::AddPacketListner() {
                    this, [this](const SYNC_WAIT_OTHER_PLAYER&) { OnMsgSCWaitOtherPlayer(); }));
 }
 
+// Before the match for those who still load, later for one who has lost his line.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
+    constexpr int kLoading = 110604, kMayComeBack = 110678;
+    _coRoundStart.Stop();
     Show();
+    Switch(CountDownText, false);
     Switch(ModeGoalPanel, false);
     Switch(WaitMessage, true);
+    Write(WaitMessage, UILabelEx::GetString(_hasBegun ? kMayComeBack : kLoading));
     Switch(Filter, true);
 }
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     Switch(WaitMessage, false);
     Switch(Filter, false);  // who waited sees as much as who came last
+    _hasBegun = true;
     Show();
     _coRoundStart.Stop();
     _coRoundStart = StartRoutine(RoundStart(waitTime));

@@ -33,4 +33,5 @@ private:
     engine::Routine RoundStart(float waitTime);
 
     engine::RoutineHandle _coRoundStart;
+    bool _hasBegun = false;  // the match
 };

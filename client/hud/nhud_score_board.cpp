@@ -44,6 +44,11 @@ void NHUDScoreBoard::AddPacketListner() {
                    GameEndTime = hud::Now() + push.goalTime + push.waitingTime;
                    SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
                }));
+    AddListner("SYNC_WAIT_OTHER_PLAYER",
+               hud::Reads<SYNC_WAIT_OTHER_PLAYER>(this, [this](const SYNC_WAIT_OTHER_PLAYER&) {
+                   if (std::exchange(GameStarted, false))
+                       GoalTime = static_cast<float>(GameEndTime - hud::Now());
+               }));
     AddListner("SYNC_ROUND_TIME", hud::Reads<SYNC_ROUND_TIME>(this, [this](const SYNC_ROUND_TIME& push) {
                    GameEndTime = hud::Now() + push.roundTime;
                }));

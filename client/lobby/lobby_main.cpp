@@ -3,18 +3,21 @@
 #include "client/core/define.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/message_manager.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/open_event_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room_ui.h"
 #include "client/lobby/rooms/room_errors.h"
+#include "client/lobby/rooms/room_list.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/room_mark.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/clan_mark_ui.h"
 #include "client/social/clan/my_clan_info.h"
@@ -123,7 +126,13 @@ void LobbyMain::OnClickUiBtn_QuickPlay() {
 }
 
 void LobbyMain::OnQuickJoinRequestResult(int code) {
-    if (code == eRtn_Success) return Open(eLoadContents::quickjoin);
+    if (code == eRtn_Success) {
+        constexpr int kPlaying = 2, kTheyFindYou = 110862;
+        const bool goesOn = GameRoom::currentRoomInfo().S == kPlaying;  // his own match, which he had lost
+        if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kTheyFindYou, 5);
+        return LobbyScene::instance()->LoadContents(eLoadContents::quickjoin,
+                                                    goesOn ? GameRoomUi::kStart : "");
+    }
     if (code == eRtn_Room_User_Go_To_Training) {
         constexpr int kNobodyWaits = 110854;
         MessageManager::AddMessage(kNobodyWaits, 4);
@@ -150,6 +159,36 @@ void LobbyMain::OnRoomListRequestResult(int code) {
 void LobbyMain::OnClickUiBtn_Training() {
     Open(eLoadContents::training);
     TellAnalytics("Training");
+}
+
+// ---- back into a match ----
+
+// It runs on without him, since his line broke or his game ended.
+void LobbyMain::OnStart() {
+    if (auto* rooms = Rooms()) rooms->RenewRoomList({this, &LobbyMain::OfferWayBack});
+}
+
+void LobbyMain::OfferWayBack() {
+    constexpr int kNotice = 620, kGoBack = 110861;
+    const auto& rooms = RoomList::sDataList();
+    const auto lost = std::ranges::find(rooms, static_cast<int>(KeepsHisPlace), &RoomList::Room::GST);
+    if (lost == rooms.end()) return;
+    const int number = lost->RN;
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kGoBack,
+                                  {this, [this, number] { GoBackTo(number); }}, {});
+}
+
+void LobbyMain::GoBackTo(int roomNo) {
+    const auto answered = [](int code) {
+        constexpr int kIsOver = 300432;
+        if (code == eRtn_Success)
+            LobbyScene::instance()->LoadContents(eLoadContents::joinroom, GameRoomUi::kStart);
+        else if (code == eRtn_JoinRoom_EmptyRoom)
+            MessageManager::Refuse(kIsOver, 3);
+        else
+            ShowRoomError(code);
+    };
+    if (auto* rooms = Rooms()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
 }
 
 // ---- the other buttons ----

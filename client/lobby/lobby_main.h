@@ -31,12 +31,15 @@ public:
     void OnClickUiBtn_Clan();
 
 private:
+    void OnStart() override;
     void UpdateUI_Profile();
     void UpdateUI_Clan();
     void UpdateTexts();
     void ShowGuidButton();
     void OnQuickJoinRequestResult(int code);
     void OnRoomListRequestResult(int code);
+    void OfferWayBack();
+    void GoBackTo(int roomNo);
 
     int myTotalExp = -1, levelValue = -1;  // as they show
 };

@@ -139,6 +139,8 @@ void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO
                                    counts.DS);
     UpdateUserRank();
     if (std::ranges::count(intrusionUserKeys, player.UKey) == 0) intrusionUserKeys.push_back(player.UKey);
+    constexpr int kHasCome = 110679;
+    if (player.T != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kHasCome, player.NN);
 }
 
 // ---- rounds ----

@@ -57,6 +57,8 @@ struct Fighter {
     int lastAttacker = -1, attackerBefore = -1;
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
+    double lostAt = 0;        // when his line had broken for good …
+    bool isExpected = false;  // … and whether he comes back
     int blow = 0;             // the last of his blade, as its row counts them
 
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }

@@ -62,7 +62,7 @@ void Match::Open(std::function<void()> onOver) {
         for (auto& fighter : std::vector(room_.seats))
             if (Fighter* slow = Find(*fighter.player); slow && !slow->isLoaded) {
                 slow->player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-                Leave(*slow->player);
+                Leave(*slow->player, true);
             }
         if (phase_ == Phase::Loading) Begin();
     });
@@ -72,7 +72,9 @@ Fighter& Match::Add(Player& player, int team) {
     constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                               GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                               GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    Fighter& fighter = *fighters_.emplace_back(std::make_unique<Fighter>());
+    auto back = lost_.extract(player.account.id);  // with all that he had done
+    Fighter& fighter =
+        *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
     fighter.index = -1;
     int index = kFirst[team];
     while (At(index)) ++index;
@@ -145,7 +147,8 @@ void Match::After(double seconds, std::function<void()> action) {
 
 void Match::InThisRound(double seconds, std::function<void()> action) {
     After(seconds, [this, round = round_, action = std::move(action)] {
-        if (round == round_ && phase_ != Phase::Between && phase_ != Phase::Over) action();
+        if (round == round_ && phase_ != Phase::Between && phase_ != Phase::Waiting && phase_ != Phase::Over)
+            action();
     });
 }
 
@@ -166,7 +169,11 @@ int Match::Living(int team) const {
         fighters_, [team](const auto& fighter) { return fighter->team == team && fighter->isAlive; }));
 }
 
-void Match::Leave(Player& player) {
+namespace {
+constexpr double kPatience = 60;  // seconds: a game that crashed is back by then
+}
+
+void Match::Leave(Player& player, bool mayReturn) {
     Fighter* fighter = Find(player);
     if (!fighter) return;
     const int index = fighter->index;
@@ -174,18 +181,59 @@ void Match::Leave(Player& player) {
     SYNC_PLAYER_OUT out;
     out.charIndex = static_cast<std::int16_t>(index);
     Tell(out, &player);
-    std::erase_if(fighters_, [&](const auto& one) { return one.get() == fighter; });
+    const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
+    if (mayReturn && CanReturn() && fighter->team != kObservers) {
+        fighter->isAlive = false;
+        fighter->player = nullptr;
+        fighter->lostAt = realm_.timers.Now();
+        fighter->isExpected = false;
+        lost_[player.account.id] = std::move(*place);
+        After(kPatience, [this] { EndIfAlone(); });
+    }
+    fighters_.erase(place);
     HasLeft(index);
     if (phase_ == Phase::Loading) return BeginWhenLoaded();
     if (!EndIfAlone()) CheckSides();
 }
 
+std::optional<int> Match::TeamKeptFor(const Player& player) const {
+    const auto lost = lost_.find(player.account.id);
+    return lost == lost_.end() ? std::nullopt : std::optional(lost->second->team);
+}
+
+// Answers whether there is nobody to fight. Who has only lost his line is waited for.
 bool Match::EndIfAlone() {
     if (phase_ == Phase::Over) return true;
-    const auto winner = WinnerIfAlone();
+    const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerIfAlone();
     isForsaken_ = winner.has_value();
-    if (winner) End(*winner);
-    return winner.has_value();
+    if (!winner) return false;
+    if (IsSomebodyAwaited())
+        Pause();
+    else
+        End(*winner);
+    return true;
+}
+
+void Match::Expect(const Player& player) {
+    const auto lost = lost_.find(player.account.id);
+    if (lost == lost_.end() || std::exchange(lost->second->isExpected, true)) return;
+    lost->second->lostAt = realm_.timers.Now();
+    After(kPatience, [this] { EndIfAlone(); });
+}
+
+bool Match::IsSomebodyAwaited() const {
+    const double now = realm_.timers.Now();
+    return std::ranges::any_of(lost_, [&](const auto& lost) {
+        return now < lost.second->lostAt + kPatience && std::ranges::any_of(fighters_, [&](const auto& one) {
+                   return one->team != kObservers && AreEnemies(*one, *lost.second);
+               });
+    });
+}
+
+// The round begins anew when he is back.
+void Match::Pause() {
+    if (phase_ == Phase::Playing) leftWhenPaused_ = std::max(TimeLeft(), 1);
+    if (std::exchange(phase_, Phase::Waiting) != Phase::Waiting) Tell(SYNC_WAIT_OTHER_PLAYER());
 }
 
 std::optional<int> Match::WinnerIfAlone() const {
@@ -240,13 +288,13 @@ void Match::BeginWhenLoaded() {
 // ---- coming late ----
 
 int Match::TimeLeft() const {
-    return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : room_.info.RO.GT;
+    return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : RoundTime();
 }
 
-int Match::WhyNotJoin() const {
+int Match::WhyNotJoin(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
-    return EndsSoon() ? eRtn_Room_End_Game_Soon : 0;
+    return EndsSoon() && !TeamKeptFor(player) ? eRtn_Room_End_Game_Soon : 0;
 }
 
 PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {
@@ -274,7 +322,7 @@ PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter)
 }
 
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
-    if (const int why = WhyNotJoin()) throw Refusal{why};
+    if (const int why = WhyNotJoin(player)) throw Refusal{why};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     const Fighter& joiner = Add(player, team);
     ANS_INTRUSION_LOADING_END answer;
@@ -292,6 +340,11 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
     player.Tell(Hub::Game, time);
+    constexpr double kSeesTheOthers = 2;
+    if (phase_ == Phase::Waiting)
+        After(kSeesTheOthers, [this] {
+            if (phase_ == Phase::Waiting && !EndIfAlone()) BeginRound();
+        });
     return answer;
 }
 
@@ -320,7 +373,7 @@ void Match::BeginRound() {
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
     ready.goalKill = rules.GK;
-    ready.goalTime = rules.GT;
+    ready.goalTime = RoundTime();
     ready.goalRoundWin = rules.GRW;
     ready.HBCI = static_cast<std::int16_t>(Carrier());
     Tell(ready);
@@ -329,10 +382,10 @@ void Match::BeginRound() {
         phase_ = Phase::Playing;
         Tell(SYNC_ROUND_START());
         SYNC_ROUND_TIME time;
-        time.roundTime = room_.info.RO.GT;
+        time.roundTime = RoundTime();
         Tell(time);
-        ends_ = realm_.timers.Now() + room_.info.RO.GT;
-        InThisRound(room_.info.RO.GT, [this] { TimeIsUp(); });
+        ends_ = realm_.timers.Now() + time.roundTime;
+        InThisRound(time.roundTime, [this] { TimeIsUp(); });
         CheckSides();  // of one there may be only who came late
     });
 }
@@ -397,7 +450,7 @@ void Match::EndRound(int winner, int how) {
     After(kBetweenRounds, [this, isDecided, winner] {
         if (phase_ == Phase::Over) return;
         if (isDecided) return End(winner);
-        BeginRound();
+        if (phase_ == Phase::Between) BeginRound();
     });
 }
 

@@ -27,12 +27,14 @@ public:
 
     virtual void Announce() {}  // what clients have to know before they load
     Fighter* Find(const Player& player);
-    int WhyNotJoin() const;            // a result code, 0 if one can still come
-    virtual int Progress() const = 0;  // rounds played, or seconds
+    int WhyNotJoin(const Player& player) const;  // a result code, 0 if he can still come
+    virtual int Progress() const = 0;            // rounds played, or seconds
     QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
-    void Leave(Player& player);
+    void Leave(Player& player, bool mayReturn = false);
+    std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
+    void Expect(const Player& player);                           // he is back, and his client loads
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
     bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
     int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
@@ -62,7 +64,7 @@ public:
     virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
 
 protected:
-    enum class Phase { Loading, Ready, Playing, Between, Over };
+    enum class Phase { Loading, Ready, Playing, Between, Waiting, Over };  // Waiting: for who lost his line
     struct Dropped {
         int item = 0, magazine = 0, spare = 0;
         std::optional<glm::vec3> place;  // none: where the map has it
@@ -78,6 +80,8 @@ protected:
     virtual int Carrier() const { return kNobody; }  // of the bomb
     virtual void LetGo(Fighter&) {}                  // he dies or leaves
     virtual void HasLeft(int /*index*/) {}
+    virtual bool CanReturn() const { return true; }  // who has lost his line
+    virtual int RoundTime() const { return room_.info.RO.GT; }
     virtual bool CanRaise() const { return true; }  // with something from the pocket
     virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
     virtual void Die(Fighter& victim);  // by his own doing
@@ -149,6 +153,7 @@ protected:
     int score_[2] = {};
     int attackers_ = 0;               // the team that plants, where there is a bomb
     double began_ = 0;                // the first round
+    int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
 
@@ -164,6 +169,8 @@ private:
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void BeginWhenLoaded();
     bool EndIfAlone();
+    bool IsSomebodyAwaited() const;
+    void Pause();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
 
@@ -177,7 +184,8 @@ private:
     void Remember(Fighter& attacker, int node);
 
     // ---- its end ----
-    double Lasted() const;  // seconds
+    double Lasted() const;         // seconds
+    bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
     Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
     void Record(Fighter& fighter, bool hasWon) const;
@@ -185,6 +193,7 @@ private:
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
     std::function<void()> onOver_;
+    std::map<std::int64_t, std::unique_ptr<Fighter>> lost_;  // by account: they have lost their lines
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     double ends_ = 0;  // this round's time
     bool isFirstKill_ = true;

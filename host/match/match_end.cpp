@@ -6,6 +6,10 @@ using namespace QivServerCommon::GameProtocol;
 
 namespace host {
 
+namespace {
+constexpr double kWholeVictory = 120;  // seconds, where the others have left
+}
+
 void Match::End(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
@@ -31,6 +35,8 @@ void Match::End(int winner) {
 
 double Match::Lasted() const { return round_ > 0 ? realm_.timers.Now() - began_ : 0; }
 
+bool Match::IsVictoryWhole() const { return !isForsaken_ || Lasted() >= kWholeVictory; }
+
 UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const {
     const Account& account = fighter.player->account;
     UserGameResult result;
@@ -45,7 +51,6 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     if (round_ == 0) return result;
     constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
     const int forTime = static_cast<int>(std::min(Lasted() / 7.5, 40.0));  // who gives up gets little
-    constexpr double kWholeVictory = 120;  // seconds, where the others have left: two friends could farm that
     const double victory = isForsaken_ ? std::min(Lasted() / kWholeVictory, 1.0) : 1;
     const int forVictory = hasWon ? static_cast<int>(30 * victory) : 0;
     const int gain = std::min(forTime + forVictory + fighter.Score() / ScoreForGain(),
@@ -78,8 +83,10 @@ Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) 
 
 void Match::Record(Fighter& fighter, bool hasWon) const {
     auto& log = fighter.baseLog;
-    ++log[hasWon ? kWon : kWon + 1];
-    if (const int place = WinsAt()) ++log[hasWon ? place : place + 1];
+    if (IsVictoryWhole()) {
+        ++log[hasWon ? kWon : kWon + 1];
+        if (const int place = WinsAt()) ++log[hasWon ? place : place + 1];
+    }
     log[kKills] = fighter.kills;
     log[kDeaths] = fighter.deaths;
     log[kAssists] = fighter.assists;
@@ -119,6 +126,7 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
                             {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
+    if (!IsVictoryWhole()) return deeds;
     if (mode == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
     std::vector<int> kinds{mode};
     if (mode != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players

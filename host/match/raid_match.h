@@ -46,6 +46,7 @@ private:
     void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
     void HasLeft(int index) override;
     bool CanRaise() const override { return false; }
+    bool CanReturn() const override { return false; }  // clients learn only at the start who takes part
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
     void CheckSides() override;  // lost is a raid when nobody stands, nor may get up again

@@ -16,6 +16,7 @@ protected:
     void TimeIsUp() override;
     bool EndsSoon() const override;
     void Admit(const Fighter& joiner) override;
+    int RoundTime() const override { return leftWhenPaused_ > 0 ? leftWhenPaused_ : room_.info.RO.GT; }
 
 private:
     void Return(int index);

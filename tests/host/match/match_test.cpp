@@ -272,8 +272,65 @@ TEST_F(Matches, WhoIsAloneHasWon) {
     bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
     EXPECT_EQ(anna->game->Push(), R"(SYNC_PLAYER_OUT {"charIndex":8})");
     EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+    const std::string profile = anna->Lobby("ANS_USER_PROFILE");
+    EXPECT_NE(profile.find(",0,0,0,0,0,0,"), profile.npos) << "two friends could farm victories: " << profile;
     EXPECT_EQ(anna->Game("ANS_TRAINING_GAME_END", R"("Kill":1000000,"Death":0)").find("1000000"),
               std::string::npos);
+}
+
+TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
+    Begin(R"("eMI":2,"RO":{"GK":20,"GT":300,"GRW":2})");  // a mode in which nobody else may come late
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    for (int shot = 0; shot < 5; ++shot) Shoot(*bruno, 0);
+    Until(*anna, "SYNC_DIE");
+
+    Visitor again(port, "Bruno"), clara(port, "Clara");  // his game has crashed, and he has started it anew
+    Until(*anna, "SYNC_PLAYER_OUT");
+    EXPECT_EQ(anna->game->Push(), "SYNC_WAIT_OTHER_PLAYER {}");
+    const std::string seen = again.Game("ANS_ROOM_LIST"), byOthers = clara.Game("ANS_ROOM_LIST");
+    EXPECT_EQ(Field(seen, "GST") + Field(seen, "AI"), "11");
+    EXPECT_EQ(Field(byOthers, "GST") + Field(byOthers, "AI"), "00");
+    EXPECT_EQ(Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "2048");
+    const std::string in = again.Game("ANS_QUICK_JOIN");
+    EXPECT_EQ(Field(in, "S"), "2") << "into the running match";
+    EXPECT_NE(in.find("{\"TI\":1,\"UKey\":\"" + again.key), in.npos) << in;
+    EXPECT_EQ(Field(again.Game("ANS_INTRUSION_START"), "RS"), "0");
+    const std::string all = again.Game("ANS_INTRUSION_LOADING_END");
+    EXPECT_EQ(Field(all.substr(all.find("\"NN\":\"Bruno\"")), "KC"), "1") << "with all that he had done";
+    Until(*anna, "SYNC_INTRUSION_START_PLAYER_INFO");
+    for (Visitor* each : {anna.get(), &again}) {
+        Until(*each, "SYNC_ROUND_START_READY");
+        EXPECT_LT(std::stoi(Field(Until(*each, "SYNC_ROUND_TIME"), "roundTime")), 300);
+    }
+
+    again.Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // who leaves on purpose isn't waited for
+    Until(*anna, "SYNC_PLAYER_OUT");
+    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+}
+
+TEST_F(Matches, NobodyWaitsForEverForALostLine) {
+    Begin(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
+    anna->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    const Visitor again(port, "Bruno");  // his game ended while it loaded
+    Until(*anna, "SYNC_ROUND_START_READY");
+    Until(*anna, "SYNC_WAIT_OTHER_PLAYER");
+    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+}
+
+TEST_F(Matches, WhoPlayedTogetherMeetsAgainForTheSameGame) {
+    Begin(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
+    Until(*anna, "SYNC_GAME_END");
+    Visitor clara(port, "Clara"), dora(port, "Dora");
+    const std::string first = anna->Game("ANS_QUICK_JOIN");
+    EXPECT_EQ(Field(first, "RS") + Field(first, "eMI") + Field(first, "MC"), "081");
+    clara.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    dora.Game("ANS_JOIN_ROOM", R"("RN":2,"PW":"")");
+    EXPECT_EQ(Field(bruno->Game("ANS_QUICK_JOIN"), "RT"), "Anna") << "though there is a fuller room";
 }
 
 // The line held everything back for a while, and then brings it at once.

@@ -1,0 +1,5 @@
+// What the list of rooms says of one to whoever asks for it (RoomSimpleInfo::GST).
+#pragma once
+
+// KeepsHisPlace: he has lost his line in the match that it plays.
+enum eRoomMark : int { NoMark, KeepsHisPlace };
