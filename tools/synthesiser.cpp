@@ -479,7 +479,7 @@ std::vector<Layer> LayersOf(const Shot& shot) {
         voice.attack = 0.001f, voice.fade = length / ratio * 1.2f, voice.drive = 1;
         voice.low = voice.high = bark * ratio, voice.sharp = 2.3f;
     }
-    Layer& blow = add(Sine, 1.3f * weight);
+    Layer& blow = add(Sine, 0.3f + 1.7f * weight);
     blow.from = std::lerp(300.0f, 150.0f, weight), blow.to = std::lerp(120.0f, 38.0f, weight);
     blow.glide = std::lerp(0.015f, 0.05f, weight), blow.fade = std::lerp(0.05f, 0.34f, weight);
     blow.drive = 1 + weight;
@@ -503,6 +503,16 @@ std::vector<Layer> LayersOf(const Shot& shot) {
         tube.from = bark, tube.to = bark * 0.45f, tube.glide = 0.03f, tube.fade = 0.16f, tube.drive = 1;
     }
     return layers;
+}
+
+// A microphone beside a gun bends all that is loud to one height: what follows the crack is as loud as it.
+void Press(Mix& mix) {
+    constexpr float kHard = 4;
+    float peak = 1e-9f;
+    for (const auto* side : {&mix.left, &mix.right})
+        for (const float value : *side) peak = std::max(peak, std::abs(value));
+    for (auto* side : {&mix.left, &mix.right})
+        for (float& value : *side) value = peak * std::tanh(kHard * value / peak);
 }
 
 // Each comes from farther away, softer and duller.
@@ -615,8 +625,10 @@ std::shared_ptr<Sound> Make(const std::string& name, const Description& descript
     for (int i = 0; i < 8; ++i) chance.Between(0, 1);  // names alike begin alike
     Mix mix;
     for (const Layer& layer : description.layers) Draw(layer, 0, 440, layer.hold, 1, chance, mix);
-    if (description.shot.weight > 0)
+    if (description.shot.weight > 0) {
         for (const Layer& layer : LayersOf(description.shot)) Draw(layer, 0, 440, 0, 1, chance, mix);
+        Press(mix);
+    }
     for (const Part& part : description.play)
         Play(part, instruments, 60 / std::clamp(description.tempo, 20.0f, 400.0f), chance, mix);
     AddEchoes(mix, description.echoes);

@@ -122,7 +122,7 @@ private:
             shot["names"] = SoundName("fire_");
             for (const char* take : {"_2", "_3"})
                 shot["names"].items.push_back(Source::OfText("fire_" + weapon_.name + take, line_));
-            shot["level"] = Source::OfNumber(gun->Number("level", -17.5 + 4 * weight));
+            shot["level"] = Source::OfNumber(gun->Number("level", -12.5 + 2 * weight));
             shot["room"] = Source::OfNumber(0.12);
             shot["roomSeconds"] = Source::OfNumber(0.5 + weight);
             shot["echoes"] = Source::OfList({Source::OfNumber(0.085), Source::OfNumber(0.19)});
@@ -176,13 +176,14 @@ private:
             for (const Source& sound : sounds->items)
                 for (const Source& name : std::vector(Source(sound)["names"].items)) add(name.text);
         if (const Source* gun = Own("sound"))
-            for (const auto& [beginning, inner, outer] :
-                 {std::tuple("fire_", 8.0, 200 + 200 * gun->Number("weight", 0.5)),
-                  {"reload_", 3.0, 45.0},
-                  {"dry_", 2.0, 20.0}}) {
+            for (const auto& [beginning, inner, outer, volume] :
+                 {std::tuple("fire_", 2.5, 200 + 200 * gun->Number("weight", 0.5), 1.0),
+                  {"reload_", 3.0, 45.0, 0.8},
+                  {"dry_", 2.0, 20.0, 0.8}}) {
                 Source& row = add(beginning + weapon_.name);
                 row["InnerRadius"] = Source::OfNumber(inner, line_);
                 row["OuterRadius"] = Source::OfNumber(outer, line_);
+                row["volume"] = Source::OfNumber(volume, line_);
             }
         for (Source& row : rows.items) Fill(row, usual_.Find("sound"));
         return rows;

@@ -25,6 +25,7 @@
 #include "client/net/manager.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/chat/chatting_manager.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -164,7 +165,7 @@ void LobbyScene::OnStart() {
 }
 
 void LobbyScene::OnFrame() {
-    if (bgm) bgm->volume = GameOption::Now().BgmSound / 2;
+    if (bgm) bgm->volume = SoundMgr::MusicVolume() / 2;
     ShowPoints();
     ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN);
     if (Ui::now && Ui::now->blocked) return;

@@ -17,6 +17,7 @@
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -77,6 +78,11 @@ void GameOptionUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     if (ServiceManager::Instance().servicePlatform == eServicePlatform::mobile_ios)
         if (const auto coupons = tab_option->Owner().Parent()->Child("tab_Coupon")) coupons->SetActive(false);
     nickName->text = MyInfo::Instance().NickName;
+}
+
+void GameOptionUi::Hide() {
+    UiContents::Hide();
+    Define::SoundMgr().UpdateSoundObj();  // what wasn't saved is over
 }
 
 void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> tabTarget,
@@ -183,12 +189,26 @@ void GameOptionUi::Turn(Percentage which, int by) {
     const Dial dial = DialOf(which);
     dial.slider->value = static_cast<float>(values[which]) / 100;
     dial.label->text = std::to_string(values[which]);
+    if (by != 0) LetHear(which);
 }
 
 void GameOptionUi::FollowSlider(Percentage which) {
     const Dial dial = DialOf(which);
     values[which] = static_cast<int>(RoundHalfToEven(dial.slider->value * 100));
     dial.label->text = std::to_string(values[which]);
+    LetHear(which);
+}
+
+// Whoever turns a volume hears what he does, also before he saves it.
+void GameOptionUi::LetHear(Percentage which) {
+    if (which != Bgm && which != Effect) return;
+    auto& sounds = Define::SoundMgr();
+    sounds.TryVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
+    constexpr double kPause = 0.15;  // seconds between two samples, while he drags
+    const double now = World::now->clock.real;
+    if (which != Effect || now - lastSample < kPause) return;
+    lastSample = now;
+    sounds.PlaySound("ui_click", nullptr, false);
 }
 
 // ---- controls ----

@@ -46,6 +46,7 @@ public:
     HAS_FIELDS(GameOptionUi)
 
     void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
+    void Hide() override;
 
     void OnTabToggleValueChange(Ref<engine::Toggle> caller, Ref<engine::SceneObject> tabTarget,
                                 Ref<UIButtonContainer> callerBtn);
@@ -115,6 +116,7 @@ private:
     void Grade(eEffectLevel& level, int steps, const Ref<UILabelEx>& label);
     void Turn(Percentage which, int by);
     void FollowSlider(Percentage which);
+    void LetHear(Percentage which);
     void InitControlTab();
 
     void InitAccountTab();
@@ -150,5 +152,6 @@ private:
     eGraphicQuality GraphicGrade{};
     int values[kPercentages] = {50, 50, 50, 50};
     int _messageID_100911 = -1;
+    double lastSample = 0;  // of how loud sounds are, when
     engine::RoutineHandle _changeLanguage, _regionChange, _corotuine;
 };

@@ -1,7 +1,6 @@
 #include "client/world/sound/scene_sounds.h"
 
 #include "client/core/define.h"
-#include "client/login/options/game_option.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
 #include "engine/core/process_state.h"
@@ -52,7 +51,7 @@ void BGMPlayer::StopBgm() {
 float BGMPlayer::Fade() { return ProcessState::Of<Music>().fade; }
 void BGMPlayer::SetFade(float part) {
     ProcessState::Of<Music>().fade = part;
-    AudioChannel::Of(kChannel).volume = SoundMgr::IsSoundOn() ? part * GameOption::Now().BgmSound : 0;
+    AudioChannel::Of(kChannel).volume = part * SoundMgr::MusicVolume();
 }
 
 void StayingSound::OnStart() {

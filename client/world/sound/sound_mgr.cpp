@@ -64,7 +64,7 @@ void StopAll(const std::vector<Ref<SoundObject>>& pool) {
         if (sound && sound->_audioSource->clip) sound->_audioSource->Stop();
 }
 
-void SetVolumes(const std::vector<Ref<SoundObject>>& pool, float option) {
+void SetVolume(const std::vector<Ref<SoundObject>>& pool, float option) {
     for (const auto& sound : pool)
         if (sound) sound->_audioSource->volume = sound->baseVolume * option;
 }
@@ -117,19 +117,24 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
 // ---- playing ----
 
 bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound; }
-float SoundMgr::EffectVolume() { return IsSoundOn() ? GameOption::Now().EffectSound : 0; }
+float SoundMgr::MusicVolume() {
+    const auto& tried = Define::SoundMgr()._tried;
+    return !IsSoundOn() ? 0 : tried ? tried->music : GameOption::Now().BgmSound;
+}
+float SoundMgr::EffectVolume() {
+    const auto& tried = Define::SoundMgr()._tried;
+    return !IsSoundOn() ? 0 : tried ? tried->effects : GameOption::Now().EffectSound;
+}
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const Playing sound =
-        IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
+    const Playing sound = IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume()) : nullptr;
     if (sound) sound->PlaySound(pos);
     return sound;
 }
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
                                       bool is3rdPlayer) {
-    const Playing sound =
-        IsSoundOn() ? Prepare(_sourcePool, fileName, GameOption::Now().EffectSound) : nullptr;
+    const Playing sound = IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume()) : nullptr;
     if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
     return sound;
 }
@@ -145,7 +150,7 @@ void SoundMgr::PlayOwnShot(const std::string& fileName) {
 }
 
 SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {
-    const Playing sound = IsSoundOn() ? Prepare(_bmgPool, fileName, GameOption::Now().BgmSound) : nullptr;
+    const Playing sound = IsSoundOn() ? Prepare(_bmgPool, fileName, MusicVolume()) : nullptr;
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }
@@ -154,8 +159,18 @@ void SoundMgr::StopBGM() { StopAll(_bmgPool); }
 void SoundMgr::StopSoundEffects() { StopAll(_sourcePool); }
 
 void SoundMgr::UpdateSoundObj() {
-    SetVolumes(_sourcePool, EffectVolume());
-    SetVolumes(_bmgPool, IsSoundOn() ? GameOption::Now().BgmSound : 0);
+    _tried.reset();
+    SetVolumes();
+}
+
+void SoundMgr::TryVolumes(float music, float effects) {
+    _tried = {music, effects};
+    SetVolumes();
+}
+
+void SoundMgr::SetVolumes() {
+    SetVolume(_sourcePool, EffectVolume());
+    SetVolume(_bmgPool, MusicVolume());
     AudioChannel::Of(AMBIENCE).volume = EffectVolume();
     BGMPlayer::SetFade(BGMPlayer::Fade());
 }

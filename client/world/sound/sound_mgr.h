@@ -3,6 +3,7 @@
 
 #include <glm/vec3.hpp>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -39,10 +40,12 @@ public:
     Playing PlayBgm(const std::string& _fileName);
     void StopBGM();
     void StopSoundEffects();
-    void UpdateSoundObj();                // the volumes in the options have changed
-    static constexpr int AMBIENCE = 101;  // the channel of what a map brings along
+    void UpdateSoundObj();                        // the volumes in the options have changed
+    void TryVolumes(float music, float effects);  // until the next call of the one above
+    static constexpr int AMBIENCE = 101;          // the channel of what a map brings along
     static bool IsSoundOn();
-    static float EffectVolume();  // as the options say
+    static float MusicVolume();  // as the options say, or as the player tries them
+    static float EffectVolume();
 
     void DisposePool();  // stops all and forgets what was not preloaded
 
@@ -54,6 +57,12 @@ private:
     // A free source set up for this sound; none if the table lacks it.
     Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
 
+    struct Volumes {
+        float music, effects;
+    };
+    void SetVolumes();
+
+    std::optional<Volumes> _tried;
     double _ownShot = -1;                        // when
     std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
     Clips AudioClips, preLoadSounds;

@@ -5,6 +5,7 @@
 #include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/application/application.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/settings.h"
@@ -164,6 +165,16 @@ TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
     Answer(true);
     EXPECT_TRUE(now.PlaySound);
     EXPECT_EQ(now.EffectSound, 0.5f);
+}
+
+TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
+    page->BgmVolumSlider->Set(0.3f);
+    Click("general/effectLess");
+    EXPECT_FLOAT_EQ(SoundMgr::MusicVolume(), 0.3f);
+    EXPECT_FLOAT_EQ(SoundMgr::EffectVolume(), 0.99f);
+    EXPECT_EQ(GameOption::Now().BgmSound, 1);
+    page->Hide();
+    EXPECT_EQ(SoundMgr::MusicVolume(), 1);
 }
 
 TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
