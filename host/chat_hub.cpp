@@ -13,8 +13,8 @@ namespace {
 enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper };  // those above are the system's own
 
 constexpr std::size_t kLongestLine = 50;
-constexpr double kGap = 0.3;                            // seconds between two lines
-constexpr Allowance kLines{.atOnce = 8, .pause = 1.5};  // faster than that nobody writes for long
+// Faster than that nobody writes for long. A bad line brings several at once.
+constexpr Allowance kLines{.atOnce = 8, .pause = 1.5};
 
 }  // namespace
 
@@ -40,11 +40,9 @@ ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROO
 
 // The sender's own screen has shown the line already.
 void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
-    const double now = realm_.timers.Now();
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine ||
-        now - player.lastLine < kGap || !realm_.allowances.Take(kLines, "lines of " + player.account.key))
+        !realm_.allowances.Take(kLines, "lines of " + player.account.key))
         return;
-    player.lastLine = now;
 
     SYNC_USER_CHAT said;
     said.CT = line.CT;

@@ -218,7 +218,10 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         if (isAlone && !hasFriends) throw Refusal{eRtn_Room_User_Go_To_Training};
         Make(player, {});  // the others find it
         best = player.room;
-        if (!hasFriends) SetMode(best->info, 0);
+        if (!hasFriends) {
+            best->info.RO = {};  // not as he played last
+            SetMode(best->info, 0);
+        }
     }
     answer.RI = best->Current();
     answer.UL = best->UsersFor(player);

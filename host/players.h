@@ -46,7 +46,6 @@ public:
     bool isInLobby = false;
     bool isVip = false;             // he wears something special
     bool isReplaced = false;        // he has signed in anew, from elsewhere
-    double lastLine = -1;           // when he said something
     std::map<int, int> newestMail;  // that he has been shown, by box
     bool hasTrained = false;        // a match against bots that isn't counted yet
     struct Game {                   // that a room has played

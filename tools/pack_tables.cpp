@@ -183,7 +183,7 @@ std::string TextIn(const Source& text, const std::string& language) {
 constexpr const char* kHostTexts[] = {"texts/mails.json", "texts/news.json"};
 
 std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
-    std::map<std::string, std::string> areas;
+    std::map<std::string, std::string> places;
     std::array<std::string, kLanguages.size()> tables, mails;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
@@ -191,7 +191,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                 const std::string place = file.name + ":" + std::to_string(text.line);
                 if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
                     throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
-                const auto [other, isNew] = areas.emplace(id, place);
+                const auto [other, isNew] = places.emplace(id, place);
                 if (!isNew)
                     throw SourceError(file.name, text.line,
                                       "text " + id + " is there already, in " + other->second);
@@ -214,7 +214,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
             Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
     }
     std::set<std::string> ids;
-    for (const auto& [id, place] : areas) ids.insert(id);
+    for (const auto& [id, place] : places) ids.insert(id);
     return ids;
 }
 

@@ -54,10 +54,7 @@ constexpr float kNone = std::numeric_limits<float>::infinity();
 // How far away the nearest opponent is that he has before his eyes.
 float FoeInSight(const GamePlayer& me) {
     constexpr float kAside = 0.8f;  // the cosine of the angle
-    using Cameras = GameCameraManager;
-    const glm::vec3 eyes = Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false),
-                    ahead = Cameras::Instance().GetCameraRotation(Cameras::CameraType::GameCamera, false) *
-                            glm::vec3(0, 0, 1);
+    const glm::vec3 eyes = GameCameraManager::Eye(), ahead = GameCameraManager::Ahead();
     const LayerMask walls = World::now->layers.Mask({"WorldModel"});
     float nearest = kNone;
     const auto look = [&](const glm::vec3& place) {

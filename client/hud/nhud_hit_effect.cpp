@@ -101,11 +101,7 @@ bool NHUDHitEffect::Aim(const Arrow& arrow) {
     const auto attacker = PlaceOfAttacker(arrow.attacker);
     if (!attacker) return false;
     using Cameras = GameCameraManager;
-    auto& cameras = Cameras::Instance();
-    const glm::vec3 way = *attacker - cameras.GetCameraPosition(Cameras::CameraType::GameCamera, false);
-    const glm::vec3 ahead =
-        cameras.GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
-    const float angle = QivHudUtility::GetRidianAngle(way, ahead);
+    const float angle = QivHudUtility::GetRidianAngle(*attacker - Cameras::Eye(), Cameras::Ahead());
     arrow.mark->Owner().SetLocalRotation(AroundAxis({0, 0, 1}, -angle));
     return true;
 }

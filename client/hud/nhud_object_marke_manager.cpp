@@ -119,9 +119,7 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
     constexpr float MAX_SIZE_DISTANCE = 5, kSolid = 20;
     const glm::vec3 place = mark.traceObject->Global().position +
                             glm::vec3(0, kMarks[static_cast<std::size_t>(mark.markType)].above, 0);
-    using Cameras = GameCameraManager;
-    mark.distance =
-        glm::distance(place, Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false));
+    mark.distance = glm::distance(place, GameCameraManager::Eye());
     const glm::vec3 seen = hud::OnScreen(place);
     mark.Owner().SetActive(seen.z >= 0);
     if (seen.z < 0) return;

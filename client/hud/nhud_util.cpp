@@ -30,11 +30,6 @@ struct Aim {
 
 using Cameras = GameCameraManager;
 
-glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false); }
-glm::vec3 Ahead() {
-    return Cameras::Instance().GetCameraRotation(Cameras::CameraType::GameCamera, false) * glm::vec3(0, 0, 1);
-}
-
 bool IsThumbOnFire() {
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
     return thumbs && thumbs->IsFire;
@@ -62,8 +57,8 @@ bool NHUDUtil::CheckIsAiming() {
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || (weapon->nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0)) return false;
     me.UpdateAssistTime();
-    const Hit hit =
-        CastRay(Eye(), Ahead(), Dist, World::now->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
+    const Hit hit = CastRay(Cameras::Eye(), Cameras::Ahead(), Dist,
+                            World::now->layers.Mask({"HitBox_BL", "HitBox_GR", "WorldModel"}));
     const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
     const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
     const auto mine = me.GetMy3rdPlayer();
@@ -98,8 +93,8 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const Hits balls(all, Triggers::Hit);
     const auto isWall = [&](const Hit& hit) { return !hit || walls >> hit.Object().layer & 1; };
 
-    const glm::vec3 eye = Eye();
-    Hit hit = CastRay(eye, Ahead(), Dist, balls);
+    const glm::vec3 eye = Cameras::Eye();
+    Hit hit = CastRay(eye, Cameras::Ahead(), Dist, balls);
     if (isWall(hit)) return false;
     const glm::vec3 way = hit.Object().Global().position - eye;
     hit = CastRay(eye, way, glm::length(way), balls);
@@ -108,7 +103,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (!ball) return false;
 
     const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
-    const bool isAside = AngleBetween(flat(Ahead()), flat(way)) >
+    const bool isAside = AngleBetween(flat(Cameras::Ahead()), flat(way)) >
                          Cameras::Instance().GetCameraFov(Cameras::CameraType::PvCamera);
     if (!me.CanAssist()) return true;
     if (hud::IsMode(ModeIndex_AIRaid)) {

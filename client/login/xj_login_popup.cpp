@@ -9,6 +9,10 @@
 
 using namespace engine;
 
+namespace {
+constexpr const char* kLastMail = "lastMail";
+}
+
 void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObject>& root) {
     _owner = owner;
     _uiRoot = root;
@@ -33,10 +37,6 @@ void XJLoginPopupImpl::SetActive(bool active) {
     if (!active) return;
     SetInputValue(LastMail(), "");
     (LastMail().empty() ? _emailInput : _passwordInput)->Focus();
-}
-
-namespace {
-constexpr const char* kLastMail = "lastMail";
 }
 
 std::string XJLoginPopupImpl::LastMail() { return Settings::Now().Text(kLastMail); }

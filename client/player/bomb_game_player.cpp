@@ -30,8 +30,6 @@ constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 const WEAPONINFO* C4() {
     return WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));
 }
-glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
-glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
 
 }  // namespace
 
@@ -68,7 +66,7 @@ bool BombGamePlayer::CheckCanDefuseBomb() const {
         glm::distance(mode->GetDroppedC4Transform()->Global().position, _PlayerObj->Position()) < kAtHisFeet)
         return true;
     return bool(
-        CastRay(Eye(), Look() * glm::vec3(0, 0, 1), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
+        CastRay(Cameras::Eye(), Cameras::Ahead(), 5, {World::now->layers.Mask({"C4"}), Triggers::Hit}));
 }
 
 // ---- the frame ----
@@ -98,7 +96,7 @@ void BombGamePlayer::UpdateAction() {
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())
-        SetToPlaceState(_PlayerObj->Position(), ToAngles(Look()));
+        SetToPlaceState(_PlayerObj->Position(), ToAngles(Cameras::Look()));
 }
 
 // ---- planting ----

@@ -74,10 +74,7 @@ void GamePlayer::UpdateMovement(float dt) {
     body._Acceleration = {0, 0, 0};
     _prevPos = body.Position();
     glm::vec3 velocity = body._Velocity;
-    const float yaw = ToAngles(GameCameraManager::Instance().GetCameraRotation(
-                                   GameCameraManager::CameraType::GameCamera, false))
-                          .y;
-    glm::quat heading = FromAngles({0, yaw, 0});
+    glm::quat heading = FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
     m_bJumpFirstMoment = false;
     float ratio = m_fRatioBeforeJump;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE)

@@ -379,7 +379,7 @@ void GamePlayer::ProcessShooting() {
     const glm::quat gun = FromAngles(glm::degrees(
         glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
     const auto cross = MatchView::Now().sight;
-    const glm::vec3 eye = Cameras::Instance().GetCameraPosition(Cameras::CameraType::GameCamera, false);
+    const glm::vec3 eye = Cameras::Eye();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
         const glm::vec3 way = CalculateWeaponPath(weapon, gun, cross ? cross->m_fLastTargetSize : 0,

@@ -1,11 +1,8 @@
-// All that the local player does with his hands beside firing guns: knife, grenades, zoom, reloading,
-// changing, dropping and taking weapons.
+// What the local player does with his hands beside firing guns: knife, grenades, zoom, reloading, changing
+// weapons.
 #include <algorithm>
 
-#include "client/ai/raid/pve_mode.h"
-#include "client/ai/raid/pve_players.h"
 #include "client/core/define.h"
-#include "client/core/qiv_log.h"
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
@@ -17,8 +14,6 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "client/world/map/drop_item_element.h"
-#include "client/world/map/interact_item_element.h"
 #include "client/world/map/rocket.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
@@ -28,28 +23,13 @@
 
 using namespace engine;
 using Cameras = GameCameraManager;
-using CameraType = Cameras::CameraType;
 
 namespace {
 
 bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) {
     return weapon.CheckGunAttribute(type, bits);
 }
-bool IsMain(eEquipSlot slot) {
-    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
-}
-eEquipSlot OtherMain(eEquipSlot slot) {
-    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
-                                                 : eEquipSlot::WEAPONSLOT_MAIN_1;
-}
-
-glm::vec3 Eye() { return Cameras::Instance().GetCameraPosition(CameraType::GameCamera, false); }
-glm::quat Look() { return Cameras::Instance().GetCameraRotation(CameraType::GameCamera, false); }
 constexpr glm::vec3 kAhead{0, 0, 1};
-
-bool IsConsumable(int itemID) {
-    return QivData::Table::GetCode(itemID) == QivData::Table::eItemCode::InGameConsumable;
-}
 
 }  // namespace
 
@@ -291,7 +271,7 @@ bool GamePlayer::KnifeBlow() {
     constexpr float kBlade = 0.5f;  // how far beside his aim it still cuts
     const int type = KnifeAttackType();
     const float range = (type == 2 ? weapon->fKnifeBigshotRange : weapon->fKnifeNormalRange)[0];
-    const glm::vec3 eye = Eye(), aim = AimRotation() * kAhead;
+    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
     const auto& layers = World::now->layers;
     const Hit body = CastSphere(eye - aim * kBlade, kBlade, aim, range,
                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
@@ -339,8 +319,8 @@ Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, 
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
     constexpr float kForce = 9000, kAhead5 = 5;
-    const glm::vec3 start = Eye() + GetMoveOffSet() * kAhead5;
-    const glm::quat look = Look();
+    const glm::vec3 start = Cameras::Eye() + GetMoveOffSet() * kAhead5;
+    const glm::quat look = Cameras::Look();
     const float pitch = ToAngles(look).x;  // 0 to 360, down first
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
     const glm::vec3 force = look * AroundAxis({1, 0, 0}, lift) * kAhead * kForce;
@@ -376,7 +356,7 @@ void GamePlayer::CheckGrenadeAmmo() {
 
 void GamePlayer::ShootLauncher() {
     constexpr float kFar = 3000;
-    const glm::vec3 eye = Eye(), aim = AimRotation() * kAhead;
+    const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
     const Hit hit = CastRay(eye, aim, kFar, World::now->layers.Mask({"WorldModel", "GVModel"}));
     const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
     const glm::vec3 start =
@@ -476,149 +456,4 @@ void GamePlayer::FindChangeEnableWeapon(int direction) {
 void GamePlayer::OnSlotEvent(eEquipSlot) {
     MatchView::Now().slotsChanged();
     if (!_dropItemElements.empty()) UpdateDisplayDropItem();  // he may need it now, or no longer
-}
-
-// ---- dropping and taking ----
-
-bool GamePlayer::DropItem(eEquipSlot targetSlot) {
-    const bool isBomb = targetSlot == eEquipSlot::MODEITEMSLOT1;
-    const auto slots = weaponSlotMgr();
-    if (!slots || (!isBomb && !IsMain(targetSlot) && targetSlot != eEquipSlot::WEAPONSLOT_PISTOL))
-        return false;
-    const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
-    if (!weapon) return false;
-    const glm::vec3 eye = Eye(), ahead = Look() * kAhead;
-    const Hit wall = CastRay(eye, ahead, 1, World::now->layers.Mask({"WorldModel"}));
-    const glm::vec3 place = wall ? wall.point - ahead * 0.02f : eye + ahead;
-    slots->SetEnable(false, targetSlot);
-    Weapon held;
-    const eEquipSlot next = slots->GetFirstEquipSlot(held);
-    const auto body = _my3rdPlayer->GetTrans();
-    const glm::vec3 forward = (body ? body->Global().rotation : glm::quat(1, 0, 0, 0)) * kAhead;
-    const glm::quat look = _my3rdPlayer->Gv_LookRot();
-    if (isBomb)
-        Mode().SendDropC4(*_my3rdPlayer, next, place, forward, look);
-    else
-        Mode().SendDropItem(*_my3rdPlayer, next, targetSlot, place, forward, look, weapon->CurMaxAmmo,
-                            weapon->CurAmmo);
-    return true;
-}
-
-void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
-    const auto slots = weaponSlotMgr();
-    if (!slots) return;
-    if (IsMain(dropSlot)) weaponSlotTargetByKey['1'] = OtherMain(dropSlot);
-    slots->Remove(dropSlot);
-    if (!slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1) &&
-        !slots->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_2))
-        weaponSlotTargetByKey['1'] = eEquipSlot::WEAPONSLOT_MAIN_1;
-}
-
-void GamePlayer::OnInteractDropItem(DropItemElement& item) {
-    if (_bDead) return;
-    _dropItemElements.push_back(&item);
-    UpdateDisplayDropItem();
-}
-
-void GamePlayer::OnExitDropItem(DropItemElement& item) {
-    std::erase_if(_dropItemElements, [&](const auto& each) { return !each || each == &item; });
-    if (!UpdateDisplayDropItem()) item.OnExitBound();
-}
-
-// Answers whether something is on offer: nobody needs a second one of what he has rounds for.
-bool GamePlayer::UpdateDisplayDropItem() {
-    std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
-    const auto slots = weaponSlotMgr();
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto nameOf = [&](int itemID) {  // several items may be one weapon
-        const auto* item = items ? items->GetItem(itemID) : nullptr;
-        return item && item->NameStringID ? item->NameStringID : itemID;
-    };
-    const auto has = [&](int itemID) {
-        for (int slot = 0; slots && slot < static_cast<int>(eEquipSlot::MODEITEMSLOT1); ++slot) {
-            const Weapon own = slots->GetPlayerWeapon(static_cast<eEquipSlot>(slot));
-            if (own && nameOf(own->weaponItemID) == nameOf(itemID) && own->IsExistFullAmmo()) return true;
-        }
-        return false;
-    };
-    const auto offer =
-        std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
-    const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
-    const auto last = std::exchange(_offered, next);
-    if (last == next) return bool(next);
-    if (last) last->OnExitBound();
-    if (!next) return false;
-    const Ref<GamePlayer> self = this;
-    next->OnInteraction(
-        [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
-    return true;
-}
-
-void GamePlayer::ClearDropWeaponList() {
-    const auto elements = std::exchange(_dropItemElements, {});
-    _offered = nullptr;
-    for (auto element = elements.rbegin(); element != elements.rend(); ++element)
-        if (*element) (*element)->OnExitBound();
-}
-
-bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
-    const auto slots = _bDead || !_PlayerObj ? nullptr : weaponSlotMgr();
-    if (!slots) return false;
-    if (IsConsumable(itemID)) {
-        auto* const raid = PVE::PVEMode::Now();
-        return raid && raid->SendGetGameConsumable(itemUID);
-    }
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    if (!weapon) {
-        QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
-                         std::to_string(itemID));
-        return false;
-    }
-    const auto empty = slots->GetEmptySlotList();
-    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::find(empty, slot) != empty.end(); };
-    eEquipSlot slot = weapon->equipSlot;
-    bool change = true;
-    if (isEmpty(slot)) {
-        change = slot < slots->curSlot;
-    } else if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && isEmpty(eEquipSlot::WEAPONSLOT_MAIN_2)) {
-        slot = eEquipSlot::WEAPONSLOT_MAIN_2;
-        change = slots->curSlot > eEquipSlot::WEAPONSLOT_MAIN_2;
-    } else {
-        if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) slot = slots->curSlot;
-        if (!DropItem(slot)) return false;
-    }
-    return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change);
-}
-
-// ---- boxes: they stand in raids, where points open them ----
-
-void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
-    const auto* record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
-    if (_bDead || !record) return;
-    const Ref<GamePlayer> self = this;
-    item.OnInteraction([self](int itemID, int itemUID,
-                              int cost) { return self && self->SendGetInteractItem(itemID, itemUID, cost); },
-                       record->_pvePoint);
-}
-
-void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBound(); }
-
-bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
-    auto* const raid = PVE::PVEMode::Now();
-    auto* const record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
-    if (_bDead || !raid || !record || record->IsWaitPvePointByServerComfim() || record->_pvePoint < cost)
-        return false;
-    const WEAPONINFO* weapon = IsConsumable(itemID) ? nullptr : WeaponButeManager::GetWeaponInfo(itemID);
-    bool asked = false;
-    if (weapon) {
-        const auto& slots = *record->weaponSlotMgr;
-        const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
-        const bool change = !fillsGap || (weapon->equipSlot < slots.curSlot &&
-                                          slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
-        asked = raid->SendGetDropItem(*record, itemUID, weapon->equipSlot, change);
-    } else if (IsConsumable(itemID)) {
-        asked = raid->SendGetGameConsumable(itemUID);
-    }
-    if (asked) record->WaitPvePointByServerComfim(record->_pvePoint - cost);
-    return asked;
 }

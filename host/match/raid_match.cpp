@@ -1,6 +1,7 @@
 #include "host/match/raid_match.h"
 
 #include <glm/geometric.hpp>
+#include <set>
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/return_type.h"
@@ -54,15 +55,14 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
         if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
-    const auto isCarried = [&](int item) {
-        return std::ranges::any_of(room_.seats, [&](const Seat& seat) {
-            const auto kit = KitOf(*seat.player);
-            return std::ranges::find(kit.BID, item) != std::end(kit.BID);
-        });
-    };
+    std::set<int> carried;
+    for (const Seat& seat : room_.seats) {
+        const auto kit = KitOf(*seat.player);
+        carried.insert(kit.BID.begin(), kit.BID.end());
+    }
     std::vector<int> guns, launchers;
     for (const auto& row : realm_.facts.items.Infos.Info)
-        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot && !isCarried(row.ID))
+        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot && !carried.contains(row.ID))
             (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];

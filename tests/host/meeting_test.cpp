@@ -144,11 +144,24 @@ TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {
 }
 
 TEST_F(Meeting, TwoWhoWantAQuickMatchAtTheSameTimeMeet) {
-    Visitor anna(port, "Anna"), bruno(port, "Bruno");
-    auto first = std::async(std::launch::async, [&] { return anna.Game("ANS_QUICK_JOIN"); });
-    const std::string second = bruno.Game("ANS_QUICK_JOIN");
+    Visitor anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");  // her last match was for pistols
+    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+              R"("RN":1,"eMI":0,"MI":63,"RO":{"GK":20,"GT":300,"GRW":1,"SPW":true})");
+    anna.Tell("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_GAME_START", "\"RN\":1");
+    while (!anna.game->Push().starts_with("SYNC_GAME_START ")) {
+    }
+    anna.Tell("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    for (auto* line : {&bruno.game, &bruno.lobby}) line->reset();  // with him she would play on as before
+
+    auto first = std::async(std::launch::async, [&] { return clara.Game("ANS_QUICK_JOIN"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const std::string second = anna.Game("ANS_QUICK_JOIN");
     EXPECT_EQ(Field(first.get(), "RS") + Field(second, "RS"), "00");
-    EXPECT_EQ(Field(anna.Game("ANS_ROOM_LIST"), "MC"), "2");
+    const std::string rooms = anna.Game("ANS_ROOM_LIST");
+    EXPECT_EQ(Field(rooms, "MC") + Field(rooms, "SPW"), "2false");
 }
 
 TEST_F(Meeting, RoomsKeepTheirRules) {
@@ -200,14 +213,12 @@ TEST_F(Meeting, ChatReachesWhomItIsMeantFor) {
     Visitor anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     const auto say = [&](Visitor& who, int kind, const std::string& line, const std::string& to = "") {
-        std::this_thread::sleep_for(std::chrono::milliseconds(350));
         who.chat->Tell("UPDATE_USER_CHAT", who.Said("\"CT\":" + std::to_string(kind) + ",\"_msg\":\"" + line +
                                                     "\",\"UN\":\"" + to + "\""));
-        who.chat->Ask("ANS_NOTHING", "{}");  // it has been heard: the next one may come in time
     };
-    say(bruno, 0, "lobby");
-    EXPECT_EQ(clara.chat->Push(), R"(SYNC_USER_CHAT {"CT":0,"NN":"Bruno","_msg":"lobby"})");
+    say(bruno, 0, "lobby");  // a bad line may bring both at once
     say(bruno, 4, "psst", "anna");
+    EXPECT_EQ(clara.chat->Push(), R"(SYNC_USER_CHAT {"CT":0,"NN":"Bruno","_msg":"lobby"})");
     EXPECT_EQ(anna.chat->Push(), R"(SYNC_USER_CHAT {"CT":4,"NN":"Bruno","_msg":"psst"})");
     say(bruno, 5, "I am the system");
     say(bruno, 0, std::string(51, 'x'));

@@ -11,8 +11,7 @@ public:
     engine::Ref<engine::Label> flowText;
     engine::Ref<engine::Widget> lineWidget;  // the bar it runs across; hidden between two passes
     engine::Ref<engine::PositionTween> flowText_Tween;
-    float strip =
-        0;  // how high the free strip at the foot of the screen is that news keep to; 0: there is none
+    float strip = 0;  // the height of the free strip at the screen's foot that news keep to; 0: there is none
     HAS_FIELDS(NoticeMessageLineElement)
 
     void Show(const std::string& message, float timing, float speed);  // both in seconds

@@ -41,7 +41,6 @@ public:
     OpenEventManager();
 
     void InitOpenEvent();  // the lobby's first page shows
-    void MarkGifts();
     void AddEvent(eLobbyEvent lobbyEvent);
     void StartOpenEvent();
     void CheckIsOpenEvent();  // opens the next one if the present one is over
@@ -55,6 +54,7 @@ private:
 
     void RequestUserBlobData();
     void ParseEventBlobData(std::span<const std::uint8_t> state, std::span<const std::uint8_t> event);
+    void MarkGifts();
 
     std::vector<OpenEventInfo> openEventInfoList;
     std::deque<ILobbyEvent*> openEventList;  // the first one is open

@@ -45,10 +45,6 @@ eEquipSlot SlotOf(const ItemBase& item) {
     return eEquipSlot::None;
 }
 
-bool IsMain(eEquipSlot slot) {
-    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
-}
-
 }  // namespace
 
 // ---- what a weapon can do ----

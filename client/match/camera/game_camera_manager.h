@@ -58,6 +58,11 @@ public:
 
     // ---- the cameras ----
 
+    // Of whoever looks at the match.
+    static glm::vec3 Eye() { return Instance().GetCameraPosition(CameraType::GameCamera, false); }
+    static glm::quat Look() { return Instance().GetCameraRotation(CameraType::GameCamera, false); }
+    static glm::vec3 Ahead() { return Look() * glm::vec3(0, 0, 1); }
+
     float GetCameraFov(CameraType type) const;
     void SetCameraFov(CameraType type, float toFov);
     void ResetCameraFov();

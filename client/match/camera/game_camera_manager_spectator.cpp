@@ -93,7 +93,7 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     PlayPVAnimation(zoomed ? GamePlayer::GVSync_ZoomFire : GamePlayer::GVSync_Fire);
     Viewer().PlayFireEffect(*weapon, false);
     const LayerMask enemies = World::now->layers.Mask({player->team != 0 ? "HitBox_GR" : "HitBox_BL"});
-    const glm::vec3 eye = GetCameraPosition(CameraType::GameCamera, false);
+    const glm::vec3 eye = Eye();
     for (const glm::vec3& direction : directions) {
         const AttackRayResult ray =
             Mode().ProcFire(*weapon, eye, direction, static_cast<int>(enemies), false);
@@ -140,8 +140,6 @@ void GameCameraManager::CheckPVObserverKnifeAttack(int blow) {
             std::to_string(currentPlayer));
     const WEAPONINFO* weapon = player->curWeaponInfo;
     if (!weapon) return;
-    const glm::vec3 eye = GetCameraPosition(CameraType::GameCamera, false);
-    const glm::vec3 ahead = GetTransformDirection(CameraType::GameCamera, {0, 0, 1});
-    Mode().LeaveKnifeMark(Mode().CheckAttackRay(eye, ahead, weapon->fKnifeNormalRange[0], 0),
+    Mode().LeaveKnifeMark(Mode().CheckAttackRay(Eye(), Ahead(), weapon->fKnifeNormalRange[0], 0),
                           weapon->fKnifeMarkAngle[static_cast<std::size_t>(blow)]);
 }

@@ -29,6 +29,14 @@ enum class eEquipSlot : int {
     MAX
 };
 
+inline bool IsMain(eEquipSlot slot) {
+    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
+}
+inline eEquipSlot OtherMain(eEquipSlot slot) {
+    return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
+                                                 : eEquipSlot::WEAPONSLOT_MAIN_1;
+}
+
 enum GRENADE_TYPE_e : int {
     GRENADE_TYPE_EXPLOSION,
     GRENADE_TYPE_SMOKE,
