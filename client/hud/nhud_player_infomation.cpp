@@ -36,6 +36,8 @@ void NHUDPlayerInfomation::AddPacketListner() {
                    InitWeaponSlot();
                    SetupCharacterThumbnail();
                }));
+    AddListner("SYNC_STAGE_START", hud::Reads<SYNC_STAGE_START>(
+                                       this, [this](const SYNC_STAGE_START&) { SetupCharacterThumbnail(); }));
     AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsMe(push.charIndex)) SetupCharacterThumbnail();  // he may have come late
                }));

@@ -73,10 +73,9 @@ Fighter& Match::Add(Player& player, int team) {
                               GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                               GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
     auto back = lost_.extract(player.account.id);  // with all that he had done
-    Fighter& fighter =
-        *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
-    fighter.index = -1;
-    int index = kFirst[team];
+    Fighter& fighter = *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
+    int index = std::exchange(fighter.index, -1);
+    if (!back || At(index)) index = kFirst[team];
     while (At(index)) ++index;
     fighter.index = index;
     fighter.player = &player;
@@ -173,16 +172,21 @@ namespace {
 constexpr double kPatience = 60;  // seconds: a game that crashed is back by then
 }
 
+void Match::TellOut(const Fighter& fighter) {
+    SYNC_PLAYER_OUT out;
+    out.charIndex = static_cast<std::int16_t>(fighter.index);
+    Tell(out, fighter.player);
+}
+
 void Match::Leave(Player& player, bool mayReturn) {
     Fighter* fighter = Find(player);
     if (!fighter) return;
     const int index = fighter->index;
     LetGo(*fighter);
-    SYNC_PLAYER_OUT out;
-    out.charIndex = static_cast<std::int16_t>(index);
-    Tell(out, &player);
+    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers;
+    mayReturn ? TellOfLoss(*fighter) : TellOut(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (mayReturn && CanReturn() && fighter->team != kObservers) {
+    if (mayReturn) {
         fighter->isAlive = false;
         fighter->player = nullptr;
         fighter->lostAt = realm_.timers.Now();
@@ -214,7 +218,7 @@ bool Match::EndIfAlone() {
     return true;
 }
 
-void Match::Expect(const Player& player) {
+void Match::Expect(Player& player) {
     const auto lost = lost_.find(player.account.id);
     if (lost == lost_.end() || std::exchange(lost->second->isExpected, true)) return;
     lost->second->lostAt = realm_.timers.Now();

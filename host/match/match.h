@@ -34,13 +34,13 @@ public:
         const;  // in the order of the room's seats
     void Leave(Player& player, bool mayReturn = false);
     std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
-    void Expect(const Player& player);                           // he is back, and his client loads
+    virtual void Expect(Player& player);                         // he is back, and his client loads
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
     bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
     int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
 
     // Somebody whose client has loaded comes into the running match.
-    game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
+    virtual game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
 
     // ---- what clients say ----
     void Enter(Fighter& from, const game::UPDATE_ENTER_WORLD& notice);
@@ -80,7 +80,8 @@ protected:
     virtual int Carrier() const { return kNobody; }  // of the bomb
     virtual void LetGo(Fighter&) {}                  // he dies or leaves
     virtual void HasLeft(int /*index*/) {}
-    virtual bool CanReturn() const { return true; }  // who has lost his line
+    virtual bool CanReturn() const { return true; }                        // who has lost his line
+    virtual void TellOfLoss(const Fighter& fighter) { TellOut(fighter); }  // of his line
     virtual int RoundTime() const { return room_.info.RO.GT; }
     virtual bool CanRaise() const { return true; }  // with something from the pocket
     virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);
@@ -116,6 +117,8 @@ protected:
     }
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
+    void TellOut(const Fighter& fighter);
+    Fighter& Add(Player& player, int team);
     Fighter* At(int index);
     int Living(int team) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
@@ -142,7 +145,11 @@ protected:
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
     bool IsArmoured(const Fighter& fighter) const;
     int Wound(Fighter& victim, int node, double damage) const;
-    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
+    static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
+                                                    game::eUserReplicationInfoType what, int value);
+    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value) {
+        Tell(CountOf(fighter, what, value));
+    }
 
     Realm& realm_;
     Room& room_;
@@ -156,6 +163,7 @@ protected:
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
+    std::map<std::int64_t, std::unique_ptr<Fighter>> lost_;  // by account: they have lost their lines
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
@@ -164,7 +172,6 @@ private:
     };
 
     void Open(std::function<void()> onOver);
-    Fighter& Add(Player& player, int team);
     std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void BeginWhenLoaded();
@@ -184,7 +191,7 @@ private:
     void Remember(Fighter& attacker, int node);
 
     // ---- its end ----
-    double Lasted() const;         // seconds
+    double Lasted() const;        // seconds
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
     Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
@@ -193,7 +200,6 @@ private:
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
     std::function<void()> onOver_;
-    std::map<std::int64_t, std::unique_ptr<Fighter>> lost_;  // by account: they have lost their lines
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     double ends_ = 0;  // this round's time
     bool isFirstKill_ = true;

@@ -210,12 +210,12 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     if (victim.health <= 0) Kill(victim, attacker, weapon, node);
 }
 
-void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
+SYNC_USER_REPLICATION_INFO Match::CountOf(const Fighter& fighter, eUserReplicationInfoType what, int value) {
     SYNC_USER_REPLICATION_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.type = static_cast<std::int16_t>(what);
     push.value = value;
-    Tell(push);
+    return push;
 }
 
 void Match::Remember(Fighter& attacker, int node) {

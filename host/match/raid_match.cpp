@@ -5,6 +5,7 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/return_type.h"
+#include "host/methods.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -120,16 +121,18 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
 }
 
 void RaidMatch::Announce() {
+    leader_ = fighters_.front()->index;
+    for (const auto& viewer : fighters_) viewer->player->Tell(Hub::Game, ListFor(*viewer->player));
+}
+
+SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) const {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
-    list.hostIndex = leader_ = fighters_.front()->index;
-    for (const auto& viewer : fighters_) {
-        list.ul.clear();
-        for (const auto& fighter : fighters_)
-            list.ul.push_back({fighter->player->KeyFor(*viewer->player),
-                               static_cast<std::int16_t>(fighter->index), fighter->weapons});
-        viewer->player->Tell(Hub::Game, list);
-    }
+    list.hostIndex = leader_;
+    for (const auto& fighter : fighters_)
+        list.ul.push_back(
+            {fighter->player->KeyFor(viewer), static_cast<std::int16_t>(fighter->index), fighter->weapons});
+    return list;
 }
 
 void RaidMatch::Begin() {
@@ -313,15 +316,19 @@ void RaidMatch::Die(Fighter& victim) {
     ++victim.deaths;
     const bool mayReturn = victim.player->account.counts[kCoins] > 0;
     victim.decidesUntil = mayReturn ? realm_.timers.Now() + kDecision : 0;
-    SYNC_DIE push;
-    push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(victim.index);
-    push.hitNode = 1;
-    push.dp.pos = Falling(victim.place);
-    push.RDW = kDecision;
-    Tell(push);
+    Tell(FallOf(victim));
     Count(victim, Death, victim.deaths);
     After(kDecision, [this] { CheckSides(); });
     CheckSides();
+}
+
+SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
+    SYNC_DIE push;
+    push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
+    push.hitNode = 1;
+    push.dp.pos = Falling(fighter.place);
+    push.RDW = kDecision;
+    return push;
 }
 
 // Lost is a raid when nobody stands, nor may get up again.
@@ -364,6 +371,88 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
 
 void RaidMatch::HasLeft(int index) {
     if (index == leader_ && !fighters_.empty()) Lead(*fighters_.front());
+}
+
+// ---- a broken line ----
+
+// Clients know from the start who takes part: till he is back, he lies there.
+void RaidMatch::TellOfLoss(const Fighter& fighter) {
+    if (fighter.isAlive) Tell(FallOf(fighter), fighter.player);
+}
+
+// His client has to learn anew who and what is there, before it loads.
+void RaidMatch::Expect(Player& player) {
+    const auto lost = lost_.find(player.account.id);
+    if (lost == lost_.end()) return;
+    Fighter& fighter = *lost->second;
+    fighter.kit = KitOf(player);
+    Arm(fighter);
+    SYNC_STAGE_LIST_INFO list = ListFor(player);
+    list.ul.push_back({player.account.key, static_cast<std::int16_t>(fighter.index), fighter.weapons});
+    player.Tell(Hub::Game, list, Connection::Weight::Ahead);
+}
+
+ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
+    if (phase_ != Phase::Playing || !TeamKeptFor(player)) throw Refusal{eRtn_Room_Ended_Game};
+    constexpr int kGetsReady = 3;
+    SYNC_STAGE_START_READY ready;
+    ready.waitingTime = kGetsReady;
+    ready.StartStageID = stages_[stage_].info.ID;
+    player.Tell(Hub::Game, ready);
+    After(kGetsReady, [this, index = Add(player, team).index] {
+        if (Fighter* back = At(index); back && phase_ == Phase::Playing) GoOnWith(*back);
+    });
+    return {};
+}
+
+// Beside a friend who stands.
+void RaidMatch::GoOnWith(Fighter& fighter) {
+    const auto mate = std::ranges::find_if(fighters_, [](const auto& one) { return one->isAlive; });
+    const glm::vec3 place = mate == fighters_.end() ? PlaceToReturn(fighter) : LastPlaces(**mate, 2).back();
+    Player& player = *fighter.player;
+    player.Tell(Hub::Game, SYNC_STAGE_START());
+    Rise(fighter);
+    fighter.safeUntil = realm_.timers.Now() + kSafeAgain;
+    Put(fighter, place);
+    for (const auto& one : fighters_) {
+        SYNC_RESPAWN stands;
+        stands.charIndex = static_cast<std::int16_t>(one->index);
+        stands.vPos = one->place;
+        if (one.get() == &fighter) {
+            stands.superModeTime = kSafeAgain;
+            Tell(stands);
+        } else if (one->isAlive) {
+            player.Tell(Hub::Game, stands);
+        } else {
+            player.Tell(Hub::Game, FallOf(*one));
+        }
+    }
+    SYNC_PLAYER_REVIVAL back;
+    back.UT = kPaysCoin;  // what clients have a word for
+    back.CI = static_cast<std::int16_t>(fighter.index);
+    Tell(back, &player);
+    constexpr double kMonstersStand = 0.5;  // on his screen
+    After(kMonstersStand, [this, index = fighter.index] {
+        if (const Fighter* still = At(index)) TellOfStage(*still->player);
+    });
+}
+
+void RaidMatch::TellOfStage(Player& viewer) const {
+    for (const auto& [number, monster] : stages_[stage_].monsters) {
+        if (monster.health > 0) continue;
+        SYNC_MONSTER_DIE dead;
+        dead.UID = number;
+        dead.MDC = kills_;
+        viewer.Tell(Hub::Game, dead);
+    }
+    for (const auto& fighter : fighters_)
+        for (const auto& [what, value] : {std::pair(eUserReplicationInfoType::Kill, fighter->kills),
+                                          {Death, fighter->deaths},
+                                          {Score, fighter->Score()}})
+            viewer.Tell(Hub::Game, CountOf(*fighter, what, value));
+    SYNC_GAME_REPLICATION_INFO all;
+    all.value1 = score_[0];
+    viewer.Tell(Hub::Game, all);
 }
 
 // ---- players against monsters ----

@@ -11,6 +11,8 @@ public:
     RaidMatch(Realm& realm, Room& room);
     void Announce() override;
     int Progress() const override;
+    void Expect(Player& player) override;
+    game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
     void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
     void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
@@ -46,7 +48,8 @@ private:
     void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
     void HasLeft(int index) override;
     bool CanRaise() const override { return false; }
-    bool CanReturn() const override { return false; }  // clients learn only at the start who takes part
+    bool CanReturn() const override { return phase_ == Phase::Playing; }
+    void TellOfLoss(const Fighter& fighter) override;
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
     void CheckSides() override;  // lost is a raid when nobody stands, nor may get up again
@@ -56,6 +59,10 @@ private:
     int ScoreForGain() const override { return 90; }  // there are many monsters
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
+    game::SYNC_STAGE_LIST_INFO ListFor(const Player& viewer) const;
+    static game::SYNC_DIE FallOf(const Fighter& fighter);
+    void GoOnWith(Fighter& fighter);
+    void TellOfStage(Player& viewer) const;  // what has been done so far
     void Lead(const Fighter& fighter);
     void BeginStage();
     void EndStage();

@@ -13,6 +13,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
@@ -140,6 +141,16 @@ void PVEMode::EnterWorld() {
     GameMode::EnterWorld();
     CreateModels();
     SendLoadingEnd();
+}
+
+// He had lost his line. The stage that runs comes next, with all that has happened in it.
+void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
+    constexpr int kIsOver = 300432;
+    if (QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text).RS != 0)
+        return Define::QivClient()->LeaveMatch(kIsOver);
+    GameRoom::ans_intrusion_start() = nullptr;
+    UpdateRanks();
+    Define::SoundMgr().PlayBgm("bossraid_bgm");
 }
 
 void PVEMode::CreateModels() {

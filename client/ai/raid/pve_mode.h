@@ -79,6 +79,7 @@ public:
     void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
                                  int currAmmo, int magazine, bool change) override;
     void OnReceiveGameEnd(int winTeam) override;
+    void OnReceiveIntrusionLoadingEnd(const std::string& answer) override;
 
     int StageReady(float waitTime, int startStageID);  // answers as the manager does
     void StageStart();

@@ -533,6 +533,38 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he has fallen, but is the first: " << end;
 }
 
+TEST_F(Matches, WhoLosesHisLineInARaidLiesThereUntilHeIsBack) {
+    Begin(R"("eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*bruno, "SYNC_STAGE_START {}");
+    bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":3,"y":0,"z":0})");
+    for (int shot = 0; shot < 2; ++shot) {
+        bruno->Tell(
+            "UPDATE_PLAYER_ATTACK_MONSTER",
+            R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[1000])");
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    Until(*bruno, "SYNC_MONSTER_DIE");
+
+    Visitor again(port, "Anna");  // she led
+    EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "charIndex"), "0");
+    Until(*bruno, "SYNC_CHANGE_HOST");
+    EXPECT_EQ(Field(again.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "S"), "2");
+    EXPECT_EQ(Field(again.Game("ANS_INTRUSION_START"), "RS"), "0");
+    const std::string list = Until(again, "SYNC_STAGE_LIST_INFO");
+    EXPECT_EQ(Field(list, "hostIndex"), "1");
+    EXPECT_NE(list.find("{\"UKey\":\"" + again.key + "\",\"CI\":0,"), list.npos) << list;
+    EXPECT_EQ(Field(again.Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
+    EXPECT_EQ(Field(Until(again, "SYNC_STAGE_START_READY"), "StartStageID"), "1");
+    Until(again, "SYNC_STAGE_START {}");
+    for (Visitor* each : {bruno.get(), &again}) {
+        std::string back = Until(*each, "SYNC_RESPAWN");
+        if (Field(back, "charIndex") == "1") back = Until(*each, "SYNC_RESPAWN");
+        EXPECT_EQ(Field(back, "charIndex") + Field(back, "x"), "03") << "beside her friend: " << back;
+    }
+    EXPECT_EQ(Field(Until(again, "SYNC_MONSTER_DIE"), "UID"), "1000");
+}
+
 TEST_F(Matches, WhoGoesIntoARaidAloneMeetsFewerMonsters) {
     anna->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     anna->Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
