@@ -241,8 +241,16 @@ std::string Accounts::SealedOf(const std::string& address) {
     return kept;
 }
 
+// Also by one that only looks like it.
+bool Accounts::IsTaken(const std::string& name, std::int64_t by) {
+    bool isTaken = Named(name).has_value();
+    database_.Run("SELECT id FROM account WHERE look = ? AND id != ?", {LookOf(name), by},
+                  [&](const Database::Row&) { isTaken = true; });
+    return isTaken;
+}
+
 bool Accounts::Name(Account& account, const std::string& name) {
-    if (Named(name)) return false;
+    if (IsTaken(name, account.id)) return false;
     database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                   {name, ToLower(name), account.id});
     account.name = name;

@@ -93,7 +93,8 @@ public:
                                        const std::string& name);
     std::string SealedOf(const std::string& address);
 
-    bool Name(Account& account, const std::string& name);  // answers false if it is taken
+    bool IsTaken(const std::string& name, std::int64_t by = 0);  // by anybody else
+    bool Name(Account& account, const std::string& name);        // answers false if it is taken
     void Save(const Account& account);
 
     // ---- items ----

@@ -18,12 +18,19 @@ constexpr Allowance kNewGuests{.atOnce = 1000, .pause = 5};   // they cost nothi
 constexpr int kTokenSeconds = 24 * 3600;
 constexpr std::size_t kLongestInput = 200;
 
-// Letters and digits; those that take up more room count twice.
+// What players of all languages can type. Other letters look like one of these.
+constexpr struct {
+    char32_t first, last;
+} kLetters[] = {{'0', '9'},       {'A', 'Z'},       {'a', 'z'},        {0xac00, 0xd7af},
+                {0x3400, 0x4dbf}, {0x4e00, 0x9fbf}, {0x20000, 0x2a6df}};
+
+// Those that take up more room count twice.
 bool IsName(const std::string& name) {
     int length = 0;
     for (std::size_t at = 0; at < name.size();) {
         const char32_t letter = NextLetter(name, at);
-        if (ClassOf(letter) == LetterClass::Other) return false;
+        const auto holds = [&](const auto& range) { return range.first <= letter && letter <= range.last; };
+        if (ClassOf(letter) == LetterClass::Other || std::ranges::none_of(kLetters, holds)) return false;
         length += letter > 255 ? kWide : 1;
     }
     return length >= kShortestName && length <= kLongestName;
@@ -164,7 +171,7 @@ ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked
     if (asked.PW.empty() || asked.PW.size() > kLongestInput) throw Refusal{eRtn_Req_Invalid_Password};
     if (realm_.accounts.OfMail(asked.Email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     if (!IsName(asked.NN) || realm_.facts.IsForbiddenName(asked.NN)) throw Refusal{eRtn_NameInvalid};
-    if (realm_.accounts.Named(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
+    if (realm_.accounts.IsTaken(asked.NN)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 
     const std::string newAccounts = "new accounts from " + from.address;
     if (!realm_.allowances.Has(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};

@@ -46,6 +46,7 @@ public:
     std::string address;                       // of the machine where it begins
     std::shared_ptr<Player> player;            // who has proved to be behind it
     bool hasErred = false;                     // it stands in the log
+    double late = 0;                           // seconds it may be behind: so long nothing came just before
 };
 
 class Rules {

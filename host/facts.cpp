@@ -10,7 +10,6 @@ namespace host {
 
 FIELDS(StartPoint, void, Map, Team, X, Y, Z, Turn)
 FIELDS(MapArea, void, Map, Site, Low, High)
-FIELDS(Wall, void, Map, Middle, Half, Along)
 
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
@@ -54,7 +53,7 @@ Facts::Facts(std::string_view json) {
     if (!tables["PVEMapData"].get(raidMaps))
         engine::ReadRecord(MapTool::DataV2::MapDataManager::Fields(), &raids, simdjson::minify(raidMaps));
     read("MapAreas", areas_);
-    read("Walls", walls_);
+    read("Walls", walls);
     QivData::Records<StartPoint> starts;
     read("StartPoints", starts);
     for (const StartPoint& start : starts.Infos.Info) starts_[{start.Map, start.Team}].push_back(start);
@@ -73,8 +72,11 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
-    return std::ranges::any_of(forbiddenNames.Infos.Info, [name = engine::ToUpper(name)](const auto& row) {
-        return !row.Text.empty() && name.find(engine::ToUpper(row.Text)) != name.npos;
+    return std::ranges::any_of(forbiddenNames.Infos.Info, [&](const auto& row) {
+        const std::string small = engine::ToLower(row.Text), large = engine::ToUpper(row.Text);
+        return !row.Text.empty() && (engine::ToLower(name).find(small) != name.npos ||
+                                     LookOf(name).find(LookOf(small)) != name.npos ||
+                                     LookOf(name).find(LookOf(large)) != name.npos);
     });
 }
 
@@ -116,32 +118,14 @@ const MapArea* Facts::AreaOf(int map, int site) const {
     return found == all.end() ? nullptr : &*found;
 }
 
-bool Wall::IsBetween(const glm::vec3& from, const glm::vec3& to) const {
-    const glm::vec3 along = Along, half = Half;
-    const auto inside = [&](const glm::vec3& at) {
-        const glm::vec3 way = at - glm::vec3(Middle);
-        return glm::vec3(way.x * along.x + way.z * along.z, way.y, way.z * along.x - way.x * along.z);
-    };
-    const glm::vec3 begin = inside(from), way = inside(to) - begin;
-    float enters = 0, leaves = 1;  // parts of the way
-    for (int i = 0; i < 3; ++i) {
-        if (way[i] == 0 && std::abs(begin[i]) >= half[i]) return false;
-        if (way[i] == 0) continue;
-        const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
-        enters = std::max(enters, std::min(a, b));
-        leaves = std::min(leaves, std::max(a, b));
-    }
-    return enters < leaves;
-}
-
-bool Facts::IsFree(int map, const glm::vec3& from, const glm::vec3& to) const {
-    return std::ranges::none_of(
-        walls_.Infos.Info, [&](const Wall& wall) { return wall.Map == map && wall.IsBetween(from, to); });
-}
-
 int Facts::LevelOf(int experience) const {
     if (const auto* row = levels.GetItem(experience)) return row->Level;
     return levels.Infos.Info.empty() ? 1 : levels.Infos.Info.back().Level;
+}
+
+std::string LookOf(std::string name) {
+    for (char& letter : name) letter = letter == 'I' || letter == '1' ? 'l' : letter == '0' ? 'o' : letter;
+    return engine::ToLower(name);
 }
 
 std::vector<int> Numbers(std::string_view list) {

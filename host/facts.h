@@ -16,6 +16,7 @@
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
 #include "client/net/protocol/base_protocol.h"
+#include "host/walls.h"
 
 namespace host {
 
@@ -53,16 +54,6 @@ struct MapArea {
     }
 };
 
-// What nobody sees through, nor from a step aside.
-struct Wall {
-    int Map = 0;
-    QivServerCommon::BaseProtocol::float3 Middle, Half;
-    QivServerCommon::BaseProtocol::float3 Along;  // its first side
-    HAS_FIELDS(Wall)
-
-    bool IsBetween(const glm::vec3& from, const glm::vec3& to) const;
-};
-
 struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
@@ -81,8 +72,6 @@ struct Facts {
     const std::vector<StartPoint>& StartsOf(int map, int team) const;
 
     const MapArea* AreaOf(int map, int site) const;  // none: it isn't known
-
-    bool IsFree(int map, const glm::vec3& from, const glm::vec3& to) const;  // of walls
 
     const QivData::ModeInfoTable::Info* Mode(int type) const { return modes.GetItemByModeType(type); }
 
@@ -110,13 +99,16 @@ struct Facts {
     QivData::Records<QivData::Coupon> coupons;
     QivData::Records<QivData::NewsLine> news;
     QivData::Records<QivData::FormerItem> formerItems;
+    Walls walls;
 
 private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
     std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;      // by map and team
     QivData::Records<MapArea> areas_;
-    QivData::Records<Wall> walls_;
 };
+
+// What people take a name for: I, l and 1 look the same, and so do O and 0.
+std::string LookOf(std::string name);
 
 // The numbers in a text such as "63,64".
 std::vector<int> Numbers(std::string_view list);

@@ -121,8 +121,9 @@ public:
     // A client may send so much in a burst, and go on at the limit.
     bool Floods(double now) {
         const double rate = server_.limits_.callsPerSecond;
-        allowance_ = std::min(allowance_ + (now - lastCall_) * rate, 2 * rate);
-        lastCall_ = now;
+        const double quiet = now - std::exchange(lastCall_, now);
+        late = std::max(quiet, late - quiet);
+        allowance_ = std::min(allowance_ + quiet * rate, 2 * rate);
         return --allowance_ < 0;
     }
 

@@ -7,6 +7,7 @@
 #include <charconv>
 #include <cmath>
 #include <ctime>
+#include <list>
 #include <map>
 
 #include "engine/core/cipher.h"
@@ -23,6 +24,7 @@ namespace {
 constexpr std::string_view kHubs = "/hub";
 constexpr Milliseconds kTick{20}, kPatience{30'000};
 constexpr std::uint32_t kLongestHeader = 16 * 1024;
+constexpr std::size_t kMostWaiting = 1000;  // connections without a request
 constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go on a slow line
 
 // Every client holds several connections: as many as the system grants.
@@ -114,6 +116,15 @@ struct Listener::Work {
         }
     }
 
+    // Who only takes up room makes some for others, the first ones first.
+    std::list<Stream*>::iterator Wait(Stream& stream) {
+        if (waiting.size() >= kMostWaiting) {
+            waiting.front()->Close();
+            waiting.splice(waiting.end(), waiting, waiting.begin());
+        }
+        return waiting.insert(waiting.end(), &stream);
+    }
+
     // Until the client hangs up, asks for a WebSocket, or sends what is no request.
     Task<> Serve(Stream stream, std::string address) {
         stream.Allow(kPatience);
@@ -125,8 +136,10 @@ struct Listener::Work {
             parser.body_limit(kLongestHeader);
             stream.Allow(kPatience);
             boost::system::error_code error;
+            const auto place = Wait(stream);
             co_await http::async_read(stream, buffer, parser,
                                       asio::redirect_error(asio::use_awaitable, error));
+            waiting.erase(place);
             if (error) {
                 if (error.category() == http::make_error_code(http::error::bad_method).category() &&
                     error != http::error::end_of_stream)
@@ -205,6 +218,7 @@ struct Listener::Work {
         }
     }
 
+    std::list<Stream*> waiting;
     asio::io_context io{1};
     tcp::acceptor acceptor;
     std::shared_ptr<asio::ssl::context> certificate;

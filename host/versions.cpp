@@ -36,9 +36,17 @@ constexpr std::string_view kFirst[] = {
     "PRAGMA user_version = 1",
 };
 
+// What people take a name for: see LookOf().
+constexpr std::string_view kLooks[] = {
+    "ALTER TABLE account ADD COLUMN look"
+    " AS (lower(replace(replace(replace(name, 'I', 'l'), '1', 'l'), '0', 'o')))",
+    "CREATE INDEX account_look ON account (look)",
+    "PRAGMA user_version = 2",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
 // the end. Views are made anew at every start, see clans.cpp, and gone meanwhile.
-constexpr Step kSteps[] = {kFirst};
+constexpr Step kSteps[] = {kFirst, kLooks};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {

@@ -55,8 +55,6 @@ bool StandsStill(const SceneObject& object) {
 }  // namespace
 
 std::vector<Wall> WallsOf(std::string_view scene) {
-    constexpr glm::vec3 kStep{1.75f, 0.8f, 1.75f};
-    constexpr float kUpright = 0.99f;
     constexpr int kSolid = 1;
     World world([](const std::string&) {});
     world.layers[kSolid] = "WorldModel";
@@ -66,10 +64,7 @@ std::vector<Wall> WallsOf(std::string_view scene) {
         if (!box->fixed || box->trigger || box->Owner().layer != kSolid || !StandsStill(box->Owner()))
             continue;
         const auto& pose = box->Owner().Global();
-        const glm::vec3 half = glm::abs(box->size * pose.scale) / 2.0f - kStep;
-        if ((pose.rotation * glm::vec3(0, 1, 0)).y < kUpright || std::min({half.x, half.y, half.z}) <= 0)
-            continue;
-        walls.push_back({pose.Outside(box->centre), half, pose.rotation * glm::vec3(1, 0, 0)});
+        walls.push_back({pose.Outside(box->centre), glm::abs(box->size * pose.scale) / 2.0f, pose.rotation});
     }
     return walls;
 }

@@ -1,6 +1,7 @@
 // Where people can walk on a map.
 #pragma once
 
+#include <glm/gtc/quaternion.hpp>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,10 +17,10 @@ std::string MakeGround(std::string_view scene);
 // All of such a mesh that one can walk to from there, with what lies above it.
 engine::Box ReachOf(std::string_view ground, const glm::vec3& start);
 
-// Upright boxes of a scene that nothing moves, without what a step aside shows behind them.
+// The boxes of a scene that stop bullets and that nothing moves or breaks.
 struct Wall {
     glm::vec3 middle, half;
-    glm::vec3 along;  // its first side
+    glm::quat turn;
 };
 std::vector<Wall> WallsOf(std::string_view scene);
 

@@ -274,6 +274,9 @@ const Source* FindWorld(const Source& tree) {
 }
 
 std::string Json(const glm::vec3& at) { return Format(R"({"x":{0},"y":{1},"z":{2}})", at.x, at.y, at.z); }
+std::string Json(const glm::quat& turn) {
+    return Format(R"({"x":{0},"y":{1},"z":{2},"w":{3}})", turn.x, turn.y, turn.z, turn.w);
+}
 
 std::string AreaRow(int map, int site, const Box& box) {
     return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", map, site, Json(box.low), Json(box.high));
@@ -283,13 +286,13 @@ std::string WallRows(Workshop& shop, int map, const std::string& scene) {
     std::string rows;
     for (const Workshop::Piece& piece : shop.With({scene}))
         if (piece.asset.kind == "scene")
-            rows += shop.Once(Format("walls 2 {0} ", map) + piece.asset.bytes, [&] {
+            rows += shop.Once(Format("walls 4 {0} ", map) + piece.asset.bytes, [&] {
                 std::string all;
                 for (const Wall& wall : WallsOf(piece.asset.bytes))
                     all += Format(
                         ",\n"
-                        R"({"Map":{0},"Middle":{1},"Half":{2},"Along":{3}})",
-                        map, Json(wall.middle), Json(wall.half), Json(wall.along));
+                        R"({"Map":{0},"Middle":{1},"Half":{2},"Turn":{3}})",
+                        map, Json(wall.middle), Json(wall.half), Json(wall.turn));
                 return all;
             });
     return rows;

@@ -30,6 +30,13 @@ struct Thrown {
     bool isSeen = false;  // its explosion
 };
 
+// A weapon as he uses it.
+struct Gun {
+    double again = 0;  // not before then
+    int shots = 0;     // since its magazine was full
+    double loads = 0;  // since then
+};
+
 // One who takes part.
 struct Fighter {
     Player* player = nullptr;
@@ -44,9 +51,11 @@ struct Fighter {
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
     float way = 0;                                   // how far he can have come …
     double walked = 0;                               // … since then
+    bool isLost = false;                             // he says he is where he can't be …
+    double lost = 0;                                 // … for so many seconds
     double safeUntil = 0;                            // after he came back
     std::map<int, int> rounds;                       // left, by weapon
-    std::map<int, double> shootsAgain;               // not before, by weapon
+    std::map<int, Gun> guns;                         // by weapon
     std::vector<Thrown> thrown;
     int kills = 0, deaths = 0, assists = 0;
     int bombs = 0;  // planted or defused

@@ -482,9 +482,11 @@ void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {
     Relay<SYNC_USER_ZOOM_STEP>(from, [&](auto& push) { push.zoomStep = notice.zoomStep; });
 }
 void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
+    BeginToLoad(from);
     Relay<SYNC_RELOAD>(from, [](auto&) {});
 }
 void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
+    EndToLoad(from);
     SYNC_RELOAD_FINISH push;
     push.characterIndex = from.index;
     Tell(push, from.player);

@@ -14,6 +14,7 @@ namespace host {
 struct Bonus;
 
 double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
+double TimeToLoad(const QivData::WeaponInfo::Info& weapon);
 
 game::InGamePos Falling(const glm::vec3& place);  // straight down
 
@@ -183,6 +184,8 @@ private:
 
     bool IsOnMap(const glm::vec3& place) const;
     bool Walk(Fighter& fighter, const glm::vec3& place);
+    void BeginToLoad(Fighter& from);
+    void EndToLoad(Fighter& from);
     void Launch(Fighter& from, int item);
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;

@@ -1,7 +1,6 @@
 // What clients say is believed as far as it can be true: bounds follow from a weapon's row, and from how fast
 // one runs. Messages may come late and many at once, and an honest player must notice nothing of all this.
 #include <glm/geometric.hpp>
-#include <span>
 
 #include "host/match/match.h"
 
@@ -12,7 +11,8 @@ namespace host {
 namespace {
 
 constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
-constexpr double kLate = 5;      // seconds that a line may be behind
+constexpr double kLate = 5;      // seconds that a line may be behind …
+constexpr double kHeard = 1.5;   // … and one over which something has just come
 constexpr float kFastest = 20;   // units a second; falling has no limit
 constexpr float kLongestThrow = 150;
 
@@ -20,6 +20,13 @@ constexpr float kLongestThrow = 150;
 
 double PauseAfter(const QivData::WeaponInfo::Info& weapon) {
     return kSlack * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
+}
+
+// Less than the quickest hands need.
+double TimeToLoad(const QivData::WeaponInfo::Info& weapon) {
+    if (weapon.Class == kKnives) return 0;
+    const bool isOneByOne = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
+    return (isOneByOne ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
 }
 
 // ---- where he is ----
@@ -34,6 +41,7 @@ void Match::Arm(Fighter& fighter) {
 void Match::Load(Fighter& fighter) {
     fighter.rounds.clear();
     for (const auto& weapon : fighter.weapons) fighter.rounds[weapon.WID] += weapon.CMA + weapon.MG;
+    for (auto& [item, gun] : fighter.guns) gun.shots = 0;
 }
 
 // His client puts him there as soon as it hears of it.
@@ -41,6 +49,7 @@ void Match::Put(Fighter& fighter, const glm::vec3& place) {
     fighter.place = fighter.start = place;
     fighter.walked = fighter.started = realm_.timers.Now();
     fighter.way = 0;
+    fighter.isLost = false;
     fighter.trail = {{fighter.walked, place}};
 }
 
@@ -51,20 +60,25 @@ bool Match::IsOnMap(const glm::vec3& place) const {
     return !ground || ground->Holds(place, kBelow, kAbove);
 }
 
-// Answers whether he can have got there. What a slow line holds back comes all at once.
+// Answers whether he can have got there. What a slow line holds back comes all at once, after nothing has
+// come for as long. Who is refused only has to wait: nobody stands still for ever because of a mistake.
 bool Match::Walk(Fighter& fighter, const glm::vec3& place) {
     constexpr float kNear = 8;       // he has moved on since he was put there
     constexpr double kArrives = 20;  // later than that nobody leaps back to it
     if (!IsOnMap(place)) return false;
-    const double now = realm_.timers.Now();
-    fighter.way += static_cast<float>(now - fighter.walked) * kFastest;
-    fighter.walked = now;
+    const double now = realm_.timers.Now(), passed = now - std::exchange(fighter.walked, now);
+    const Connection* line = fighter.player->lines[int(Hub::Game)];
+    fighter.lost = fighter.isLost ? fighter.lost + passed : 0;
+    const double late = std::clamp(line ? line->late : 0, kHeard, kLate) + fighter.lost;
+    fighter.way =
+        std::min(fighter.way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
     const glm::vec3 step = place - fighter.place;
     const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
     const bool isThere = length <= fighter.way,
                isAtStart = now - fighter.started <= kArrives && glm::distance(place, fighter.start) <= kNear;
-    if (!isThere && !isAtStart) return false;
-    fighter.way = std::min(isThere ? fighter.way - length : 0, static_cast<float>(kLate) * kFastest);
+    fighter.isLost = !isThere && !isAtStart;
+    if (fighter.isLost) return false;
+    fighter.way = isThere ? fighter.way - length : 0;
     fighter.place = place;
     auto& trail = fighter.trail;
     trail.emplace_back(now, place);
@@ -96,23 +110,16 @@ std::vector<glm::vec3> Match::LastPlaces(const Fighter& fighter, double seconds)
     return places;
 }
 
-// Whether there was a free line between them. He may have stepped back since, and the other one have gone as
-// long ago as a line may be behind.
+// Whether no wall was between them. He may have stepped back since, and the other one have gone as long ago
+// as a line may be behind.
 bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
-    constexpr float kEyes[] = {3.3f, 2.4f, 5.6f};  // the last in a jump of which news is still to come
-    constexpr float kBody[] = {2, 4, 0.5f};
+    constexpr float kJump = 2.3f;  // of which news is still to come
+    auto places = LastPlaces(from, 0.5);
     const auto& start = from.trail.front().second;
-    const bool jumps = std::ranges::any_of(
-        from.trail, [&](const auto& at) { return std::abs(at.second.y - start.y) > 0.2f; });
-    const auto bodies = LastPlaces(victim, kLate);
-    for (const glm::vec3& eye : LastPlaces(from, 0.5))
-        for (const glm::vec3& body : bodies)
-            for (const float high : std::span(kEyes).first(jumps ? 3 : 2))
-                for (const float part : kBody)
-                    if (realm_.facts.IsFree(room_.info.MI, eye + glm::vec3(0, high, 0),
-                                            body + glm::vec3(0, part, 0)))
-                        return true;
-    return false;
+    if (std::ranges::any_of(from.trail,
+                            [&](const auto& at) { return std::abs(at.second.y - start.y) > 0.2f; }))
+        places.push_back(places.front() + glm::vec3(0, kJump, 0));
+    return realm_.facts.walls.LetHit(room_.info.MI, places, LastPlaces(victim, kLate));
 }
 
 // ---- what he can do ----
@@ -128,17 +135,38 @@ const QivData::WeaponInfo::Info* Match::Use(Fighter& from, int item) {
     return row;
 }
 
-// Shots that arrive together come out one after the other, as fast as the weapon shoots.
+// Shots that arrive together come out one after the other, as fast as the weapon shoots and is loaded.
 void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
     const double now = realm_.timers.Now();
-    double& next = from.shootsAgain[item];
-    const double wait = std::max(next - now, 0.0);
+    const auto& weapon = *WeaponRow(item);
+    Gun& gun = from.guns[item];
+    const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
+    if (now >= full) gun.shots = 0;
+    if (gun.shots >= std::max(weapon.AmmoPerMagazine, 1)) gun = {.again = full};
+    const double wait = std::max(gun.again - now, 0.0);
     if (wait > kLate) return;
-    next = now + wait + PauseAfter(*WeaponRow(item));
+    gun.again = now + wait + PauseAfter(weapon);
+    ++gun.shots;
     if (wait <= 0) return shoot(from);
     InThisRound(wait, [this, index = from.index, shoot = std::move(shoot)] {
         if (Fighter* still = At(index)) shoot(*still);
     });
+}
+
+void Match::BeginToLoad(Fighter& from) {
+    const auto* weapon = from.WeaponIn(from.slot);
+    const auto* row = weapon ? WeaponRow(weapon->WID) : nullptr;
+    if (!row) return;
+    Gun& gun = from.guns[weapon->WID];
+    gun.loads = std::max(realm_.timers.Now(), gun.again - PauseAfter(*row));
+}
+
+void Match::EndToLoad(Fighter& from) {
+    const auto* weapon = from.WeaponIn(from.slot);
+    const auto* row = weapon ? WeaponRow(weapon->WID) : nullptr;
+    if (!row || from.guns[weapon->WID].loads <= 0) return;
+    Gun& gun = from.guns[weapon->WID];
+    gun = {.again = std::max(gun.again, gun.loads + TimeToLoad(*row))};
 }
 
 void Match::Launch(Fighter& from, int item) {

@@ -47,11 +47,15 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
         double damage;
     };
     std::vector<Hit> hits;
+    std::map<int, bool> isOpen;  // the way to each: of many pellets, most go to the same one
     for (const auto& bullet : notice.bulletList) {
         const Fighter* victim = At(bullet.hitCharIndex);
         if (!victim || victim->team == kObservers || !AreEnemies(*victim, from)) continue;
         const double distance = Gap(from.place, *victim);
-        if (distance <= gun->Range + kReachSlack && CanSee(from, *victim))
+        if (distance > gun->Range + kReachSlack) continue;
+        const auto [way, isNew] = isOpen.try_emplace(victim->index);
+        if (isNew) way->second = CanSee(from, *victim);
+        if (way->second)
             hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
     InTurn(from, notice.weaponIndex, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
@@ -123,10 +127,10 @@ void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
 
 void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
     // A slow line may have brought it together with the shot, whose turn hasn't come.
-    const auto again = from.shootsAgain.find(notice.WI);
+    const auto gun = from.guns.find(notice.WI);
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != kLaunchers || again == from.shootsAgain.end()) return;
-    const double wait = again->second - PauseAfter(*row) - realm_.timers.Now();
+    if (!row || row->Class != kLaunchers || gun == from.guns.end()) return;
+    const double wait = gun->second.again - PauseAfter(*row) - realm_.timers.Now();
     if (wait > 0)
         return InThisRound(wait, [this, notice, index = from.index] {
             if (Fighter* still = At(index)) BlowUp(*still, notice);

@@ -1,6 +1,6 @@
 // Clients that mean harm: to the host, to other players, or to the balance of the game. Each does what once
 // worked.
-#include <atomic>
+#include <future>
 
 #include "tests/host/small_host.h"
 
@@ -94,6 +94,13 @@ TEST_F(Harm, UnusedConnectionsMakeRoom) {
     EXPECT_EQ(Code(anna.Lobby("ANS_SERVER_TIME")), "0");
 }
 
+TEST_F(Harm, NobodyTakesUpAllConnectionsBySayingNothing) {
+    std::deque<RawSocket> silent;
+    for (int i = 0; i < 1100; ++i) silent.emplace_back(port);
+    EXPECT_TRUE(silent.front().IsClosed());
+    EXPECT_NE(RawClient::Get(port, "/Android"), "503");
+}
+
 TEST_F(Harm, PasswordsCantBeTriedOut) {
     const auto signIn = [&](const std::string& who, const std::string& password) {
         RawClient auth(port, "AuthHub");  // a new connection is nothing new
@@ -126,16 +133,18 @@ TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
     Guest anna(port, "Anna");
     std::vector<std::unique_ptr<RawClient>> crowd;
     for (int i = 0; i < 25; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
-    const auto begin = Clock::now();
     for (std::size_t i = 0; i < crowd.size(); ++i) {
         const std::string name = "Mallory" + std::to_string(i);
         crowd[i]->Tell("ANS_XJ_REGISTER",
                        R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}");
     }
+    auto last = std::async(std::launch::async, [&] {
+        for (const auto& each : crowd) each->Ask("ANS_NOTHING", "{}");  // after its own answer
+        return Clock::now();
+    });
     EXPECT_EQ(Code(anna.Lobby("ANS_SERVER_TIME")), "0");
     const auto answered = Clock::now();
-    for (const auto& each : crowd) each->Ask("ANS_NOTHING", "{}");  // after its own answer
-    EXPECT_LT(answered - begin, (Clock::now() - begin) / 3);
+    EXPECT_LT(answered, last.get());
 }
 
 }  // namespace

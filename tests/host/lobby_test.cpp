@@ -24,7 +24,7 @@ TEST_F(Lobby, ANewPlayerHasWhatHeNeeds) {
 }
 
 TEST_F(Lobby, NamesFollowTheRules) {
-    Guest anna(port, "Anna");
+    Guest anna(port, "Anna"), first(port, "Anna1");
     RawClient auth(port, "AuthHub");
     const std::string who = R"({"UKey":"","H":0,"Platform":1,"UDID":"dev-x"})";
     auth.Ask("ANS_CREATE_GUEST", who);
@@ -34,6 +34,9 @@ TEST_F(Lobby, NamesFollowTheRules) {
                                      {"An na", "2009"},
                                      {"An<b>", "2009"},
                                      {"TheSystem", "2009"},
+                                     {"Adm1n", "2009"},
+                                     {"\u0410nna", "2009"},  // the first letter is a Russian one
+                                     {"AnnaI", "2008"},      // somebody is called Anna1
                                      {"한국", "0"},
                                      {"Bruno", "2009"},
                                      {"aNNA", "2009"}})

@@ -1,6 +1,6 @@
 // Missions on the local servers: who says how far one is, what is paid, and when they are new.
 #include "engine/core/date.h"
-#include "tests/host/small_host.h"
+#include "tests/host/still_host.h"
 
 using engine::Date;
 
@@ -42,11 +42,16 @@ TEST_F(MissionHost, AMissionIsPaidOnceWhenTheHostHasSeenItDone) {
         << again.entry;
 }
 
-TEST_F(MissionHost, AtMidnightTheDaysMissionsAreNew) {
+TEST_F(StillHost, AtMidnightTheDaysMissionsAreNew) {
     Date::Set(Date::Of(2026, 3, 1, 23, 59, 50)->ToUtc());
-    Start({.hurry = 50});
-    Guest anna(port, "Anna");
-    EXPECT_EQ(anna.lobby->Push(), R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})");
+    Start();
+    Date::Set({});
+    Person anna(*this, "Anna");
+    Wait(9);
+    EXPECT_TRUE(anna.lobby.pushes.empty());
+    Wait(3);
+    EXPECT_EQ(anna.lobby.pushes,
+              std::vector<std::string>{R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})"});
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/map_judge.h"
+#include "client/ai/bots/strategic_point.h"
 #include "client/core/layers.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/tables/game_data.h"
@@ -14,6 +15,7 @@
 #include "engine/core/files.h"
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
+#include "host/facts.h"
 #include "tests/stage.h"
 
 using namespace QivData;
@@ -150,6 +152,39 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
             EXPECT_GT(way.least, way.defends ? 0.5f : 7) << map << ": " << way.site;
             EXPECT_LT(way.most, way.defends ? 3.2f : 9.3f) << map << ": " << way.site;
         }
+    }
+}
+
+// The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and
+// through walls hardly anybody.
+TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
+    const host::Facts facts(*engine::ReadFile(Packed() / "host.json"));
+    for (const auto& [map, number] : {std::pair("map_depot", 63), {"map_pier", 64}}) {
+        engine::World world([](const std::string&) {});
+        NameLayers(world.layers);
+        const auto bundle = engine::Bundle::Open(map, *engine::ReadFile(Packed() / "files" / map));
+        for (const auto& object : bundle->Find<engine::Scene>(map)->root->Children()) engine::Copy(object);
+        std::vector<glm::vec3> places;
+        for (const auto& point : world.FindAll<StrategicPoint>())
+            if (const engine::Hit floor =
+                    engine::CastRay(point->Owner().Global().position + glm::vec3(0, 0.5f, 0), {0, -1, 0}, 12,
+                                    world.layers.Mask({"Character_Collider"})))
+                places.push_back(floor.point);
+        int hidden = 0, hit = 0;
+        for (const glm::vec3& one : places)
+            for (const glm::vec3& other : places) {
+                const glm::vec3 eye = one + glm::vec3(0, 3.4f, 0), way = other + glm::vec3(0, 2, 0) - eye;
+                const bool sees =
+                    !engine::CastRay(eye, way, glm::length(way), world.layers.Mask({"WorldModel"}));
+                const bool hits = facts.walls.LetHit(number, {&one, 1}, {&other, 1});
+                if (sees)
+                    EXPECT_TRUE(hits)
+                        << map << ": from " << one.x << " " << one.z << " to " << other.x << " " << other.z;
+                hidden += !sees;
+                hit += !sees && hits;
+            }
+        EXPECT_GT(hidden, 100) << map;
+        EXPECT_LT(hit, 0.6 * hidden) << map;
     }
 }
 

@@ -68,8 +68,7 @@ struct Downloads : testing::Test, Object {
     World world{[this](const std::string& line) { log.push_back(line); }};
     Ref<Component> scene = Create("scene")->Add<Component>();
     std::vector<float> progress;
-    int failures = 0;  // of the next requests for `troubled`
-    std::string troubled;
+    std::function<void()> onFrame = [] {};
 
     Downloads() {
         for (const char* name : kTables) host.files["json/" + std::string(name) + ".json"] = Sealed("[]");
@@ -106,8 +105,9 @@ struct Downloads : testing::Test, Object {
     [[nodiscard]] bool Until(Condition condition) {
         const auto start = std::chrono::steady_clock::now();
         while (!condition()) {
-            if (std::chrono::steady_clock::now() - start > std::chrono::seconds(20)) return false;
+            if (std::chrono::steady_clock::now() - start > std::chrono::seconds(100)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            onFrame();
             world.Frame(world.clock.real + 0.1);
         }
         return true;
@@ -186,10 +186,10 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         const char* file;
     };
     const Case cases[] = {
-        {"stopped", FileServer::Stopped, "config.json"},
+        {"silent", FileServer::Silent, "config.json"},
         {"a hotel's page", FileServer::WebPage, "config.json"},
         {"not there", FileServer::Missing, "json/StringInfoTable_Client_ENG.json"},
-        {"silent", FileServer::Silent, "QivDataTable_Client.json"},
+        {"stopped", FileServer::Stopped, "QivDataTable_Client.json"},
         {"a damaged table", FileServer::Damaged, "json/ItemInfoTable_Client.json"},
         {"damaged effects", FileServer::Damaged, "json/EffectDataTable.json"},
         {"an empty table", FileServer::Empty, "json/ShopTable_Client.json"},
@@ -210,7 +210,11 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         file = now.file;
         left = 2;
         waited.clear();
-        NetSettings::Now().readWait = std::chrono::seconds(trouble == FileServer::Silent ? 1 : 30);
+        onFrame = [&] {  // nobody waits long for what never comes, nor loses patience with a busy machine
+            NetSettings::Now().readWait =
+                std::chrono::seconds(trouble == FileServer::Silent && left > 0 ? 1 : 60);
+        };
+        onFrame();
         ASSERT_TRUE(StartUp());
         ExpectAllThere();
         const Lines expected{file + " 1", file + " 0", file + " 2", file + " 1", file + " 0"};

@@ -1,0 +1,45 @@
+// What stands still on maps and stops bullets.
+#pragma once
+
+#include <glm/mat3x3.hpp>
+#include <map>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "client/net/protocol/base_protocol.h"
+
+namespace host {
+
+struct Wall {
+    int Map = 0;
+    QivServerCommon::BaseProtocol::float3 Middle, Half;
+    QivServerCommon::BaseProtocol::float4 Turn;
+    HAS_FIELDS(Wall)
+};
+
+class Walls {
+public:
+    void Read(std::string_view rows);
+
+    // Whether somebody who stood at one of those places can have hit somebody who stood at one of the others.
+    // Both may have gone a step since the last news of them, but not through a wall.
+    bool LetHit(int map, std::span<const glm::vec3> from, std::span<const glm::vec3> to) const;
+
+private:
+    struct Body {
+        glm::vec3 middle, half;
+        glm::mat3 inside;  // turns to its own sides
+
+        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const;
+    };
+    using Bodies = std::vector<const Body*>;
+
+    static bool IsFree(Bodies& bodies, const glm::vec3& from, const glm::vec3& to);
+    static std::vector<glm::vec3> At(std::span<const glm::vec3> places, std::span<const float> heights);
+    static void Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t newest);
+
+    std::map<int, std::vector<Body>> maps_;
+};
+
+}  // namespace host

@@ -1,0 +1,96 @@
+// What a match believes of shots and steps.
+#include "tests/host/still_host.h"
+
+namespace {
+
+struct Bounds : StillHost {
+    Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
+
+    Bounds() {
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                  R"("RN":1,"MI":63,"eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2})");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_LOADING_END");
+        Wait(20);  // nobody is safe any more
+        EXPECT_EQ(bruno.Heard("SYNC_ROUND_START {}"), 1);
+    }
+    static void Go(Person& who, float x, float z) {
+        who.Game("UPDATE_VELOCITY_ROTATION",
+                 "\"vPos\":{\"x\":" + std::to_string(x) + ",\"y\":0,\"z\":" + std::to_string(z) + "}");
+    }
+    static void Shoot(Person& who, int victim) {  // 30 rounds, 600 a minute
+        who.Game("UPDATE_FIRE", R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":)" +
+                                    std::to_string(victim) + "}]");
+    }
+};
+
+TEST_F(Bounds, NobodyFiresOnWithoutLoading) {
+    const auto fire = [&](int shots) {
+        for (int i = 0; i < shots; ++i, Wait(0.1)) Shoot(anna, 99);
+        return bruno.Heard("SYNC_FIRE");
+    };
+    EXPECT_EQ(fire(30), 30);
+    EXPECT_EQ(fire(5), 0) << "it takes her longer to change the magazine";
+    Wait(5);
+    bruno.Heard("");
+
+    // Who changes it early has it full again, even if a broken line has lost the news of it.
+    for (const bool isTold : {true, false}) {
+        EXPECT_EQ(fire(8), 8);
+        if (isTold) anna.Game("UPDATE_RELOAD");
+        Wait(1.4);
+        if (isTold) anna.Game("UPDATE_RELOAD_FINISH");
+        EXPECT_EQ(fire(30), 30) << isTold;
+        Wait(1.4);
+    }
+}
+
+TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
+    for (int i = 0; i < 15; ++i) Shoot(anna, 99);
+    anna.Game("UPDATE_RELOAD");
+    anna.Game("UPDATE_RELOAD_FINISH");
+    for (int i = 0; i < 20; ++i) Shoot(anna, 99);
+    Wait(5);
+    EXPECT_EQ(bruno.Heard("SYNC_FIRE"), 35);
+
+    anna.game.late = 5;  // nothing has come for so long
+    for (int i = 1; i <= 50; ++i) Go(anna, -5 - 1.6f * static_cast<float>(i), 0);
+    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 50);
+}
+
+TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
+    const auto moves = [&](float x) {
+        Go(anna, x, 0);
+        return bruno.Heard("SYNC_VELOCITY_ROTATION") == 1;
+    };
+    for (int i = 0; i < 50; ++i, Wait(0.1)) EXPECT_TRUE(moves(-5 + static_cast<float>(i % 2)));
+    EXPECT_FALSE(moves(95)) << "she has stood there for seconds";
+    for (int i = 0; i < 60; ++i, Wait(0.1)) moves(95);
+    EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
+}
+
+// A wall is no thicker than a board. She may have stepped back behind it since, but not through it.
+TEST_F(Bounds, NobodyShootsThroughThinWalls) {
+    const struct {
+        float from, to;  // beside its middle; it ends at 20
+        bool hits;
+    } cases[] = {{0, 0, false}, {0, 15, false}, {19, 19, true}, {0, 22, false}, {24, 24, true}};
+    for (const auto& [from, to, hits] : cases) {
+        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        Wait(8);
+        Go(anna, from, 27);
+        Go(bruno, to, 33);
+        Wait(8);
+        Go(anna, from, 27.1f);
+        Go(bruno, to, 33.1f);
+        Wait(6);
+        bruno.Heard("");
+        Shoot(anna, 8);
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << from << " " << to;
+    }
+}
+
+}  // namespace
