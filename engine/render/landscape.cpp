@@ -38,7 +38,8 @@ void Landscape::Clear() {
         if (piece.of) piece.of->inLandscape = false;
     static_cast<Relief&>(*this) = {};
     covers_.clear(), seen_.clear();
-    ++changes_, ++shadowChanges_;
+    ++changes_;
+    shadowChanges_.clear();
 }
 
 void Landscape::Follow(long frame, const Lighting& lighting) {
@@ -56,7 +57,7 @@ void Landscape::Follow(long frame, const Lighting& lighting) {
                 stands = false;
             }
         }
-        if (std::exchange(piece.stands, stands) != stands) ++shadowChanges_;
+        if (std::exchange(piece.stands, stands) != stands) shadowChanges_.push_back(piece.box);
     }
     const auto isThere = [](const Piece& piece) { return bool(piece.of); };
     if (!Empty() && std::ranges::none_of(pieces_, isThere)) Clear();
@@ -124,10 +125,11 @@ void Landscape::Take() {
     members_.clear();
 }
 
-std::vector<std::uint32_t> Landscape::Casting() const {
+std::vector<std::uint32_t> Landscape::Casting(const Rect& around) const {
     std::vector<std::uint32_t> all;
     for (const Piece& piece : pieces_) {
         if (!piece.stands || piece.of->shadows == Renderer::Shadows::Off) continue;
+        if (sunView_.Part(piece.box).Within(around).Empty()) continue;
         for (const Part& part : piece.parts[2]) {
             if (part.side != Sunny) continue;
             const auto first = triangles_.begin() + part.triangles.first;

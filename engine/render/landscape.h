@@ -46,9 +46,11 @@ public:
     // ---- its shadows ----
 
     const View& SunView() const { return sunView_; }
-    const glm::vec2& SunSize() const { return sunSize_; }      // in metres
-    unsigned ShadowChanges() const { return shadowChanges_; }  // of who casts one
-    std::vector<std::uint32_t> Casting() const;                // triangles
+    const glm::vec2& SunSize() const { return sunSize_; }  // in metres
+    // Where somebody has come back or gone since the corners last changed.
+    const std::vector<Box>& ShadowChanges() const { return shadowChanges_; }
+    // Triangles that are seen in this part of the sun's picture, and some around it.
+    std::vector<std::uint32_t> Casting(const Rect& around) const;
 
     // ---- the light on the ground ----
 
@@ -82,7 +84,8 @@ private:
     std::future<Relief> making_;
     std::vector<Ref<MeshRenderer>> members_;  // of what is being made, piece by piece
     long frame_ = -1;
-    unsigned changes_ = 0, shadowChanges_ = 0;
+    unsigned changes_ = 0;
+    std::vector<Box> shadowChanges_;
 };
 
 }  // namespace engine

@@ -502,7 +502,7 @@ bool Painter::SunPicture::Fit(const glm::ivec2& pixels) {
 
 void Painter::FitStanding() {
     if (!standing_.Fit(present_.size)) return;
-    standingChanges_ = 0;
+    standingFor_ = 0;
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_NONE);  // it is only copied
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
@@ -518,11 +518,10 @@ void Painter::DrawShadows() {
     present_.Fit(size);
     glViewport(0, 0, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
-    glScissor(1, 1, size.x - 2, size.y - 2);  // beyond the border nothing casts a shadow
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);
     if (scenery_->landscape.Empty()) {
-        standingChanges_ = 0;
+        standingFor_ = 0;
         glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
         glDisable(GL_SCISSOR_TEST);
         glClear(GL_DEPTH_BUFFER_BIT);
@@ -530,6 +529,7 @@ void Painter::DrawShadows() {
     } else {
         DrawStandingShadows();
     }
+    glScissor(1, 1, size.x - 2, size.y - 2);  // beyond the border nothing casts a shadow
     glUseProgram(Program(kDepthVertices, kDepthPixels, 0));
     Set(Program(kDepthVertices, kDepthPixels, 0), "toClip", scenery_->sunView.ToClip());
     DrawSmall(scenery_->casting);
@@ -538,28 +538,47 @@ void Painter::DrawShadows() {
     glDisable(GL_SCISSOR_TEST);
 }
 
-// Drawn when somebody comes or goes. In other frames only the parts are mended that were shaded by what
-// moves.
+void Painter::DrawStanding(const Rect& part) {
+    const glm::vec2 size(standing_.size);
+    const glm::ivec2 low = glm::clamp(glm::floor(part.low * size) - 1.0f, glm::vec2(0), size),
+                     high = glm::clamp(glm::ceil(part.high * size) + 1.0f, glm::vec2(0), size);
+    const auto limit = [](const glm::ivec2& from, const glm::ivec2& to) {
+        const glm::ivec2 pixels = glm::max(to - from, 0);
+        glScissor(from.x, from.y, pixels.x, pixels.y);
+    };
+    glBindFramebuffer(GL_FRAMEBUFFER, standing_.frame);
+    limit(low, high);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    limit(glm::max(low, 1), glm::min(high, standing_.size - 1));
+    const auto casting = scenery_->landscape.Casting({glm::vec2(low) / size, glm::vec2(high) / size});
+    const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
+    glUseProgram(program);
+    Set(program, "toClip", scenery_->sunView.ToClip());
+    glFrontFace(GL_CW);
+    glBindVertexArray(landscape_);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(casting.size() * sizeof(casting[0])),
+                 casting.data(), GL_STREAM_DRAW);
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(casting.size()), GL_UNSIGNED_INT, nullptr);
+}
+
+// In each frame only those parts are mended that were shaded by what moves, or where somebody has come or
+// gone.
 void Painter::DrawStandingShadows() {
     const Landscape& landscape = scenery_->landscape;
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
     FitStanding();
-    if (std::exchange(standingChanges_, landscape.ShadowChanges()) != landscape.ShadowChanges()) {
-        const auto casting = landscape.Casting();
-        const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
-        glBindFramebuffer(GL_FRAMEBUFFER, standing_.frame);
-        glDisable(GL_SCISSOR_TEST);
-        glClear(GL_DEPTH_BUFFER_BIT);
-        glEnable(GL_SCISSOR_TEST);
-        glUseProgram(program);
-        Set(program, "toClip", scenery_->sunView.ToClip());
-        glFrontFace(GL_CW);
-        glBindVertexArray(landscape_);
-        glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(casting.size() * sizeof(casting[0])),
-                     casting.data(), GL_STREAM_DRAW);
-        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(casting.size()), GL_UNSIGNED_INT, nullptr);
+    const auto& changes = landscape.ShadowChanges();
+    const bool isNew = std::exchange(standingFor_, landscape.Changes()) != landscape.Changes();
+    if (isNew) {
         parts = {{{0, 0}, {1, 1}}};
+        DrawStanding(parts[0]);
+    } else {
+        for (std::size_t i = standingChanges_; i < changes.size(); ++i) {
+            parts.push_back(landscape.SunView().Part(changes[i]));
+            DrawStanding(parts.back());
+        }
     }
+    standingChanges_ = changes.size();
     glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);

@@ -50,6 +50,7 @@ private:
     void FitStanding();
     void DrawShadows();
     void DrawStandingShadows();
+    void DrawStanding(const Rect& part);
     void DrawLandscape();
     void OpenLandscape();
     void TakeLandscape(const std::vector<Landscape::Corner>& corners, const Landscape::GroundLight& light);
@@ -74,8 +75,9 @@ private:
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;
-    unsigned standingChanges_ = 0;
-    std::vector<Rect> shaded_;  // by what moved in the last frame
+    unsigned standingFor_ = 0;         // the landscape's changes when it was drawn
+    std::size_t standingChanges_ = 0;  // since then
+    std::vector<Rect> shaded_;         // by what moved in the last frame
 
     GLuint landscape_ = 0, landscapeCorners_ = 0, landscapeTriangles_ = 0, groundLight_ = 0;
     unsigned landscapeChanges_ = 0;

@@ -264,13 +264,9 @@ void Scenery::FindFlashes(std::uint32_t layers) {
 // One part of the sun's picture for each renderer.
 void Scenery::Shade(const Renderer& from, const Box& box) {
     if (std::exchange(lastShading_, &from) != &from) shaded.push_back({{1, 1}, {0, 0}});
-    const glm::mat4& toSun = sunView.ToClip();
-    const glm::vec2 middle = glm::vec2(toSun * glm::vec4(box.Middle(), 1)) / 2.0f + 0.5f;
-    const glm::vec3 half = box.Size() / 4.0f;  // its picture goes from -1 to 1
-    glm::vec2 reach(0);
-    for (int axis = 0; axis < 3; ++axis) reach += glm::abs(glm::vec2(toSun[axis])) * half[axis];
+    const Rect own = sunView.Part(box);
     Rect& part = shaded.back();
-    part.low = glm::min(part.low, middle - reach), part.high = glm::max(part.high, middle + reach);
+    part = {glm::min(part.low, own.low), glm::max(part.high, own.high)};
 }
 
 void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const Placement& placement,

@@ -23,4 +23,12 @@ bool View::Sees(const Box& box) const {
     return true;
 }
 
+Rect View::Part(const Box& box) const {
+    const glm::vec2 middle = glm::vec2(toClip_ * glm::vec4(box.Middle(), 1)) / 2.0f + 0.5f;
+    const glm::vec3 half = box.Size() / 4.0f;  // the picture goes from -1 to 1
+    glm::vec2 reach(0);
+    for (int axis = 0; axis < 3; ++axis) reach += glm::abs(glm::vec2(toClip_[axis])) * half[axis];
+    return {middle - reach, middle + reach};
+}
+
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include <glm/mat4x4.hpp>
 
 #include "engine/core/box.h"
+#include "engine/core/rect.h"
 
 namespace engine {
 
@@ -15,6 +16,7 @@ public:
 
     const glm::mat4& ToClip() const { return toClip_; }
     bool Sees(const Box& box) const;  // whether some of it may show; what is in front isn't counted
+    Rect Part(const Box& box) const;  // of the picture, from 0 to 1, where it is; without perspective
 
 private:
     glm::mat4 toClip_;

@@ -340,12 +340,14 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
             for (int part = 0; part < 3; ++part)
                 EXPECT_NEAR(after[box][place][part], before[box][place][part], 6) << box << place << part;
 
+    const auto beside = std::array{look(29), look(31), look(39), look(41)};
     boxes[40]->Owner().SetPosition({0, 6, 0});
     boxes[30]->Owner().SetActive(false);
     rest();
     EXPECT_NEAR(look(40)[1].r, look(40)[2].r, 4) << "its shadow went with it";
     EXPECT_GT(At({0, 6.5f, 0}).g, 60);
     EXPECT_NEAR(look(30)[0].r, look(30)[0].g, 3) << "nothing but the ground";
+    EXPECT_EQ((std::array{look(29), look(31), look(39), look(41)}), beside) << "and others keep theirs";
     boxes[30]->Owner().SetActive(true);
     rest();
     EXPECT_EQ(look(30), after[0]) << "back again, with its shadow";
