@@ -238,7 +238,7 @@ int Run(const Choices& choices) {
     std::optional<WaitingWindow> waiting;
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
-    if (isSeen && !fs::exists(packed / "state")) waiting.emplace();
+    if (isSeen && !fs::exists(packed / "state")) waiting.emplace(choices.Folder("content") / "waiting.png");
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
     waiting.reset();
     for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
