@@ -2,6 +2,7 @@
 
 #include <SDL.h>
 
+#include <atomic>
 #include <cstdio>
 
 #include "engine/application/application.h"
@@ -63,20 +64,40 @@ int PlaceOf(const SDL_Keysym& pressed) {
     return KeyOf(pressed.sym);
 }
 
+// A field may come or go with them.
+bool Answers(const SDL_Event& event) {
+    const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+    const SDL_Keycode key = isKey ? event.key.keysym.sym : 0;
+    return key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE;
+}
+
+// Some keys mean something besides the field that one writes in; the others are only letters there.
+bool ReachesBeyondFields(int key) {
+    return key == keys::Return || key == keys::KeypadEnter || key == keys::Escape || key == keys::Up ||
+           key == keys::Down || (key >= keys::F1 && key <= keys::F11);
+}
+
 }  // namespace
 
 class Program::Hands : public Object {
 public:
     bool watched = true;  // has the keyboard
 
-    explicit Hands(Program& program) : program_(program) {}
+    explicit Hands(Program& program) : program_(program) { SDL_AddEventWatch(&AwaitText, this); }
+    ~Hands() override { SDL_DelEventWatch(&AwaitText, this); }
 
     void Take() {
         Controls& controls = Controls::Now();
         landed_.clear();
         for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
+        answered_ = false;
+        for (const SDL_Event& event : std::exchange(typed_, {})) TakeTyped(event);
         SDL_Event event;
-        while (SDL_PollEvent(&event)) TakeEvent(event);
+        while (SDL_PollEvent(&event))
+            if (event.type >= SDL_KEYDOWN && event.type < SDL_MOUSEMOTION)
+                TakeTyped(event);
+            else
+                TakeEvent(event);
         if (moved_) {  // many times a frame, but the last one tells it all
             const auto phase = mouseDown_ ? Touch::Phase::Moved : Touch::Phase::Hovering;
             Pass({kMouse, phase, mouse_, std::exchange(wheel_, 0)});
@@ -90,11 +111,30 @@ public:
             input = nullptr;
         }
         if (input) ShowPlace(*input);
-        const bool writes = bool(input);
-        if (std::exchange(writes_, writes) != writes) writes ? SDL_StartTextInput() : SDL_StopTextInput();
+        const bool wrote = std::exchange(writes_, bool(input)), awaits = awaitsText_.exchange(false);
+        if (writes_ && !wrote) SDL_StartTextInput();
+        if (!writes_ && !awaits && SDL_IsTextInputActive()) SDL_StopTextInput();
     }
 
 private:
+    // Somebody types on while a frame takes long. So letters are kept from the press on that may open a
+    // field, not only once it is open.
+    static int SDLCALL AwaitText(void* hands, SDL_Event* event) {
+        const bool isClick = event->type == SDL_MOUSEBUTTONDOWN || event->type == SDL_MOUSEBUTTONUP;
+        if (!Answers(*event) && !(isClick && !SDL_GetRelativeMouseMode())) return 0;
+        static_cast<Hands*>(hands)->awaitsText_ = true;
+        SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
+        return 0;
+    }
+
+    // What was typed after an answer or a tap is for whatever that opens, or for the game if it closes a
+    // field. So it waits for the next frame.
+    void TakeTyped(const SDL_Event& event) {
+        if (answered_ || !waiting_.empty()) return typed_.push_back(event);
+        answered_ = Answers(event);
+        TakeEvent(event);
+    }
+
     // From the window's points, y down.
     glm::vec2 ToPixels(float x, float y) const {
         glm::ivec2 points;
@@ -167,7 +207,7 @@ private:
         const auto input = down ? Writing() : nullptr;
         const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
-        if (!event.repeat) Controls::Now().TakeKey(place, down);
+        if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Now().TakeKey(place, down);
         if (!input) return;
         if (key != keys::Return && key != keys::KeypadEnter) return input->Press(key, held);
         if (!event.repeat) input->Submit();
@@ -278,8 +318,11 @@ private:
         glm::vec2 place{0, 0};
     };
     std::array<Finger, 10> fingers_;
-    std::vector<int> landed_;     // in this frame
-    std::vector<Touch> waiting_;  // for the next one
+    std::vector<int> landed_;       // in this frame
+    std::vector<Touch> waiting_;    // for the next one
+    std::vector<SDL_Event> typed_;  // the same
+    bool answered_ = false;         // in this frame
+    std::atomic<bool> awaitsText_ = false;
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
     Uint64 movedByItself_ = 0;

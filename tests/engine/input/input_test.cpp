@@ -148,6 +148,60 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     EXPECT_EQ(input->text, "한xy");
 }
 
+// Return opens its field, and sends what was written there.
+class Chat : public Component {
+public:
+    Ref<Input> input;
+    std::vector<std::string> sent;
+    std::string pressed;  // keys of the game
+    bool closes = false;  // just now
+
+    void OnCreated() override {
+        input = Owner().Get<Input>();
+        input->onSubmit.Add({this, [this] {
+                                 sent.push_back(std::exchange(input->text, ""));
+                                 input->Focus(false);
+                                 closes = true;
+                             }});
+    }
+    void OnFrame() override {
+        const Controls& controls = Controls::Now();
+        for (const char key : {'g', '4'})
+            if (controls.Pressed(key) || controls.Held(key)) pressed += key;
+        if (controls.Pressed(keys::Return) && !std::exchange(closes, false)) input->Focus();
+        closes = false;
+    }
+};
+
+TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
+    const auto object = Create("chat");
+    object->Add<Widget>();
+    object->Add<Input>();
+    const auto chat = object->Add<Chat>();
+    program->Frame();
+    const auto write = [&](const char* letters) {
+        for (; *letters; ++letters) {
+            SDL_TextInputEvent text{};
+            text.text[0] = *letters;
+            Key(true, *letters), Push(SDL_TEXTINPUT, &SDL_Event::text, text), Key(false, *letters);
+        }
+    };
+    const auto enter = [&] { Key(true, SDLK_RETURN), Key(false, SDLK_RETURN); };
+    for (const char* line : {"4g4g4g", "gg", "4"}) enter(), write(line), enter();
+    for (int i = 0; i < 30; ++i) program->Frame();
+    EXPECT_EQ(chat->sent, (std::vector<std::string>{"4g4g4g", "gg", "4"}));
+    EXPECT_EQ(chat->pressed, "") << "letters are no keys of the game";
+
+    enter();
+    program->Frame(), program->Frame();
+    Key(true, 'g'), enter();
+    for (int i = 0; i < 5; ++i) program->Frame();
+    EXPECT_EQ(chat->pressed, "") << "nor is one that is still held";
+    Key(false, 'g'), Key(true, 'g');
+    program->Frame();
+    EXPECT_EQ(chat->pressed, "g");
+}
+
 TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     const auto pad = AddPad("pad", {0, 0, 0});
     const Controls& controls = Controls::Now();
