@@ -1,7 +1,5 @@
 // The game: its servers, unless others run already, and a client that plays on them.
 #include <SDL.h>
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +11,7 @@
 
 #include "app/playing.h"
 #include "app/self_play.h"
+#include "app/servers.h"
 #include "app/waiting_window.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
@@ -27,7 +26,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr unsigned short kPort = 8400;
 constexpr std::uintmax_t kFirstSpace = 100 << 20, kLaterSpace = 5 << 20;  // bytes
 
 constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
@@ -73,55 +71,6 @@ void CheckFolder(const fs::path& data) {
                                  " are free.");
     if (isNew) std::fprintf(stderr, "Pictures and sounds are made. That takes a moment, this first time.\n");
 }
-
-std::unique_ptr<host::Host> OpenHost(const fs::path& packed, const fs::path& data, unsigned short port) {
-    return std::make_unique<host::Host>(
-        host::HostSettings{.packed = packed, .data = data / "host", .port = port});
-}
-
-// The servers of a data folder: who starts first runs them, the others on this machine find them.
-class Servers {
-public:
-    Servers(const fs::path& packed, const fs::path& data) : place_(data / "servers") {
-        file_ = open(place_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (file_ >= 0 && flock(file_, LOCK_EX | LOCK_NB) != 0)
-            Find();
-        else
-            Start(packed, data);
-    }
-    ~Servers() { close(file_); }
-    Servers(const Servers&) = delete;
-    Servers& operator=(const Servers&) = delete;
-
-    std::unique_ptr<host::Host> own;  // none if another player runs them
-    std::string address;
-
-private:
-    void Start(const fs::path& packed, const fs::path& data) {
-        bool isTold = ftruncate(file_, 0) == 0;
-        try {
-            own = OpenHost(packed, data, kPort);
-        } catch (const std::exception&) {
-            own = OpenHost(packed, data, 0);  // fails again if it wasn't the port
-            std::fprintf(stderr, "Another program uses port %d, so the game's servers are at %s instead.\n",
-                         kPort, own->Address().c_str());
-        }
-        address = own->Address();
-        isTold = isTold && pwrite(file_, address.data(), address.size(), 0) > 0;
-        if (!isTold) engine::Log("other players on this machine won't find the servers: " + place_.string());
-    }
-
-    void Find() {
-        for (int wait = 0; wait < 100 && address.empty(); ++wait) {  // they may be about to start
-            if (wait > 0) SDL_Delay(100);
-            address = engine::ReadFile(place_).value_or("");
-        }
-        if (address.empty()) throw std::runtime_error("Another player's servers don't get started.");
-    }
-
-    const fs::path place_;
-    int file_;
-};
 
 // It becomes a folder's.
 std::string ProfileName(const Choices& choices) {
@@ -252,7 +201,8 @@ int Run(const Choices& choices) {
     sigaddset(&ending, SIGTERM);
     if (choices.Has("host")) pthread_sigmask(SIG_BLOCK, &ending, nullptr);
     std::optional<Servers> servers;
-    if (!choices.Has("server")) servers.emplace(packed, data);
+    if (!choices.Has("server"))
+        servers.emplace(packed, data, choices.Has("host") ? Servers::Lasting : Servers::OfAPlayer);
     const std::string address = servers ? servers->address : choices["server"];
     if (choices.Has("host")) {
         if (servers && !servers->own) throw std::runtime_error("The servers run already, at " + address);
@@ -281,7 +231,8 @@ int Run(const Choices& choices) {
         servers.reset();
         return Tour(choices, packed, pictures);
     }
-    playing->Now().Run();
+    while (playing->Now().Frame())
+        if (servers) servers->TakeOver();
     return 0;
 }
 

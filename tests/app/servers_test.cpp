@@ -1,0 +1,46 @@
+#include "app/servers.h"
+
+#include "tests/host/small_host.h"
+
+namespace {
+
+struct SharedServers : SmallHost {
+    SharedServers() { host.reset(); }
+    std::unique_ptr<Servers> Open(Servers::Kind kind) {
+        return std::make_unique<Servers>(folder / "packed", folder, kind);
+    }
+    static std::string Manifest(const std::string& address) {
+        return RawClient::Get(std::stoi(address.substr(address.rfind(':') + 1)), "/Android");
+    }
+};
+
+TEST_F(SharedServers, StayWhereTheyAreWhenTheirPlayerLeaves) {
+    auto first = Open(Servers::OfAPlayer);
+    const auto second = Open(Servers::OfAPlayer);
+    second->TakeOver();
+    EXPECT_EQ(second->own, nullptr);
+    const std::string address = first->address;
+    EXPECT_EQ(second->address, address);
+    first.reset();
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    second->TakeOver();
+    ASSERT_NE(second->own, nullptr);
+    EXPECT_EQ(second->address, address) << "he is connected to it";
+    EXPECT_EQ(Manifest(address), "manifest");
+    EXPECT_EQ(Open(Servers::OfAPlayer)->address, address) << "newcomers find them";
+}
+
+TEST_F(SharedServers, ThatRunAloneComeBackToTheSamePlace) {
+    auto alone = Open(Servers::Lasting);
+    const std::string address = alone->address;
+    const auto player = Open(Servers::OfAPlayer);
+    EXPECT_EQ(player->address, address);
+    alone.reset();
+    player->TakeOver();
+    EXPECT_EQ(player->own, nullptr) << "somebody has stopped them on purpose";
+    alone = Open(Servers::Lasting);
+    ASSERT_NE(alone->own, nullptr);
+    EXPECT_EQ(alone->address, address);
+}
+
+}  // namespace
