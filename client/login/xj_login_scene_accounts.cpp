@@ -3,6 +3,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/login/my_info.h"
+#include "client/login/platform/facebook_sign_in_adapter.h"
 #include "client/login/xj_login_scene.h"
 #include "client/net/auth_hub.h"
 #include "client/net/manager.h"
@@ -15,6 +16,8 @@ using PlatformDependency::Elements;
 using QivSignalR::AuthHub;
 
 namespace {
+
+constexpr int kNotHere = 110141, kLongPassword = 110142;
 
 void Popup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
@@ -100,6 +103,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", answer.RS));
         if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(101147, 101149);
         if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
+        if (answer.RS == eRtn_Req_Invalid_Password) return Popup(101147, kLongPassword);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
             MessageManager::Refuse(100459, 2);
             return;
@@ -157,10 +161,10 @@ void XJLoginScene::FacebookSignin() {
 
 void XJLoginScene::OnSignInRes(bool isSignin) {
     _routine.Stop();
-    if (isSignin)
-        ReqSocialAuth(FACEBOOK);
-    else
-        GiveBackButtons(true);
+    if (isSignin) return ReqSocialAuth(FACEBOOK);
+    const bool isOffered = PlatformDependency::FacebookLibrary::Now();
+    GiveBackButtons(isOffered);
+    if (!isOffered) MessageManager::Refuse(kNotHere, 2);
 }
 
 void XJLoginScene::RequestFacebookMe() {
@@ -218,10 +222,9 @@ Routine XJLoginScene::AppleSignin() {
 
 void XJLoginScene::OnSignInResApple(bool isSignin) {
     _routine.Stop();
-    if (isSignin)
-        ReqAppleVerify();
-    else
-        GiveBackButtons(true);
+    if (isSignin) return ReqAppleVerify();
+    GiveBackButtons(false);
+    MessageManager::Refuse(kNotHere, 2);
 }
 
 void XJLoginScene::ReqAppleVerify() {

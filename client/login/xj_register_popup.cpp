@@ -8,6 +8,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/page_popup.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/text_filter.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_popup.h"
 #include "client/login/xj_login_scene.h"
@@ -18,7 +19,7 @@ using namespace engine;
 
 namespace {
 
-constexpr int kNoSuchDate = 110131;
+constexpr int kNameRule = 110115, kNoSuchDate = 110131;
 
 const std::string& Chosen(const Ref<UIDropDownScroll>& list) { return list->CurrentHold->NameLable->text; }
 
@@ -72,6 +73,8 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     field("PasswordInput", _passwordInput, &XJRegisterPopupImpl::IsPassworValid);
     field("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::IsRetypePasswordValid);
     field("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::IsNicknameValid);
+    _nickNameInput->limit = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
+    _nickNameInput->hint = UILabelEx::GetString(kNameRule);
     _passwordInput->filter = _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
 
     const auto label = [&](const char* name) { return root->Find(name)->Get<UILabelEx>(); };

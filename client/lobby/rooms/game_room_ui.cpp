@@ -23,7 +23,8 @@ using QivSignalR::GameHub;
 
 FIELDS(GameRoomUi, UiContents, _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton,
        _toggleLockState, _allowIntrusionUiToggle, password, TitleName, passwordRoot, _allowIntrusionUiRoot,
-       _userViewerRoot, StartButtonFill, StartButtonFillBox, _startText, setting, _gameProgressInfo)
+       _userViewerRoot, StartButtonFill, StartButtonFillBox, _startText, _ownerStarts, setting,
+       _gameProgressInfo)
 METHODS(GameRoomUi, UiBtn_ClickStartBtn, UiBtn_ClickCancleBtn, OnClickUiBtn_Bag)
 REGISTER_COMPONENT(GameRoomUi)
 
@@ -198,6 +199,8 @@ void GameRoomUi::SetStartButtonInteractable() {
         const int mode = Room().eMI;
         passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
     }
+    const bool isWaited = Room().S == kWaiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
+    if (_ownerStarts) _ownerStarts->Owner().SetActive(isWaited);
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
 

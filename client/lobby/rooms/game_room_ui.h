@@ -23,6 +23,7 @@ public:
     Ref<engine::Tween> StartButtonFill;  // runs over the start button when it comes up …
     Thing StartButtonFillBox;            // … and takes its touches until it is full
     Ref<UILabelEx> _startText;           // "Join", while a match runs
+    Ref<UILabelEx> _ownerStarts;         // for those who don't, until he has
     Ref<GameRoomSetting> setting;
     Ref<GameRoomProgressInfo> _gameProgressInfo;
     HAS_FIELDS(GameRoomUi)

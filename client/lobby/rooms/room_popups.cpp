@@ -64,10 +64,10 @@ void RoomMakePopupUI::Init() {
 
 void RoomMakePopupUI::OnChangeUsePassword() {
     const bool used = _usePassword->on;
-    _inputField->SetEnabled(used);
     if (const auto area = _inputField->Owner().Get<TouchArea>()) area->SetEnabled(used);
     if (const auto widget = _inputField->Owner().Get<Widget>()) widget->alpha = used ? 1 : 0.45f;
     if (!used) _inputField->text.clear();
+    _inputField->Focus(used);
 }
 
 void RoomMakePopupUI::OnClick_Yes() {

@@ -238,7 +238,7 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
         stage.Advance(1);
         EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START"});
         EXPECT_EQ(BGMPlayer::Fade(), 1);
-        EXPECT_FALSE(Shows(page->CancleButton));
+        EXPECT_FALSE(Shows(page->CancleButton) || page->_ownerStarts->Owner().Active());
         if (end.login) {
             servers.answers["FUNC_ANS_LOGIN"] = end.login;
             Push("SYNC_GAME_START", "{}");
