@@ -11,6 +11,7 @@
 class PagePopup : public engine::Component {
 public:
     engine::Event onBack;  // without one it just goes
+    bool informs = false;  // only: Return closes it, too
     bool always = false;   // also while touches are blocked
     HAS_FIELDS(PagePopup)
 

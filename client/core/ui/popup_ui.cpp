@@ -2,6 +2,7 @@
 
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
+#include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -70,7 +71,9 @@ void PopupUI::OnClick_No() {
 }
 
 void PopupUI::OnFrame() {
-    if (_issueToken.TakesBackKey()) OnBack();
+    if (_issueToken.TakesBackKey()) return OnBack();
+    const bool asks = bool(notiText);  // others have a field that Return sends
+    if (asks && _issueToken.TakesKey(keys::Return)) OnClick_Yes();
 }
 
 void PopupUI::OnBack() { Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes(); }

@@ -54,6 +54,12 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     press(keys::Return);
     EXPECT_EQ(Heard(), Lines{"asked again yes"});
     EXPECT_TRUE(inPage->SwitchedOn()) << "it lies behind";
+    press(keys::Return);
+    EXPECT_TRUE(inPage->SwitchedOn()) << "it may have more than one answer";
+    inPage->Get<PagePopup>()->informs = true;
+    press(keys::Return);
+    EXPECT_FALSE(inPage->SwitchedOn());
+    inPage->SetActive(true);
     press();
     EXPECT_FALSE(inPage->SwitchedOn());
     EXPECT_FALSE(PopupManager::IsActiveIssueToken());
