@@ -30,7 +30,7 @@ struct Music : Object {
 }  // namespace
 
 void BGMPlayer::OnCreated() {
-    if (const auto before = World::now->Find<StayingSound>()) Destroy(&before->Owner());
+    StartRoutine(EndWhatStayed());
     SetFade(1);
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
@@ -39,6 +39,12 @@ void BGMPlayer::OnCreated() {
 }
 
 void BGMPlayer::OnDestroyed() { SetFade(1); }
+
+// Long music takes a moment before it can be heard.
+Routine BGMPlayer::EndWhatStayed() {
+    while (bgmSource && bgmSource->clip && !bgmSource->clip->Ready()) co_await NextFrame();
+    if (const auto before = World::now->Find<StayingSound>()) Destroy(&before->Owner());
+}
 
 void BGMPlayer::PlayBgm() {
     if (bgmSource && !bgmSource->Playing()) bgmSource->Play();

@@ -23,6 +23,8 @@ public:
     static void SetFade(float part);
 
 private:
+    engine::Routine EndWhatStayed();
+
     static constexpr int kChannel = 100;  // has the music to itself
 };
 
