@@ -77,11 +77,11 @@ bool AudioMixer::Follow(AudioSource& source, const Pose* ear) {
         voice.at = voice.begun ? source.At(voice) : 0;
         voice.since = World::now->clock.real;
         tone.volume = placed * voice.scale;
-        voice.begun = voice.begun || !output || !output->Heard() || voice.sound->Ready();
+        voice.begun = voice.begun || !output || !output->Heard() || output->CanStart(voice.sound);
         if (!output || !voice.begun)
             voice.heard = 0;
         else if (voice.heard)
-            output->Tune(voice.heard, tone);
+            voice.heard = output->GoOn(voice.heard, tone);
         else
             voice.heard =
                 output->Start(voice.sound, voice.loop, std::fmod(voice.at, voice.sound->Seconds()), tone);

@@ -54,7 +54,12 @@ struct AudioOutput::Inside {
         Clock::time_point silent;
     };
     std::vector<Leaving> leaving;  // nobody steers them any more
-    ALuint filter = 0;             // voices copy what it says
+    struct Begun {
+        std::shared_ptr<const Sound> whole, beginning;
+        bool loop;
+    };
+    std::map<ALuint, Begun> begun;  // by voice: the rest of their sounds isn't there yet
+    ALuint filter = 0;              // voices copy what it says
     LPALFILTERF setFilter = nullptr;
 
     void MakeFilter() {
@@ -76,9 +81,13 @@ struct AudioOutput::Inside {
         if (device) alcCloseDevice(device);
     }
 
+    bool Knows(const std::shared_ptr<const Sound>& sound) const {
+        const auto known = buffers.find(sound.get());
+        return known != buffers.end() && known->second.id && !known->second.sound.expired();
+    }
+
     ALuint BufferOf(const std::shared_ptr<const Sound>& sound) {
-        Buffer& buffer = buffers[sound.get()];
-        if (buffer.id && !buffer.sound.expired()) return buffer.id;
+        if (Knows(sound)) return buffers[sound.get()].id;
         std::erase_if(buffers, [&](auto& other) {  // also one whose sound stood where this one stands now
             if (!other.second.sound.expired()) return false;
             alGetError();
@@ -161,17 +170,24 @@ std::vector<std::int16_t> AudioOutput::Record(double seconds) {
     return samples;
 }
 
+bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
+    return inside_->Knows(sound) || sound->Ready() || sound->Beginning();
+}
+
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
                             const Tone& tone) {
     const ALuint voice = inside_ ? inside_->FreeVoice() : 0;
     if (!voice) return 0;
-    alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(sound)));
-    alSourcei(voice, AL_LOOPING, loop);
+    const bool isThere = at > 0 || inside_->Knows(sound) || sound->Ready();
+    const auto beginning = isThere ? nullptr : sound->Beginning();
+    if (beginning) inside_->begun[voice] = {sound, beginning, loop};
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(beginning ? beginning : sound)));
+    alSourcei(voice, AL_LOOPING, loop && !beginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
     Tune(voice, tone);
     alSourcePlay(voice);
     constexpr float kFaint = 0.01f;
-    if (where_ == Memory && tone.volume > kFaint) begun.push_back(sound->name);
+    if (where_ == Memory && at == 0 && tone.volume > kFaint) begun.push_back(sound->name);
     return voice;
 }
 
@@ -185,10 +201,29 @@ void AudioOutput::Tune(unsigned voice, const Tone& tone) {
     alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(inside_->filter));
 }
 
-bool AudioOutput::Playing(unsigned voice) const { return inside_ && voice && Inside::Playing(voice); }
+// The whole takes over where its beginning is. One fades in as the other fades out.
+unsigned AudioOutput::GoOn(unsigned voice, const Tone& tone) {
+    const auto found = inside_ ? inside_->begun.find(voice) : std::map<ALuint, Inside::Begun>::iterator();
+    if (!inside_ || found == inside_->begun.end() || !found->second.whole->Ready()) {
+        Tune(voice, tone);
+        return voice;
+    }
+    const auto [whole, beginning, loop] = found->second;
+    inside_->BufferOf(whole);
+    float at = static_cast<float>(beginning->Seconds());
+    if (Inside::Playing(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &at);
+    const unsigned next = Start(whole, loop, at, tone);
+    if (next) End(voice);
+    return next ? next : voice;
+}
+
+bool AudioOutput::Playing(unsigned voice) const {
+    return inside_ && voice && (Inside::Playing(voice) || inside_->begun.contains(voice));
+}
 
 void AudioOutput::End(unsigned voice) {
     if (!inside_ || !voice) return;
+    inside_->begun.erase(voice);
     alSourcef(voice, AL_GAIN, 0);
     inside_->leaving.push_back({voice, Clock::now() + kFade});
 }

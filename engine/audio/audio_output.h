@@ -37,9 +37,11 @@ public:
         float clear = 1;          // how much of the high tones is left
         glm::vec3 from{0, 0, 1};  // as the listener sees it; only the direction counts
     };
+    bool CanStart(const std::shared_ptr<const Sound>& sound) const;  // without waiting for it
     // A number for what plays from now on; 0 when nothing is heard.
     unsigned Start(const std::shared_ptr<const Sound>& sound, bool loop, double at, const Tone& tone);
     void Tune(unsigned voice, const Tone& tone);
+    unsigned GoOn(unsigned voice, const Tone& tone);  // its number, another one once all of it is there
     bool Playing(unsigned voice) const;
     void End(unsigned voice);     // fades out, if it still plays
     void SetPaused(bool paused);  // all stands still, and goes on from there

@@ -15,6 +15,18 @@ namespace {
 
 constexpr std::size_t kMostSeconds = 300;
 
+bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
+    return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
+// What lies before the edge belongs to the end.
+Sound::Samples16 Unpack(const std::string& packed, int channels, std::size_t edge, std::size_t count) {
+    Sound::Samples16 samples = UnpackSamples(packed, channels, edge + count);
+    samples.erase(samples.begin(),
+                  samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
+    return samples;
+}
+
 }  // namespace
 
 Sound::Sound(std::string name, int rate, int channels, std::size_t edge, std::size_t count,
@@ -36,18 +48,28 @@ Sound::Sound(std::string name, int rate, int channels, std::span<const std::int1
 double Sound::Seconds() const { return static_cast<double>(count_) / rate / channels; }
 
 bool Sound::Ready() const {
-    static Worker unpacker;
-    if (!samples_.valid())
-        samples_ = unpacker
-                       .Do([packed = packed_, channels = channels, edge = edge_, count = count_] {
-                           Samples16 samples = UnpackSamples(*packed, channels, edge + count);
-                           samples.erase(
-                               samples.begin(),
-                               samples.begin() + static_cast<std::ptrdiff_t>(std::min(edge, samples.size())));
-                           return samples;
-                       })
-                       .share();
-    return samples_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    static Worker forShort, forLong;              // no button waits for music
+    constexpr std::size_t kLong = 8, kFirst = 4;  // seconds
+    if (!samples_.valid()) {
+        const std::size_t second = static_cast<std::size_t>(rate * channels);
+        const bool isLong = count_ > kLong * second;
+        const auto unpack = [&](std::size_t count) {
+            return (isLong ? forLong : forShort)
+                .Do([packed = packed_, channels = channels, edge = edge_, count] {
+                    return Unpack(*packed, channels, edge, count);
+                })
+                .share();
+        };
+        if (isLong) first_ = unpack(kFirst * second);
+        samples_ = unpack(count_);
+    }
+    return IsReady(samples_);
+}
+
+std::shared_ptr<const Sound> Sound::Beginning() const {
+    if (!beginning_ && first_.valid() && IsReady(first_))
+        beginning_ = std::make_shared<Sound>(name, rate, channels, first_.get());
+    return beginning_;
 }
 
 Sound::Samples16 Sound::Samples() const {
@@ -56,7 +78,7 @@ Sound::Samples16 Sound::Samples() const {
 }
 
 void Sound::Pack() const {
-    if (packed_) samples_ = {};
+    if (packed_) samples_ = first_ = {}, beginning_ = nullptr;
 }
 
 // What plays round and round is packed with its end before its start, and the other way round: else the

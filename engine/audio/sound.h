@@ -31,6 +31,7 @@ public:
 
     // Unpacking takes a while, and happens beside the frames. Who asks for the samples before waits.
     bool Ready() const;
+    std::shared_ptr<const Sound> Beginning() const;  // of a long one, while the rest isn't ready; or none yet
     Samples16 Samples() const;
     void Pack() const;  // whoever needed the samples has them
 
@@ -40,7 +41,8 @@ private:
 
     std::size_t edge_ = 0, count_;               // what is packed before the start, and from there on
     std::shared_ptr<const std::string> packed_;  // none if it was made here
-    mutable std::shared_future<Samples16> samples_;
+    mutable std::shared_future<Samples16> samples_, first_;
+    mutable std::shared_ptr<const Sound> beginning_;
 };
 
 }  // namespace engine

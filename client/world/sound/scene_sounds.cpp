@@ -42,7 +42,8 @@ void BGMPlayer::OnDestroyed() { SetFade(1); }
 
 // Long music takes a moment before it can be heard.
 Routine BGMPlayer::EndWhatStayed() {
-    while (bgmSource && bgmSource->clip && !bgmSource->clip->Ready()) co_await NextFrame();
+    const auto clip = bgmSource ? bgmSource->clip : nullptr;
+    while (clip && !clip->Ready() && !clip->Beginning()) co_await NextFrame();
     if (const auto before = World::now->Find<StayingSound>()) Destroy(&before->Owner());
 }
 

@@ -1,4 +1,7 @@
+#include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <thread>
 
 #include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
@@ -161,6 +164,29 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
         room.stage.Frames(6);
         for (const auto& source : sources) ASSERT_FALSE(source->Playing());
     }
+}
+
+// Unpacking a minute of music takes longer than a player should wait for it.
+TEST(AudioSource, LongMusicBeginsBeforeAllOfItIsThereAndNobodyHearsTheRestCome) {
+    constexpr int kFrame = AudioOutput::kRate / 50;
+    AudioOutput output(AudioOutput::Memory);
+    Room room;
+    room.source->clip = Sound::Read(Tone(60)->Write());
+    room.source->Play();
+    std::vector<double> loud;  // in each frame, once it has begun
+    double time = room.stage.world.clock.real;
+    while (loud.size() < 150) {
+        if (loud.size() == 100) room.source->clip->Samples();  // all is there
+        room.stage.world.Frame(time += 0.02);
+        double sum = 0;
+        for (const int sample : output.Record(1.0 * kFrame / AudioOutput::kRate)) sum += std::abs(sample);
+        if (sum > 100 * kFrame || !loud.empty())
+            loud.push_back(sum / kFrame);
+        else
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    const auto [least, most] = std::minmax_element(loud.begin() + 2, loud.end());
+    EXPECT_GT(*least, 0.9 * *most) << least - loud.begin() << " " << most - loud.begin();
 }
 
 // A tone that plays on at its end, and one that fades: neither the seam nor what comes after is heard.
