@@ -80,6 +80,7 @@ ANS_ROOM_LIST GameHub::List(Player& player, const REQ_ROOM_LIST&) {
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
         shown.PV = info.PV;
         if (&room != his) continue;
+        room.match->WaitFor(player);  // he has the way back before his eyes
         shown.GST = KeepsHisPlace;
         shown.AI = 1;
         shown.HasPW = 0;
@@ -504,7 +505,8 @@ game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INT
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
     CheckLateJoin(player, room);
-    room.match->Expect(player);
+    room.match->WaitFor(player);
+    room.match->Brief(player);
     game::ANS_INTRUSION_START answer;
     const auto add = [&](const Player& one) {
         const auto kit = room.match->KitOf(one);
@@ -557,7 +559,8 @@ game::ANS_USE_SUPPLY_ITEM GameHub::UseSupply(Player& player, const game::REQ_USE
 }
 
 void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
-    if (player.room && player.room->match) Remove(player);
+    if (player.room && player.room->match) return Remove(player);
+    if (Room* const his = player.room ? nullptr : RoomToReturnTo(player)) his->match->Forget(player);
 }
 
 // Everybody is back in the lobby. Those who played know; those who only waited have to be told.

@@ -14,6 +14,7 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/login/service_manager.h"
+#include "client/match/game_interwork.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
@@ -174,8 +175,10 @@ void LobbyMain::OfferWayBack() {
     const auto lost = std::ranges::find(rooms, static_cast<int>(KeepsHisPlace), &RoomList::Room::GST);
     if (lost == rooms.end()) return;
     const int number = lost->RN;
+    // Who doesn't want to hasn't to be waited for.
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kGoBack,
-                                  {this, [this, number] { GoBackTo(number); }}, {});
+                                  {this, [this, number] { GoBackTo(number); }},
+                                  &Game_Interwork::update_EXIT_WORLD);
 }
 
 void LobbyMain::GoBackTo(int roomNo) {

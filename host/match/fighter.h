@@ -67,7 +67,7 @@ struct Fighter {
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
     double lostAt = 0;        // when his line had broken for good …
-    bool isExpected = false;  // … and whether he comes back
+    double awaitedUntil = 0;  // … and how long the others wait for him
     int blow = 0;             // the last of his blade, as its row counts them
 
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }

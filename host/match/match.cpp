@@ -169,8 +169,9 @@ int Match::Living(int team) const {
 }
 
 namespace {
-constexpr double kPatience = 60;  // seconds: a game that crashed is back by then
-}
+constexpr double kPatience = 60;  // seconds: a game that crashed is in the lobby by then
+constexpr double kMostPatience = 180;
+}  // namespace
 
 void Match::TellOut(const Fighter& fighter) {
     SYNC_PLAYER_OUT out;
@@ -190,9 +191,9 @@ void Match::Leave(Player& player, bool mayReturn) {
         fighter->isAlive = false;
         fighter->player = nullptr;
         fighter->lostAt = realm_.timers.Now();
-        fighter->isExpected = false;
+        fighter->awaitedUntil = 0;
         lost_[player.account.id] = std::move(*place);
-        After(kPatience, [this] { EndIfAlone(); });
+        WaitFor(player);
     }
     fighters_.erase(place);
     HasLeft(index);
@@ -218,17 +219,26 @@ bool Match::EndIfAlone() {
     return true;
 }
 
-void Match::Expect(Player& player) {
+void Match::WaitFor(const Player& player) {
     const auto lost = lost_.find(player.account.id);
-    if (lost == lost_.end() || std::exchange(lost->second->isExpected, true)) return;
-    lost->second->lostAt = realm_.timers.Now();
-    After(kPatience, [this] { EndIfAlone(); });
+    if (lost == lost_.end()) return;
+    constexpr double kSoon = 5;  // clients ask as often
+    Fighter& fighter = *lost->second;
+    const double now = realm_.timers.Now();
+    const double until = std::min(now + kPatience, fighter.lostAt + kMostPatience);
+    if (until < fighter.awaitedUntil + kSoon) return;
+    fighter.awaitedUntil = until;
+    After(until - now, [this] { EndIfAlone(); });
+}
+
+void Match::Forget(const Player& player) {
+    if (lost_.erase(player.account.id) > 0) EndIfAlone();
 }
 
 bool Match::IsSomebodyAwaited() const {
     const double now = realm_.timers.Now();
     return std::ranges::any_of(lost_, [&](const auto& lost) {
-        return now < lost.second->lostAt + kPatience && std::ranges::any_of(fighters_, [&](const auto& one) {
+        return now < lost.second->awaitedUntil && std::ranges::any_of(fighters_, [&](const auto& one) {
                    return one->team != kObservers && AreEnemies(*one, *lost.second);
                });
     });

@@ -35,7 +35,9 @@ public:
         const;  // in the order of the room's seats
     void Leave(Player& player, bool mayReturn = false);
     std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
-    virtual void Expect(Player& player);                         // he is back, and his client loads
+    void WaitFor(const Player& player);                          // he is on his way back
+    void Forget(const Player& player);                           // he doesn't want it back
+    virtual void Brief(Player& /*player*/) {}                    // before his client loads
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
     bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
     int HealthOf(int index) { return At(index) ? At(index)->health : 0; }

@@ -381,7 +381,7 @@ void RaidMatch::TellOfLoss(const Fighter& fighter) {
 }
 
 // His client has to learn anew who and what is there, before it loads.
-void RaidMatch::Expect(Player& player) {
+void RaidMatch::Brief(Player& player) {
     const auto lost = lost_.find(player.account.id);
     if (lost == lost_.end()) return;
     Fighter& fighter = *lost->second;

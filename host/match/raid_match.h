@@ -11,7 +11,7 @@ public:
     RaidMatch(Realm& realm, Room& room);
     void Announce() override;
     int Progress() const override;
-    void Expect(Player& player) override;
+    void Brief(Player& player) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
     void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);

@@ -305,8 +305,10 @@ TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
         EXPECT_LT(std::stoi(Field(Until(*each, "SYNC_ROUND_TIME"), "roundTime")), 300);
     }
 
-    again.Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // who leaves on purpose isn't waited for
-    Until(*anna, "SYNC_PLAYER_OUT");
+    Visitor third(port, "Bruno");
+    Until(*anna, "SYNC_WAIT_OTHER_PLAYER");
+    third.Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // who doesn't want to come back isn't waited for
+    Until(*anna, "SYNC_LEAVE_WAITING_ROOM");
     EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
 }
 
