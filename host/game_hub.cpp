@@ -1,5 +1,7 @@
 #include "host/game_hub.h"
 
+#include <set>
+
 #include "client/net/protocol/room_mark.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
@@ -195,11 +197,16 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (isNew)  // also who has to train meanwhile
         realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
     Room* best = nullptr;
+    std::set<std::int64_t> friends;
+    for (const auto& [account, state] : realm_.friends.All(player.account.id))
+        if (state == Friends::State::Friend) friends.insert(account);
     std::pair<bool, int> most{};  // friends, then many
     for (auto& [number, room] : rooms_) {
-        const auto isWith = [&](const Seat& seat) { return IsWith(player, *seat.player); };
-        const std::pair worth{std::ranges::any_of(room.seats, isWith), room.info.MC};
-        const bool isOpen = room.phase == Room::Phase::Waiting && (!room.info.HasPW || worth.first) &&
+        const auto isFriend = [&](const Seat& seat) {
+            return IsWith(player, *seat.player) || friends.contains(seat.player->account.id);
+        };
+        const std::pair worth{std::ranges::any_of(room.seats, isFriend), room.info.MC};
+        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
                             room.info.MC < room.info.MMC && &room != player.room;
         if (isOpen && (!best || worth > most)) best = &room, most = worth;
     }

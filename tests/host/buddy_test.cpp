@@ -52,6 +52,17 @@ TEST_F(Buddies, AskAnswerSeeEachOtherAndPart) {
     EXPECT_EQ(Friendly(port, "Bruno").Record("Anna").find("\"BS\":1"), std::string::npos);
 }
 
+TEST_F(Buddies, AQuickMatchIsAFriendsFirst) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    Visitor clara(port, "Clara"), dora(port, "Dora");
+    anna.Code("ANS_REQUEST_BUDDY", "Bruno");
+    bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1");
+    clara.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    EXPECT_EQ(Field(anna.Game("ANS_QUICK_JOIN"), "RT"), "Bruno") << "though there is a fuller room";
+}
+
 TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
     Friendly anna(port, "Anna"), bruno(port, "Bruno");
     const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");
