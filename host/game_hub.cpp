@@ -210,7 +210,7 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
                             room.info.MC < room.info.MMC && &room != player.room;
         if (isOpen && (!best || worth > most)) best = &room, most = worth;
     }
-    if (Room* const his = RoomToReturnTo(player)) best = his;
+    if (Room* const his = RoomToReturnTo(player); his && his->info.MC < his->info.MMC) best = his;
     const auto players = realm_.players.All();
     const bool hasFriends = std::ranges::any_of(players, [&](const PlayerPtr& other) {
         return other->isInLobby && !other->room && IsWith(player, *other);

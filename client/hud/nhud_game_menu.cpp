@@ -164,8 +164,12 @@ void NHUDOption::ShowTurning() {
     }
 }
 
-void NHUDOption::Hide() {
+void NHUDOption::KeepTurning() {
     if (std::exchange(_hasTurning, false)) GameOption::Save();
+}
+
+void NHUDOption::Hide() {
+    KeepTurning();
     NHUDBase::Hide();
     GiveBackCursor();
 }

@@ -44,10 +44,12 @@ public:
     void Show() override;
     void Hide() override;
     void OnInit() override;
+    void ExitWorld() override { KeepTurning(); }  // it may still be open
 
 private:
     void ShowChoices();
     void ShowTurning();
+    void KeepTurning();
 
     bool _hasTurning = false;  // changed, and not kept yet
 };

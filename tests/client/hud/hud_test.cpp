@@ -36,6 +36,7 @@
 #include "engine/physics/collider.h"
 #include "engine/render/camera.h"
 #include "engine/ui/input.h"
+#include "engine/ui/slider.h"
 #include "engine/ui/sprite.h"
 #include "tests/client/match_kit.h"
 
@@ -229,6 +230,20 @@ TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     stage.Frames(1);
     EXPECT_TRUE(menu->show);
     EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
+}
+
+TEST_F(Match, ItsEndDoesNotForgetHowFastTheViewTurns) {
+    using namespace QivSignalR;
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");
+    Manager::Connect(eConnectAddressType::lobby, {eHubType::lobby}, {}, {}, {});
+    stage.Frames(1);
+    Begin(ModeIndex_TeamDeath);
+    const auto options = Hud<NHUDOption>();
+    options->Show();
+    options->_Turning.at(0)->Set(0.8f);
+    EXPECT_EQ(Times("UPDATE_GAME_OPTION"), 0) << "he may still change it";
+    NHUDManager::instance()->ExitWorld();
+    EXPECT_EQ(Times("UPDATE_GAME_OPTION"), 1);
 }
 
 TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
