@@ -80,7 +80,7 @@ void NHUDGameMenu::Onclick_OptionButton() {
 
 // What a player has done so far brings him nothing if he leaves.
 void NHUDGameMenu::Onclick_ExitButton() {
-    constexpr int kNotice = 620, kLeaveMatch = 110006, kLeaveRaid = 110676;
+    constexpr int kLeaveMatch = 110006, kLeaveRaid = 110676;
     const auto leave = [this] {
         Hide();
         Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
@@ -88,9 +88,14 @@ void NHUDGameMenu::Onclick_ExitButton() {
     if (GameCameraManager::isObserverTeam()) return leave();
     NHUDBase::Hide();
     show = false;  // the cursor stays
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice,
-                                  hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},
-                                  {this, &NHUDGameMenu::Show});
+    _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},
+                  {this, &NHUDGameMenu::Show});
+}
+
+void NHUDGameMenu::AddPacketListner() {
+    AddListner("SYNC_GAME_END", {this, [this](HubProxy&, const HubMessage&) {
+                                     _question.Withdraw();
+                                 }});  // nothing is lost now
 }
 
 // ---- options ----

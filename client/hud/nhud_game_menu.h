@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
+#include "client/hud/nhud_question.h"
 
 namespace engine {
 class Label;
@@ -24,10 +25,13 @@ public:
 
     void Show() override;
     void Hide() override;
+    void AddPacketListner() override;
     void ExitWorld() override { show = false; }
 
 private:
     void OnFrame() override;
+
+    NHUDQuestion _question;  // whether he leaves
 };
 
 class NHUDOption : public NHUDBase {

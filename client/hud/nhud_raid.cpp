@@ -5,7 +5,6 @@
 
 #include "client/ai/raid/pve_mode.h"
 #include "client/core/etc.h"
-#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_game_menu.h"
@@ -194,19 +193,8 @@ void NHUDZombieReviveMenu::OnClickReviveBtn() {
 }
 
 void NHUDZombieReviveMenu::OnClickExitBtn() {
-    constexpr int kNotice = 620, kGiveUp = 110677;
-    const auto giveUp = [this] {
-        _asksToGiveUp = false;
-        Ask(RaidResapwnType::eGameOver);
-    };
-    _asksToGiveUp = true;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, kNotice, kGiveUp, {this, giveUp},
-                                  {this, [this] { _asksToGiveUp = false; }});
-}
-
-// Time has answered.
-void NHUDZombieReviveMenu::StopAsking() {
-    if (std::exchange(_asksToGiveUp, false)) PopupManager::HideCommomPopup();
+    constexpr int kGiveUp = 110677;
+    _question.Ask(kGiveUp, {this, [this] { Ask(RaidResapwnType::eGameOver); }}, {});
 }
 
 // A refused revival can be tried again while there is time.
@@ -229,7 +217,7 @@ void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
 }
 
 void NHUDZombieReviveMenu::HidePopups() {
-    StopAsking();
+    _question.Withdraw();
     _startCountDown = _isPossiableRevive = false;
     QivCursor::SetVisible(false);
     Switch(_reviveMessageRoot, false);

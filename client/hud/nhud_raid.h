@@ -6,6 +6,7 @@
 
 #include "client/ai/raid/raid_view.h"
 #include "client/hud/nhud_base.h"
+#include "client/hud/nhud_question.h"
 
 namespace engine {
 class Button;
@@ -94,14 +95,13 @@ private:
     void OnClickReviveBtn();
     void OnClickExitBtn();
     void Ask(PVE::RaidResapwnType type);
-    void StopAsking();
     void SetCoins(int count);
     void HideMessage();
 
     int _coinCount = 0;
     double _waitTime = 0;  // until when, on the real-time clock
     bool _startCountDown = false, _isPossiableRevive = false;
-    bool _asksToGiveUp = false;
+    NHUDQuestion _question;  // whether he gives up
     engine::RoutineHandle _hideWaitCoroutine;
 };
 

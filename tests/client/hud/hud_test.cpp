@@ -232,6 +232,17 @@ TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
 }
 
+TEST_F(Match, NobodyIsAskedWhetherHeLeavesOnceItIsOver) {
+    auto popup = std::make_shared<Template>();
+    popup->root = tools::ReadSourceLayout("content", "ui_core/commonpopup");
+    const_cast<Bundle&>(Bundle::BuiltIn()).Add("commonpopup", popup);
+    Begin(ModeIndex_TeamDeath);
+    Hud<NHUDGameMenu>()->Onclick_ExitButton();
+    EXPECT_TRUE(PopupManager::IsShowingPopup());
+    Push("SYNC_GAME_END", "{}");
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
+}
+
 TEST_F(Match, ItsEndDoesNotForgetHowFastTheViewTurns) {
     using namespace QivSignalR;
     Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", "http://lobby");

@@ -1,0 +1,13 @@
+// A question that the player is asked in the middle of a match, unless time answers it.
+#pragma once
+
+#include "engine/core/signal.h"
+
+class NHUDQuestion : public engine::Object {
+public:
+    void Ask(int textID, engine::Handler<> yes, engine::Handler<> no);
+    void Withdraw();  // if he has been asked
+
+private:
+    bool _isAsked = false;
+};
