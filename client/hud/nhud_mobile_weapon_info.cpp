@@ -12,7 +12,7 @@ using namespace engine;
 using hud::Switch, hud::Write;
 
 FIELDS(MobileWeaponSlot, void, _slotType, _weaponTexture, _weaponNameText, _ammoText, _selectedSprite,
-       _weaponInfomationRoot, _selectButton, _key)
+       _weaponInfomationRoot, _selectButton)
 FIELDS(NHUDMobileWeaponInfo, NHUDBase, _slotList)
 REGISTER_COMPONENT(MobileWeaponSlot)
 REGISTER_COMPONENT(NHUDMobileWeaponInfo)
@@ -34,8 +34,6 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
             slot->SetInfo(*weapon, slots->curSlot == slot->_slotType);
         else
             slot->SetEmpty();
-        if (slot->_key && hud::Me())
-            slot->_key->SetActive(weapon && hud::Me()->SlotOfKey('1') == slot->_slotType);
     }
 }
 

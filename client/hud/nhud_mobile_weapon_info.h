@@ -20,7 +20,6 @@ public:
     engine::Ref<engine::Label> _weaponNameText, _ammoText;  // "30/90"
     engine::Ref<engine::SceneObject> _selectedSprite, _weaponInfomationRoot;
     engine::Ref<engine::Button> _selectButton;
-    engine::Ref<engine::SceneObject> _key;  // where one key serves two: shown at the one it takes up next
     HAS_FIELDS(MobileWeaponSlot)
 
     void SetInfo(const PlayerWeapon& weapon, bool isSelected);

@@ -19,6 +19,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
 #include "client/world/map/world_object_mgr.h"
 #include "engine/application/application.h"
 #include "engine/core/process_state.h"
@@ -289,6 +290,7 @@ void GameMode::ExitWorld() {
     _listener = nullptr;
     _coDieCamera.Stop();
     DropItemElement::ClearManagedElement();
+    InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
     if (_gamePlayer) _gamePlayer->OnExitWorld();
     if (_gameHud) MatchView::Now().left();

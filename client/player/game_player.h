@@ -213,7 +213,6 @@ public:
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
-    eEquipSlot SlotOfKey(int key) const;  // whose weapon it takes up next: one key serves both main ones
     eEquipSlot UpdateInputWeaponSlot(int key);
     eEquipSlot WantWeapon(eEquipSlot slot);  // the same, but once the hands are free
     bool ChangePreWeapon();

@@ -398,17 +398,12 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
 }
 
 // A number names a weapon, and pressed again the other main weapon.
-eEquipSlot GamePlayer::SlotOfKey(int key) const {
+eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
     if (!slots) return eEquipSlot::None;
     const eEquipSlot slot = entry->second;
-    return slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot;
-}
-
-eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
-    const eEquipSlot slot = SlotOfKey(key);
-    return slot == eEquipSlot::None ? slot : WantWeapon(slot);
+    return WantWeapon(slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot);
 }
 
 eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {

@@ -146,6 +146,7 @@ protected:
 
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
+    static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
     bool IsArmoured(const Fighter& fighter) const;
     int Wound(Fighter& victim, int node, double damage) const;
     static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,

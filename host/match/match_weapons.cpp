@@ -25,6 +25,14 @@ constexpr int kStabs = 12, kThrows = 14;
 
 }  // namespace
 
+void Match::CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all) {
+    const bool isShot = kind >= 0 && kind < std::ssize(kShotsByClass);
+    if (!isShot && kind != kKnives) return;
+    const int place = isShot ? kShotsByClass[kind] : kStabs;
+    from.weaponLog[place] += static_cast<int>(hits);
+    from.weaponLog[place + 1] += static_cast<int>(all);
+}
+
 void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
     Relay<SYNC_FIRE>(shooter, [&](auto& push) {
         push.weaponIndex = notice.weaponIndex;
@@ -60,10 +68,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     }
     InTurn(from, notice.weaponIndex, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
         ShowFire(shooter, notice);
-        if (kind >= 0 && kind < std::ssize(kShotsByClass)) {
-            shooter.weaponLog[kShotsByClass[kind]] += static_cast<int>(hits.size());
-            shooter.weaponLog[kShotsByClass[kind] + 1] += static_cast<int>(notice.bulletList.size());
-        }
+        CountAttack(shooter, kind, hits.size(), notice.bulletList.size());
         for (const Hit& hit : hits)
             if (Fighter* victim = At(hit.victim))
                 Hurt(*victim, shooter, hit.damage, notice.weaponIndex, hit.node);
@@ -82,8 +87,7 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
             push.attackType = notice.attackType;
             push.weaponIndex = notice.weaponIndex;
         });
-        ++attacker.weaponLog[kStabs + 1];
-        attacker.weaponLog[kStabs] += hits;
+        CountAttack(attacker, kKnives, hits, 1);
         if (Fighter* victim = hits ? At(notice.hitCharIndex) : nullptr)
             Hurt(*victim, attacker, damage, notice.weaponIndex, notice.hitNodeType);
     });

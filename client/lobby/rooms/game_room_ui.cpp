@@ -332,11 +332,12 @@ Routine GameRoomUi::CountDowner() {
         }
         BGMPlayer::SetFade(BGMPlayer::Fade() * static_cast<float>(i - 1) / kSeconds);
         Define::SoundMgr().PlaySound("sound_daegi_bang_count", nullptr, false);
-        MessageManager::AddMessage({.Message = std::to_string(i),
-                                    .HoldTime = 0.2f,
-                                    .fontSize = 100,
-                                    .fontColor = {0.96f, 0.525f, 0.011f, 1}});
+        const int number = MessageManager::AddMessage({.Message = std::to_string(i),
+                                                       .HoldTime = 0.2f,
+                                                       .fontSize = 100,
+                                                       .fontColor = {0.96f, 0.525f, 0.011f, 1}});
         while (World::now->clock.real < end - i + 1) co_await NextFrame();
+        MessageManager::ReleaseMessage(number);  // a slow device would show it after the match
     }
     CancleButton->Owner().SetActive(false);
     if (_bgmPlayer) _bgmPlayer->StopBgm();

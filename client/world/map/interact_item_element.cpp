@@ -124,6 +124,15 @@ void InteractItemElement::DeactivateStageItem(int stageID) {
         if (element && element->_stageID == stageID) element->DeactivateInteraction();
 }
 
+void InteractItemElement::RemoveAll() {
+    for (const auto& element : std::exchange(All(), {})) {
+        if (!element) continue;
+        element->DeactivateInteraction();
+        if (const auto& model = element->_targetModel)
+            Define::QivGVModelFactory().ReleaseGVModel(model->AssetBundleFileName, model);
+    }
+}
+
 std::vector<glm::vec3> InteractItemElement::FullOnes() {
     std::vector<glm::vec3> places;
     for (const auto& element : All())

@@ -40,6 +40,7 @@ public:
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
     static void DeactivateStageItem(int stageID);
+    static void RemoveAll();                     // with their match
     static std::vector<glm::vec3> FullOnes();    // where they stand
     static void OpenFor(const glm::vec3& mate);  // everybody sees what he sees
 

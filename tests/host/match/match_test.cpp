@@ -533,6 +533,8 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     const std::string end = Until(*bruno, "SYNC_GAME_END");
     EXPECT_EQ(Field(end, "winTeam"), "0") << end;
     EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he has fallen, but is the first: " << end;
+    const std::string profile = bruno->Lobby("ANS_USER_PROFILE");
+    EXPECT_NE(profile.find(",1,1,0]"), profile.npos) << "his stab isn't in the record: " << profile;
 }
 
 TEST_F(Matches, WhoLosesHisLineInARaidLiesThereUntilHeIsBack) {

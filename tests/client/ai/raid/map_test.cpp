@@ -84,6 +84,11 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     EXPECT_FALSE(visitor->box);
     EXPECT_FALSE(hasOutline);
     EXPECT_FALSE(InteractItemElement::Deactivate(1007));
+
+    InteractItemElement::RemoveAll();
+    EXPECT_FALSE(area->Owner().Active()) << "it stands in the lobby";
+    InteractItemElement::Create(1, 3, {9, 0, 0}, {1, 0, 0, 0}, "box");
+    EXPECT_TRUE(area->Owner().Active()) << "the next match has it again";
     stage.TakeLog();  // there are no effects here
 }
 
