@@ -206,13 +206,18 @@ void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;
     const auto* main = uiContentsLoader->GetMainContents();
     const eLoadContents page = main ? main->contentsInfo->openEvent : none;
-    const bool waitsWithOthers = page == quickjoin || page == joinroom || page == makeroom;
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
-    if (!waitsWithOthers) return ContentsToBack();
-    constexpr int kLeaveRoom = 110855;  // somebody else may have his place at once
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kLeaveRoom, {this, &LobbyScene::ContentsToBack},
-                                  {});
+    LeaveRoomFor({this, &LobbyScene::ContentsToBack});
+}
+
+// Asks whoever waits there with others: somebody else may have his place at once.
+void LobbyScene::LeaveRoomFor(Handler<> next) {
+    constexpr int kLeaveRoom = 110855;
+    const auto* main = uiContentsLoader->GetMainContents();
+    const eLoadContents page = main ? main->contentsInfo->openEvent : none;
+    if (page != quickjoin && page != joinroom && page != makeroom) return next();
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kLeaveRoom, std::move(next), {});
 }
 
 // ---- pages ----
@@ -283,8 +288,12 @@ void LobbyScene::ContentsToBack() {
 void LobbyScene::OnClickUiBtn_lobbymain() { LoadContents(lobbymain, ""); }
 void LobbyScene::OnClickUiBtn_inven() { LoadContents(inven, ""); }
 void LobbyScene::OnClickUiBtn_store() { LoadContents(store, ""); }
-void LobbyScene::OnClickUiBtn_store_GP() { LoadContents(store, "4,12"); }  // where one gets more of it
-void LobbyScene::OnClickUiBtn_store_CP() { LoadContents(store, "4,13"); }
+void LobbyScene::OnClickUiBtn_store_GP() {  // where one gets more of it
+    LeaveRoomFor({this, [this] { LoadContents(store, "4,12"); }});
+}
+void LobbyScene::OnClickUiBtn_store_CP() {
+    LeaveRoomFor({this, [this] { LoadContents(store, "4,13"); }});
+}
 void LobbyScene::OnClickUiBtn_mail() { OpenIfOpen(mail, ""); }
 void LobbyScene::OnClickUiBtn_friend() { OpenIfOpen(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenIfOpen(mission, ContentsInfo::kPopup); }

@@ -113,6 +113,7 @@ private:
     void OnFrame() override;
 
     void OnExitCommand();
+    void LeaveRoomFor(engine::Handler<> next);
     void TakeQualityKeys();
     void OpenIfOpen(eLoadContents page, const std::string& argm);
     void SelectMenu(const std::string& key);

@@ -45,6 +45,8 @@ void Show(const Ref<SceneObject>& object, bool shown) {
     if (object) object->SetActive(shown);
 }
 
+constexpr Colour kWon{241 / 255.f, 182 / 255.f, 45 / 255.f, 1};
+
 bool IsMe(const UserGameResult& user) { return user.ukey == MyInfo::Instance().UKey; }
 
 }  // namespace
@@ -136,8 +138,11 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
             if (const auto stands = Owner().Child(name)) stands->Get<Label>()->text = std::to_string(score);
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
     const auto mine = std::ranges::find_if(users, &IsMe);
-    if (title && mine != users.end() && mine->T < 2)  // else he has only watched
-        title->Get<UILabelEx>()->SetStringID(winTeam == -1 ? 110607 : winTeam == mine->T ? 110608 : 110609);
+    if (title && mine != users.end() && mine->T < 2) {  // else he has only watched
+        const bool hasWon = winTeam == mine->T;
+        title->Get<UILabelEx>()->SetStringID(winTeam == -1 ? 110607 : hasWon ? 110608 : 110609);
+        if (hasWon) title->Get<UILabelEx>()->colour = kWon;
+    }
     if (winTeam < -1 || winTeam > 1) return;
     ::Show(Owner().Child("redTeamWinRoot"), winTeam == 0);
     ::Show(Owner().Child("blueTeamWinRoot"), winTeam == 1);
@@ -181,6 +186,7 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     constexpr int eBTeam = 1;  // the monsters
     const bool hasWon = winTeam != eBTeam;
     if (_gameResultText) _gameResultText->SetStringID(hasWon ? 101155 : 101154);
+    if (_gameResultText && hasWon) _gameResultText->colour = kWon;
     Users sorted = users;
     SortByUserRank(sorted);
     const bool isRanked = hasWon && sorted.size() > 1;  // nobody is the best of one, nor of those who failed
