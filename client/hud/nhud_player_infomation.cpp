@@ -27,25 +27,18 @@ REGISTER_COMPONENT(NHUDPlayerInfomation)
 void NHUDPlayerInfomation::OnInit() {
     SetC4Slot(false);
     Write(UserName, MyInfo::Instance().NickName);
-    SetupCharacterThumbnail();
 }
 
 void NHUDPlayerInfomation::AddPacketListner() {
     AddListner("SYNC_ROUND_START_READY",
-               hud::Reads<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY&) {
-                   InitWeaponSlot();
-                   SetupCharacterThumbnail();
-               }));
-    AddListner("SYNC_STAGE_START", hud::Reads<SYNC_STAGE_START>(
-                                       this, [this](const SYNC_STAGE_START&) { SetupCharacterThumbnail(); }));
-    AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
-                   if (hud::IsMe(push.charIndex)) SetupCharacterThumbnail();  // he may have come late
-               }));
+               hud::Reads<SYNC_ROUND_START_READY>(
+                   this, [this](const SYNC_ROUND_START_READY&) { InitWeaponSlot(); }));
 }
 
 void NHUDPlayerInfomation::OnUpdate() {
     const auto mine = hud::MyRecord();
     if (!mine) return;
+    if (std::exchange(_shownCharacter, mine->characterID) != mine->characterID) SetupCharacterThumbnail();
     const auto show = [](const Ref<ProgressBar>& bar, const Ref<Label>& text, int value) {
         constexpr float kFull = 100;
         Write(text, std::to_string(std::max(value, 0)));

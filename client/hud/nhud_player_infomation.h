@@ -26,4 +26,6 @@ public:
 
 private:
     void SetupCharacterThumbnail();
+
+    int _shownCharacter = 0;  // each mode gives him his own at another time
 };
