@@ -568,8 +568,9 @@ void Painter::DrawStandingShadows() {
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
     FitStanding();
     const auto& changes = landscape.ShadowChanges();
+    constexpr std::size_t kMany = 16;  // then it takes no longer to draw all
     const bool isNew = std::exchange(standingFor_, landscape.Changes()) != landscape.Changes();
-    if (isNew) {
+    if (isNew || changes.size() - standingChanges_ > kMany) {
         parts = {{{0, 0}, {1, 1}}};
         DrawStanding(parts[0]);
     } else {
