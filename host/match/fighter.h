@@ -66,7 +66,8 @@ struct Fighter {
     int lastAttacker = -1, attackerBefore = -1;
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
-    double lostAt = 0;        // when his line had broken for good …
+    int losses = 0;           // of his line
+    double lostAt = 0;        // when it had broken for good …
     double awaitedUntil = 0;  // … and how long the others wait for him
     int blow = 0;             // the last of his blade, as its row counts them
 

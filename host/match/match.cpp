@@ -184,7 +184,8 @@ void Match::Leave(Player& player, bool mayReturn) {
     if (!fighter) return;
     const int index = fighter->index;
     LetGo(*fighter);
-    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers;
+    constexpr int kMostLosses = 3;  // nobody keeps the others waiting again and again
+    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers && ++fighter->losses <= kMostLosses;
     mayReturn ? TellOfLoss(*fighter) : TellOut(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
     if (mayReturn) {
@@ -206,16 +207,18 @@ std::optional<int> Match::TeamKeptFor(const Player& player) const {
     return lost == lost_.end() ? std::nullopt : std::optional(lost->second->team);
 }
 
-// Answers whether there is nobody to fight. Who has only lost his line is waited for.
+// Answers whether nothing goes on, for there is nobody to fight. Who has only lost his line is waited for.
 bool Match::EndIfAlone() {
     if (phase_ == Phase::Over) return true;
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerIfAlone();
     isForsaken_ = winner.has_value();
     if (!winner) return false;
-    if (IsSomebodyAwaited())
-        Pause();
-    else
+    if (!IsSomebodyAwaited()) {
         End(*winner);
+        return true;
+    }
+    if (phase_ == Phase::Playing && LosesRound()) return false;
+    Pause();
     return true;
 }
 

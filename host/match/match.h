@@ -85,6 +85,7 @@ protected:
     virtual void HasLeft(int /*index*/) {}
     virtual bool CanReturn() const { return true; }                        // who has lost his line
     virtual void TellOfLoss(const Fighter& fighter) { TellOut(fighter); }  // of his line
+    virtual bool LosesRound() const { return false; }  // with his line: else one could get out of any
     virtual int RoundTime() const { return room_.info.RO.GT; }
     virtual bool CanRaise() const { return true; }  // with something from the pocket
     virtual void Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node);

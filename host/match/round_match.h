@@ -13,6 +13,7 @@ public:
 protected:
     bool EndsSoon() const override;
     void CheckSides() override;
+    bool LosesRound() const override { return true; }
     virtual int WinnerOfNone() const { return kNobody; }  // when both have nobody left
 };
 

@@ -312,6 +312,19 @@ TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
     EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
 }
 
+TEST_F(Matches, NobodyGetsOutOfARoundByClosingHisGame) {
+    Begin(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    Until(*anna, "SYNC_ROUND_TIME");
+    Visitor again(port, "Bruno");
+    EXPECT_EQ(Field(Until(*anna, "SYNC_ROUND_END"), "teamAScore"), "1");
+    Until(*anna, "SYNC_WAIT_OTHER_PLAYER");
+    again.Game("ANS_QUICK_JOIN");
+    again.Game("ANS_INTRUSION_START");
+    EXPECT_EQ(Field(again.Game("ANS_INTRUSION_LOADING_END"), "ATS"), "1");
+    Until(again, "SYNC_ROUND_START {}");
+}
+
 TEST_F(Matches, NobodyWaitsForEverForALostLine) {
     Begin(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
     anna->Tell("UPDATE_LOADING_END", "\"UT\":0");
