@@ -57,7 +57,8 @@ void PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, Ref
 
 void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr int kCounted = 5;  // seconds at the end that are heard
-    const int left = std::max(static_cast<int>(seconds), 0);
+    constexpr double kLongest = 24 * 3600;
+    const int left = static_cast<int>(std::clamp(seconds, 0.0, kLongest));
     const bool isLastMinute = left < 60;
     if (left == 59 && label && label->colour == kWhite) PlaySound("sound_ann_last_minute");
     const std::string text = Format("{0} : {1:00}", left / 60, left % 60);
