@@ -142,7 +142,9 @@ void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> s
     Gun& gun = from.guns[item];
     const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
     if (now >= full) gun.shots = 0;
-    if (gun.shots >= std::max(weapon.AmmoPerMagazine, 1)) gun = {.again = full};
+    constexpr int kMore = 5;  // rounds that a weapon with gifts may hold, in raids
+    const int gifts = realm_.facts.items.GetItem(item)->BuffList.empty() ? 0 : kMore;
+    if (gun.shots >= std::max(weapon.AmmoPerMagazine, 1) + gifts) gun = {.again = full};
     const double wait = std::max(gun.again - now, 0.0);
     if (wait > kLate) return;
     gun.again = now + wait + PauseAfter(weapon);

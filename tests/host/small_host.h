@@ -57,7 +57,8 @@ struct SmallHost : testing::Test {
     static std::string Facts() {
         std::string items, weapons;
         const auto weapon = [&](int id, int slot) {
-            items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) + "},";
+            items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) +
+                     (id == 110000011 ? ",\"BuffList\":\"4\"" : "") + "},";
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
                        ",\"Class\":" +
                        std::to_string(slot == 3         ? 7

@@ -46,6 +46,8 @@ TEST_F(Bounds, NobodyFiresOnWithoutLoading) {
         EXPECT_EQ(fire(30), 30) << isTold;
         Wait(1.4);
     }
+    for (int i = 0; i < 35; ++i, Wait(0.1)) anna.Game("UPDATE_FIRE", R"("weaponIndex":1110000011)");
+    EXPECT_EQ(bruno.Heard("SYNC_FIRE"), 35) << "some hold more";
 }
 
 TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
