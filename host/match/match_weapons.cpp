@@ -80,7 +80,8 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     if (!row || row->Class != kKnives) return;
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
-                      Gap(from.place, *victim) <= row->StabRange(notice.attackType) + kReachSlack;
+                      Gap(from.place, *victim) <= row->StabRange(notice.attackType) + kReachSlack &&
+                      CanSee(from, *victim);
     const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {

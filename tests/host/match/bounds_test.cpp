@@ -75,7 +75,7 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
 }
 
 // A wall is no thicker than a board. She may have stepped back behind it since, but not through it.
-TEST_F(Bounds, NobodyShootsThroughThinWalls) {
+TEST_F(Bounds, NobodyHitsThroughThinWalls) {
     const struct {
         float from, to;  // beside its middle; it ends at 20
         bool hits;
@@ -92,6 +92,9 @@ TEST_F(Bounds, NobodyShootsThroughThinWalls) {
         bruno.Heard("");
         Shoot(anna, 8);
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << from << " " << to;
+        if (from != to) continue;
+        anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << "with a knife, " << from;
     }
 }
 
