@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kPatience = 10'000;  // ms
+constexpr int kPatience = 10'000, kLook = 100;  // ms
 
 std::string Quoted(const std::string& text) {
     std::string out = "\"";
@@ -45,7 +45,9 @@ void RawSocket::Send(const std::string& bytes) {
 
 bool RawSocket::Fill() {
     pollfd ready{handle_, POLLIN, 0};
-    if (poll(&ready, 1, kPatience) <= 0) throw std::runtime_error("nothing comes");
+    int looks = kPatience / kLook;  // a pause of the whole machine costs one of them
+    while (looks > 0 && poll(&ready, 1, kLook) <= 0) --looks;
+    if (looks == 0) throw std::runtime_error("nothing comes");
     char bytes[65536];
     const auto count = recv(handle_, bytes, sizeof bytes, 0);
     if (count > 0) buffer_.append(bytes, count);
