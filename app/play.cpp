@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "app/driver_programs.h"
 #include "app/playing.h"
 #include "app/self_play.h"
 #include "app/servers.h"
@@ -187,8 +188,14 @@ int Run(const Choices& choices) {
     std::optional<WaitingWindow> waiting;
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
-    if (isSeen && !fs::exists(packed / "state")) waiting.emplace(choices.Folder("content") / "waiting.png");
+    std::optional<DriverPrograms> programs;
+    if (isSeen && !fs::exists(packed / "state")) {
+        waiting.emplace(choices.Folder("content") / "waiting.png");
+        programs.emplace();
+    }
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
+    constexpr int kPatience = 10;  // seconds; the rest is made while he signs in
+    if (programs) programs->Await(kPatience);
     waiting.reset();
     for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.mistakes.empty()) return 1;
