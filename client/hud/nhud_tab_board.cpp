@@ -4,10 +4,12 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/rank_ui.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_score_board.h"
+#include "client/hud/nhud_talk.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/match/team_modes.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -58,6 +60,7 @@ void NHUDTabBoard::AddPacketListner() {
 }
 
 void NHUDTabBoard::Show() {
+    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>()) calls->Hide();  // one lies on the other
     NHUDBase::Show();
     OnUpdate();
     if (Map) Map->OnUpdate();

@@ -277,6 +277,7 @@ protected:
     void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile();
     eEquipSlot UpdateNextWeapon();
+    void ThrowWhenReady();
     bool OnAttackKeyDown(bool special);
     bool OnAttackKeyDownShot(bool first);
     bool HasSpunUp(const WEAPONINFO& weapon);

@@ -115,8 +115,24 @@ void GamePlayer::OnCommandOn_Shoot() {
     if (_trigger.Works()) OnAttackKeyDown(false);
 }
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
+    const bool wasEarly = _trigger.Begins() && GetHandAct() == HANDACT_SELECT;
     _trigger.Release();
+    if (wasEarly) ThrowWhenReady();
     if (!_bDead && _isPVAnimationEnable) OnCancelAttackKeyDown(true);
+}
+
+// A short tap while the hand still takes the grenade up counts, too.
+void GamePlayer::ThrowWhenReady() {
+    constexpr double kSoon = 0.05;
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN || _trigger.Works()) return;
+    if (GetHandAct() == HANDACT_SELECT) {
+        CallLater(kSoon, {this, &GamePlayer::ThrowWhenReady});
+        return;
+    }
+    _trigger.Pull();
+    OnAttackKeyDown(false);
+    OnCommandBtnUpOn_Shoot();
 }
 
 bool GamePlayer::OnAttackKeyDown(bool special) {

@@ -38,6 +38,14 @@ Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
 }
+// Nobody is struck through a wall that one would have to walk round.
+bool BaseZombieState::CanStrike(const Game3rdPlayer& player) const {
+    constexpr float kAround = 6;
+    const auto range = static_cast<float>(Row().Attack_Range);
+    if (!IsNear(player, range)) return false;
+    const NavPath way = Agent().PathTo(PlaceBy(player));
+    return way.reach != NavPath::Complete || way.Length() < range + kAround;
+}
 float BaseZombieState::Sight() const {
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
 }
@@ -123,16 +131,14 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
     if (!player) return ChangeTo(eAiState::idle);
-    if (IsNear(*player, Row().Attack_Range)) return SendState(NormalZombieSyncObject::kStrike);
+    if (CanStrike(*player)) return SendState(NormalZombieSyncObject::kStrike);
     SendMove(PlaceBy(*player));
 }
 
 int DecidingState::FirstInSight(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = Living(playerList, i);
-        if (player &&
-            (IsNear(*player, Row().Attack_Range) || (IsNear(*player, Sight()) && CanReach(*player))))
-            return i;
+        if (player && (CanStrike(*player) || (IsNear(*player, Sight()) && CanReach(*player)))) return i;
     }
     return -1;
 }
@@ -203,7 +209,7 @@ void MoveZomebieState::Follow(const PlayerList& playerList) {
     if (!player) {
         _subject->targetIndex = -1;
         ChangeTo(eAiState::idle);
-    } else if (IsNear(*player, Row().Attack_Range)) {
+    } else if (CanStrike(*player)) {
         SendState(NormalZombieSyncObject::kStrike);
     } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray) {
         SendMove(PlaceBy(*player));
@@ -213,7 +219,7 @@ void MoveZomebieState::Follow(const PlayerList& playerList) {
 void MoveZomebieState::Decide(const PlayerList& playerList) {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = Living(playerList, i);
-        if (!player || !IsNear(*player, Row().Attack_Range)) continue;
+        if (!player || !CanStrike(*player)) continue;
         _subject->targetIndex = i;
         return SendState(NormalZombieSyncObject::kStrikeInPassing);
     }

@@ -34,6 +34,7 @@ protected:
 
     static Game3rdPlayer* Living(const PlayerList& playerList, int index);
     bool IsNear(const Game3rdPlayer& player, float range) const;
+    bool CanStrike(const Game3rdPlayer& player) const;
     float Sight() const;  // how far it finds players
     static glm::vec3 PlaceBy(const Game3rdPlayer& player);
     bool CanReach(const Game3rdPlayer& player) const;
