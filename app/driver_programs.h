@@ -46,7 +46,7 @@ public:
 
 private:
     static void MakeAll() {
-        engine::Program program({.kind = engine::Window::Hidden, .log = [](const std::string&) {}});
+        engine::Program program({.kind = engine::Window::Unseen, .log = [](const std::string&) {}});
         const auto make = [&](eGraphicQuality quality) {
             GameOption::SetGraphicQuality(quality);
             while (program.window.MakeReady()) program.Frame();
