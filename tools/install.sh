@@ -9,20 +9,22 @@ fi
 missing=()
 while read -r name why; do
     [ -n "$name" ] || continue
-    [ "$(dpkg-query -W -f '${Status}' "$name" 2>/dev/null)" = "install ok installed" ] && continue
+    dpkg-query -W -f '${Status}\n' "$name" 2>/dev/null | grep -qx "install ok installed" && continue
     [ ${#missing[@]} -gt 0 ] || echo "To build and run, this program needs from Debian's packages:"
     printf '  %-24s %s\n' "$name" "$why"
     missing+=("$name")
 done <"$list"
 [ ${#missing[@]} -gt 0 ] || exit 0
 
+ask() {
+    echo "Only an administrator can install them. Ask for:  apt-get install ${missing[*]}"
+    exit 1
+}
 as_root=()
 if [ "$(id -u)" != 0 ]; then
-    if ! command -v sudo >/dev/null; then
-        echo "Only an administrator can install them. Ask for:  apt-get install ${missing[*]}"
-        exit 1
-    fi
+    command -v sudo >/dev/null || ask
     echo "Installing them needs your password."
+    sudo -v || ask
     as_root=(sudo)
 fi
 "${as_root[@]}" apt-get update -qq
