@@ -135,10 +135,19 @@ public:
     tools::Tour tour;
 };
 
+// Only what an earlier tour left may go.
+void Empty(const fs::path& folder) {
+    const fs::path mark = folder / "tour";
+    if (fs::exists(folder) && !fs::is_empty(folder) && !fs::exists(mark))
+        throw std::runtime_error(folder.string() + " holds something else than a tour: name a new folder.");
+    fs::remove_all(folder);
+    WriteFile(mark, "This folder is emptied when the next tour begins.\n");
+}
+
 // A new player on new servers, and as many others as the steps name.
 int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
-    fs::remove_all(folder);
+    Empty(folder);
     auto host = OpenHost(packed, data, 0);
     const std::string servers = host->Address();
     const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));

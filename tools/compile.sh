@@ -4,11 +4,12 @@ export CCACHE_BASEDIR=$1 CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_m
 shift
 case "$*" in *c++-header*) ;; *) exec ccache "$@" ;; esac
 
-# Precompiled headers know their folder, so each build folder makes its own. What is compiled with them is
-# found in the cache by the text that went into them.
+# Precompiled headers know their folder, so each build folder makes its own, as HEADER.pch. What is compiled
+# with them is found in the cache by the text that went into them.
 "$@" || exit
 for ((i = 1; i <= $#; i++)); do
     next=$((i + 1))
     case "${!i}" in -o) made=${!next} ;; -MF) read=${!next} ;; esac
 done
-sed 's/^[^ ]*: *//; s/ *\\$//' "$read" | xargs cat | md5sum >"$made.sum"
+ln -f "$made" "${made%.o}.pch"
+sed 's/^[^ ]*: *//; s/ *\\$//' "$read" | xargs cat | md5sum >"${made%.o}.pch.sum"
