@@ -15,6 +15,7 @@
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/net/hub_client.h"
 #include "engine/scene/world.h"
 #include "host/host.h"

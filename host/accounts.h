@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/belongings.h"
 #include "host/database.h"
 #include "host/facts.h"
 #include "host/limits.h"

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "client/net/protocol/mail_protocol.h"
 #include "engine/core/text.h"
 #include "host/match/fighter.h"
 

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "client/net/protocol/room_mark.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
 #include "host/match/bomb_match.h"

@@ -5,6 +5,7 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/room_protocol.h"
 #include "host/match/match.h"
 #include "host/methods.h"
 

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/mail_protocol.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"

@@ -1,6 +1,8 @@
 // The lobby: what a player has, wears and sets, his mails and notes.
 #pragma once
 
+#include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/mail_protocol.h"
 #include "host/methods.h"
 #include "host/realm.h"
 

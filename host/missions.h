@@ -8,6 +8,7 @@
 
 #include "client/data/tables/reward_tables.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 
 namespace host {
 

@@ -1,6 +1,7 @@
 #include "host/players.h"
 
 #include "client/net/protocol/auth_protocol.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "engine/core/cipher.h"
 #include "engine/core/text.h"
 

@@ -1,6 +1,7 @@
 // What all hubs share.
 #pragma once
 
+#include "client/net/protocol/mail_protocol.h"
 #include "engine/core/date.h"
 #include "host/allowances.h"
 #include "host/clans.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
 namespace host {

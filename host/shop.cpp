@@ -1,5 +1,6 @@
 #include "host/shop.h"
 
+#include "client/net/protocol/shop_protocol.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
 

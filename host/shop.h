@@ -1,6 +1,7 @@
 // What players buy, draw and earn by coming every day. Its methods are the lobby hub's.
 #pragma once
 
+#include "client/net/protocol/shop_protocol.h"
 #include "engine/core/random.h"
 #include "host/methods.h"
 #include "host/realm.h"

@@ -5,6 +5,8 @@
 #include "client/core/define.h"
 #include "client/core/etc.h"
 #include "client/core/qiv_client.h"
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_talk.h"

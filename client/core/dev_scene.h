@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_contents_loader.h"
 #include "engine/render/renderer.h"
 #include "engine/ui/label.h"

@@ -28,7 +28,6 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/lobby_protocol.h"
 
 using namespace engine;
 

@@ -9,13 +9,15 @@
 #include <string>
 #include <vector>
 
-#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_contents_loader.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "engine/audio/audio_source.h"
 #include "engine/render/camera.h"
 #include "engine/render/light.h"
+
+struct ContentsInfo;
 
 class LobbyCharacterViewr;
 class LobbySceneBtn;

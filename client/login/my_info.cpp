@@ -8,6 +8,8 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/hub.h"
+#include "client/net/protocol/belongings.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
 

@@ -7,7 +7,7 @@
 
 #include "client/core/singleton.h"
 #include "client/core/ui/rank_ui.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/belongings.h"
 #include "engine/core/date.h"
 #include "engine/net/hub_client.h"
 

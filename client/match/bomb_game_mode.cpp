@@ -10,6 +10,7 @@
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/sound/sound_mgr.h"
@@ -111,7 +112,8 @@ void BombGameMode::RegisterPacketMessages() {
     Listen(
         "SYNC_FINISH_SETUP_C4",
         +[](Mode& mode, const SYNC_FINISH_SETUP_C4& m) { mode.OnSetC4(m.Pos, m.bombTime, m.SI); });
-    Listen("SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
+    Listen(
+        "SYNC_GET_DROP_C4", +[](Mode& mode, const SYNC_GET_DROP_C4& m) { mode.OnGetC4(m.CI); });
     Listen(
         "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
             const glm::vec3 velocity = m.Pos.vVel;
@@ -126,8 +128,10 @@ void BombGameMode::RegisterPacketMessages() {
             mode.BlueTeamScore = m.teamBScore;
             mode.OnRoundEnd(m.winTeam, m.EndType == kExploded, m.ATS);
         });
-    Listen("SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
-    Listen("SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
+    Listen(
+        "SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
+    Listen(
+        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
     Listen(
         "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
             if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();

@@ -4,6 +4,7 @@
 
 #include "client/match/c4_script.h"
 #include "client/match/game_mode.h"
+#include "client/net/protocol/room_info.h"
 #include "client/player/bomb_game_player.h"
 
 enum eBombSite : int { BOBMSITE_NONE, BOBMSITE_A, BOBMSITE_B, BOBMSITE_C };

@@ -19,6 +19,8 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/match/last_match.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/item_protocol.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"

@@ -5,6 +5,7 @@
 #include "client/match/match_view.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "client/player/mode_players.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/weapon_spawns.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/match/game_mode.h"
+#include "client/net/protocol/room_info.h"
 
 class TMGameMode : public GameMode {
 public:

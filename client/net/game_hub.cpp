@@ -8,7 +8,8 @@
 #include "client/login/my_info.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_info.h"
+#include "client/net/protocol/room_protocol.h"
 #include "client/net/standing_pushes.h"
 
 namespace QivSignalR {

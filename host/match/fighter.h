@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
 namespace host {

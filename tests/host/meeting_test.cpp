@@ -2,6 +2,7 @@
 // can't see whose client this is.
 #include <future>
 
+#include "client/net/protocol/room_protocol.h"
 #include "host/bonus.h"
 #include "tests/host/small_host.h"
 

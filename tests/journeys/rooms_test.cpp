@@ -9,6 +9,7 @@
 #include "client/lobby/rooms/room_list_ui.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/room_protocol.h"
 #include "tests/journeys/client.h"
 
 using namespace QivSignalR;

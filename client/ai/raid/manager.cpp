@@ -8,6 +8,7 @@
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/game_room.h"
+#include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"

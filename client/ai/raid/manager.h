@@ -15,8 +15,11 @@
 #include "client/ai/raid/sync_object.h"
 #include "client/core/singleton.h"
 #include "client/data/tables/map_data_manager.h"
-#include "client/net/protocol/game_protocol.h"
 
+namespace QivServerCommon::GameProtocol {
+struct BoxInfo;
+struct StageInfo;
+}  // namespace QivServerCommon::GameProtocol
 namespace engine {
 class NavAgent;
 class NavObstacle;

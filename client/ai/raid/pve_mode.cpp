@@ -23,6 +23,7 @@
 #include "client/match/last_match.h"
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/world/map/drop_item_element.h"

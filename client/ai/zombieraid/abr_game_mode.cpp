@@ -22,7 +22,7 @@
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -138,7 +138,8 @@ void ABRGameMode::RegisterPacketMessages() {
             GameCameraManager::Instance().OnFire(m.charIndex, directions);
             mode.OnRecevieSetFire(m.charIndex, m.weaponIndex, directions);
         });
-    Listen("SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& m) { mode.OnRaidDamage(m.VI, m.D); });
+    Listen(
+        "SYNC_RAID_DAMAGE", +[](Mode& mode, const SYNC_RAID_DAMAGE& m) { mode.OnRaidDamage(m.VI, m.D); });
     Listen(
         "SYNC_USE_SUPPLY_ITEM",
         +[](Mode& mode, const SYNC_USE_SUPPLY_ITEM& m) { mode.OnUseSupplyItem(m.CI, m.T, m.V, m.C); });

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "client/match/game_mode.h"
+#include "client/net/protocol/room_info.h"
 
 class ABRGamePlayer;
 

@@ -1,48 +1,11 @@
-// The lobby's pages by number, and what is known of each.
+// What is known of each page of the lobby.
 #pragma once
 
 #include <string>
 
 #include "client/core/ui/ignore_ui_event_manager.h"
+#include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
-
-enum class eLoadContents : int {
-    none = -1,
-    lobbymain = 1,
-    quickjoin,
-    training,
-    roomlist,
-    store,
-    inven,
-    Friend,
-    mission,
-    clan,
-    mail,
-    bagpreset,
-    joinroom,
-    makeroom,
-    chatting,
-    option,
-    profile,
-    invenNItemPopup,
-    invenPItemPopup,
-    buygp,
-    firstLoginPopup,
-    popup,
-    quickstore,
-    changeNickNamePopup,
-    levelUpRewardPopup,
-    roomEnterPopup,
-    roomMakePopup,
-    roomLockPopup,
-    attendanceEventPopup,
-    attendanceProductInfoPopup,
-    packageShop,
-    gachaResult,
-    itempiecepopup,
-    firstLoginrewardPopup,
-    preResisterRewardPopup
-};
 
 // One row of the lobby's table. There is one for each page, and everybody changes the same.
 struct ContentsInfo {

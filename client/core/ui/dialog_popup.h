@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "engine/ui/button.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/ui/anchor_safe_area.h"
+#include "client/core/ui/contents_info.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/render/camera.h"
 #include "engine/scene/class_info.h"

@@ -3,9 +3,10 @@
 
 #include <vector>
 
-#include "client/core/ui/contents_info.h"
 #include "engine/ui/screen_anchor.h"
 #include "engine/ui/tweens.h"
+
+struct ContentsInfo;
 
 class UiContents : public engine::Component {
 public:

@@ -4,6 +4,8 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "engine/assets/template.h"

@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_contents.h"
 
 class UiContentsLoader : public engine::Component {

@@ -8,6 +8,8 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "engine/core/date.h"
 
 using namespace engine;

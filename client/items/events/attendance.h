@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "client/core/singleton.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "engine/core/signal.h"
 
 enum class eAttendanceReqType : std::uint8_t {
     Normal_Attendance = 1,
     Extra_Attendance
-};  // later, for a price
+};                                                                                     // later, for a price
 enum class eAttendanceCheckType : int { Day_Starting_Type = 1, Day_Accumulate_Type };  // waits for the player
 
 // What one day brings.

@@ -1,9 +1,15 @@
 #include "client/items/events/first_login_ui.h"
 
 #include "client/core/etc.h"
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/belongings.h"
+#include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 

@@ -4,12 +4,13 @@
 
 #include <vector>
 
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/core/ui_element_pool.h"
 #include "client/items/model/item_base.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/belongings.h"
 #include "engine/ui/grid.h"
 
 class FirstLoginUiItem : public engine::Component {

@@ -10,7 +10,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

@@ -10,6 +10,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/net/hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "engine/core/process_state.h"
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "client/core/etc.h"
+#include "client/core/ui/contents_info.h"
 #include "client/core/ui/dialog_popup.h"
+#include "client/core/ui/load_contents.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/reward_manager.h"
 #include "client/items/shop/event_package_shop.h"
@@ -11,7 +13,9 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "client/world/map/event_object_manager.h"
 #include "engine/core/date.h"
 #include "engine/core/json_path.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "client/core/singleton.h"
-#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "engine/core/ref.h"
 
 enum class eLobbyEvent : int {

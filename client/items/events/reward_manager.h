@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "client/core/singleton.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "engine/core/signal.h"
 
 class RewardManager : public Singleton<RewardManager> {

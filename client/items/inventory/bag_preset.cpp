@@ -5,6 +5,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/net/protocol/item_protocol.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

@@ -8,7 +8,7 @@
 #include "client/items/inventory/bag_preset.h"
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/action_manager.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/core/process_state.h"

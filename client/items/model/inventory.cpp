@@ -1,6 +1,8 @@
 #include "client/items/model/inventory.h"
 
 #include "client/net/manager.h"
+#include "client/net/protocol/belongings.h"
+#include "client/net/protocol/item_protocol.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;

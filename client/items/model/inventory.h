@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "client/items/model/item_manager.h"
-#include "client/net/protocol/lobby_protocol.h"
 
 class Inventory {
 public:

@@ -8,6 +8,7 @@
 #include "client/items/model/inventory.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/text.h"
 

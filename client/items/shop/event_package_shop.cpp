@@ -13,6 +13,7 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
+#include "client/net/protocol/shop_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/shop_protocol.h"
 #include "engine/net/hub_client.h"
 
 class Gacha {

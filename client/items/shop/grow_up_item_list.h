@@ -6,7 +6,7 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/belongings.h"
 #include "engine/ui/button.h"
 
 struct PackageReward {

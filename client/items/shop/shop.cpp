@@ -9,8 +9,10 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/belongings.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/shop_protocol.h"
 #include "engine/core/text.h"
 
 using namespace QivServerCommon::LobbyProtocol;

@@ -7,6 +7,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/load_contents.h"
 #include "client/core/ui/message_manager.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
@@ -18,7 +19,11 @@
 #include "client/match/game_mode.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/room_protocol.h"
 #include "client/net/standing_pushes.h"
 
 using namespace engine;

@@ -7,10 +7,19 @@
 
 #include "client/core/database.h"
 #include "client/match/mode_index.h"
-#include "client/net/protocol/game_protocol.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_info.h"
 #include "engine/net/hub_client.h"
 
+namespace QivServerCommon {
+namespace GameProtocol {
+struct ANS_INTRUSION_START;
+}
+namespace LobbyProtocol {
+struct ANS_CHANGE_ROOM_ALLOW_TYPE;
+struct ANS_CHANGE_WAITING_ROOM_INFO;
+struct SYNC_GAME_START;
+}  // namespace LobbyProtocol
+}  // namespace QivServerCommon
 namespace QivData::ModeInfoTable {
 struct Info;
 }

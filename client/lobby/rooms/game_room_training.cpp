@@ -8,6 +8,7 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/match/game_mode.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 

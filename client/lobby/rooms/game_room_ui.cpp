@@ -9,6 +9,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/room_protocol.h"
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"

@@ -6,6 +6,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_info.h"
 
 struct RoomList {
     using Room = QivServerCommon::LobbyProtocol::RoomSimpleInfo;

@@ -11,7 +11,7 @@
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_drop_down.h"
 #include "client/login/options/game_option.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
 #include "engine/ui/button.h"
 #include "engine/ui/input.h"
 #include "engine/ui/slider.h"

@@ -1,7 +1,7 @@
 // The game hub during a match.
 #pragma once
 
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/belongings.h"
 
 namespace QivServerCommon::GameProtocol {
 

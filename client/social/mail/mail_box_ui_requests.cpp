@@ -7,6 +7,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/mail_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/mail/mail_box_ui.h"

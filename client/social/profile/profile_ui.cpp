@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "client/core/ui/contents_info.h"
 #include "client/core/ui/message_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/lobby_protocol.h"
 #include "client/social/profile/profile.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

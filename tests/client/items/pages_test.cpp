@@ -1,4 +1,5 @@
 // The inventory and the shops on their own pages.
+#include "client/core/ui/contents_info.h"
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/bag_preset.h"

@@ -3,7 +3,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/login/my_info.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/mail_protocol.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
 #include "tests/hub_stand_in.h"

@@ -5,10 +5,18 @@
 #include <regex>
 
 #include "client/net/protocol/auth_protocol.h"
+#include "client/net/protocol/belongings.h"
 #include "client/net/protocol/buddy_protocol.h"
 #include "client/net/protocol/chat_protocol.h"
 #include "client/net/protocol/clan_protocol.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/mail_protocol.h"
+#include "client/net/protocol/reward_protocol.h"
+#include "client/net/protocol/room_info.h"
+#include "client/net/protocol/room_protocol.h"
+#include "client/net/protocol/shop_protocol.h"
 
 using namespace QivServerCommon;
 using engine::FromJson;

@@ -1,4 +1,5 @@
 // Chat, mail and profile on their own pages, with the servers' answers.
+#include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/inventory_ui_item.h"
 #include "client/lobby/rooms/game_room.h"

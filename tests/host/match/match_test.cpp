@@ -1,4 +1,7 @@
 // Matches from the loading screen to the result. The host's clock runs fast here.
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/room_protocol.h"
 #include "client/player/game_player.h"
 #include "engine/core/date.h"
 #include "tests/host/small_host.h"

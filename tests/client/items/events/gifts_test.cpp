@@ -1,4 +1,5 @@
 // Rewards for coming every day, and all else that the lobby opens by itself.
+#include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance_event_ui.h"
 #include "client/items/events/open_event_manager.h"

@@ -1,4 +1,5 @@
 // Missions: what is known of them, what matches against bots add, and the page that pays rewards.
+#include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/mission_rows.h"
 #include "client/items/events/mission_ui.h"

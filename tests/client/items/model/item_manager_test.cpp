@@ -1,7 +1,7 @@
 #include "client/items/model/item_manager.h"
 
 #include "client/login/my_info.h"
-#include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "tests/stage.h"
 

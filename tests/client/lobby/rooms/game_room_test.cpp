@@ -1,6 +1,7 @@
 #include "client/lobby/rooms/game_room.h"
 
 #include "client/core/qiv_client.h"
+#include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/notification.h"
 #include "client/lobby/rooms/game_room_ui.h"
@@ -11,6 +12,7 @@
 #include "client/net/connection_popups.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/room_protocol.h"
 #include "client/world/sound/scene_sounds.h"
 #include "engine/assets/bundle.h"
 #include "tests/hub_stand_in.h"

@@ -1,3 +1,5 @@
+#include "client/core/ui/contents_info.h"
+#include "client/core/ui/load_contents.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/room_list_ui.h"
 #include "client/net/game_hub.h"

@@ -1,6 +1,7 @@
 // The clan page with the clan server's answers.
 #include "client/social/clan/clan.h"
 
+#include "client/core/ui/contents_info.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"

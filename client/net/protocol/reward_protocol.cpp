@@ -1,0 +1,24 @@
+#include "client/net/protocol/reward_protocol.h"
+
+namespace QivServerCommon::LobbyProtocol {
+
+FIELDS(SYNC_NEW_MISSION_DATA, SYNC_BASE, MD)
+FIELDS(REQ_MISSION_REWARD, REQ_BASE, MI)
+FIELDS(ANS_MISSION_REWARD, ANS_BASE, RT, GI, C, MI)
+FIELDS(AttendanceData, void, EventID, CurAttendanceTurn)
+FIELDS(CheckAttendanceData, void, EventID, AttendanceTurn)
+FIELDS(REQ_ATTENDANCE_EVENT_LIST, REQ_BASE)
+FIELDS(ANS_ATTENDANCE_EVENT_LIST, ANS_BASE, al, cal)
+FIELDS(REQ_CHECK_ATTENDANCE_EVENT, REQ_BASE, ReqType, EventID, AttendanceTurn)
+FIELDS(ANS_CHECK_ATTENDANCE_EVENT, ANS_BASE, GI, C)
+FIELDS(LevelUp_Reward, void, Level, rewardList)
+FIELDS(REQ_REFERRAL_REWARD, REQ_BASE, ReferralType, ReferralStr)
+FIELDS(ANS_REFERRAL_REWARD, ANS_BASE, ReferralType, RewardType, LUR)
+FIELDS(REQ_COUPON_REWARD, REQ_BASE, couponNumber)
+FIELDS(ANS_COUPON_REWARD, ANS_BASE)
+FIELDS(REQ_KT_REWARD, REQ_BASE, modelID, simOP)
+FIELDS(ANS_KT_REWARD, ANS_BASE, receiveReward)
+FIELDS(REQ_PRE_REGISTER_REWARD, REQ_BASE)
+FIELDS(ANS_PRE_REGISTER_REWARD, ANS_BASE, rewardList)
+
+}  // namespace QivServerCommon::LobbyProtocol
