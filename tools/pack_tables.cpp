@@ -1,6 +1,10 @@
 // Tables, texts and agreements.
 #include <algorithm>
 #include <array>
+#include <charconv>
+#include <map>
+#include <tuple>
+#include <vector>
 
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/server_tables.h"
@@ -129,8 +133,19 @@ Rows ReadRows(Workshop& shop) {
     return rows;
 }
 
+// The next number that none of these has.
+template <class Known>
+std::string NextFree(const std::string& id, const Known& known) {
+    std::int64_t next = 0;
+    std::from_chars(id.data(), id.data() + id.size(), next);
+    do ++next;
+    while (known.contains(std::to_string(next)));
+    return std::to_string(next) + " is free";
+}
+
 void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& rows) {
     std::map<std::string, const Row*> known;
+    std::vector<std::pair<const Row*, const Source*>> doubles;
     for (const Row& row : rows) {
         const Source* id = table.key ? row.value.Find(table.key) : nullptr;
         if (!id) {
@@ -139,13 +154,15 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
                     SourceError(row.file, row.value.line, std::string("no ") + table.key).what());
             continue;
         }
-        const auto [other, isNew] = known.emplace(id->text, &row);
-        if (isNew) continue;
-        shop.report.mistakes.push_back(SourceError(row.file, id->line,
-                                                   std::string(table.name) + " has " + id->text +
-                                                       " already, from " + other->second->file + ":" +
-                                                       std::to_string(other->second->value.line))
-                                           .what());
+        if (!known.emplace(id->text, &row).second) doubles.emplace_back(&row, id);
+    }
+    for (const auto& [row, id] : doubles) {
+        const Row& other = *known.at(id->text);
+        shop.report.mistakes.push_back(
+            SourceError(row->file, id->line,
+                        std::string(table.name) + " has " + id->text + " already, from " + other.file + ":" +
+                            std::to_string(other.value.line) + "; " + NextFree(id->text, known))
+                .what());
     }
 }
 
@@ -184,6 +201,7 @@ constexpr const char* kHostTexts[] = {"texts/mails.json", "texts/news.json"};
 
 std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::map<std::string, std::string> places;
+    std::vector<std::tuple<std::string, int, std::string>> doubles;  // file, line and number
     std::array<std::string, kLanguages.size()> tables, mails;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
@@ -191,10 +209,10 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                 const std::string place = file.name + ":" + std::to_string(text.line);
                 if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
                     throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
-                const auto [other, isNew] = places.emplace(id, place);
-                if (!isNew)
-                    throw SourceError(file.name, text.line,
-                                      "text " + id + " is there already, in " + other->second);
+                if (!places.emplace(id, place).second) {
+                    doubles.emplace_back(file.name, text.line, id);
+                    continue;
+                }
                 for (std::size_t i = 0; i < kLanguages.size(); ++i) {
                     const std::string shown = TextIn(text, kLanguages[i].code);
                     if (IsBlank(shown)) throw SourceError(file.name, text.line, "text " + id + " is empty");
@@ -207,6 +225,11 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                 }
             }
         });
+    for (const auto& [file, line, id] : doubles)
+        shop.report.mistakes.push_back(
+            SourceError(file, line,
+                        "text " + id + " is there already, in " + places.at(id) + "; " + NextFree(id, places))
+                .what());
     for (std::size_t i = 0; i < kLanguages.size(); ++i) {
         shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
                    Sealed("[" + tables[i] + "]"));
