@@ -64,6 +64,7 @@ ANS_ROOM_LIST GameHub::List(Player& player, const REQ_ROOM_LIST&) {
     ANS_ROOM_LIST answer;
     const Room* const his = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
+        if (room.seats.empty() && &room != his) continue;  // it waits for somebody else
         const QivRoomInfo& info = room.Current();
         RoomSimpleInfo& shown = answer.RIL.emplace_back();
         shown.RN = info.RN;
@@ -116,7 +117,6 @@ ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     SetMode(info, 0);
     if (player.lastGame) SetGame(info, *player.lastGame);
     if (const auto* mode = realm_.facts.Mode(info.eMI); mode && !mode->CanObserver) info.AO = 0;
-    room.master = &player;
     room.Add(player, 0);
 
     ANS_MAKE_ROOM answer;
@@ -153,6 +153,7 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     const auto found = rooms_.find(asked.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
+    if (room.seats.empty() && RoomToReturnTo(player) != &room) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
     if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
@@ -267,6 +268,7 @@ void GameHub::Remove(Player& player, bool mayReturn) {
         room.match->Leave(player, mayReturn);
     }
     room.Remove(player);
+    if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);
         rooms_.erase(room.info.RN);
@@ -514,17 +516,8 @@ game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INT
     Room& room = *player.room;
     CheckLateJoin(player, room);
     room.match->WaitFor(player);
-    room.match->Brief(player);
     game::ANS_INTRUSION_START answer;
-    const auto add = [&](const Player& one) {
-        const auto kit = room.match->KitOf(one);
-        game::PlayerLoadingInfo& info = answer.PLIL.emplace_back();
-        info.UKey = one.KeyFor(player);
-        info.CID = kit.CID;
-        info.BID = kit.BID;
-    };
-    for (const Seat& seat : room.seats)
-        if (seat.player.get() == &player || room.match->Find(*seat.player)) add(*seat.player);
+    answer.PLIL = room.match->Brief(player);
     room.TellEach(
         [&](const Player& viewer) {
             game::SYNC_INTRUSION_START news;

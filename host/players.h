@@ -33,8 +33,9 @@ public:
               Connection::Weight weight = Connection::Weight::Kept);
 
     // Nobody learns another one's key.
-    std::string KeyFor(const Player& viewer) const {
-        return &viewer == this ? account.key : "p" + std::to_string(account.id);
+    std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
+    static std::string KeyFor(const Player& viewer, std::int64_t account) {
+        return viewer.account.id == account ? viewer.account.key : "p" + std::to_string(account);
     }
     int Experience() const { return account.counts[0]; }
 

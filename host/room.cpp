@@ -27,6 +27,7 @@ Seat& Room::Add(Player& player, int team) {
     Seat& seat = *seats.insert(seats.begin() + number,
                                {.player = player.shared_from_this(), .number = number, .team = team});
     player.room = this;
+    if (!master) master = &player;
     Count();
     return seat;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/ai/raid/pve_mode.h"
+#include "client/ai/raid/pve_user_viewer.h"
 #include "client/core/etc.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
@@ -163,7 +164,9 @@ bool NHUDZombieReviveMenu::IsRevivePopupActive() const {
 }
 
 void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
-    if (waitTime == 0 || _coinCount <= 0) return;
+    constexpr double kReads = 5;
+    if (waitTime == 0) return;
+    if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
     if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
     QivCursor::SetVisible(true);
     _waitTime = Now() + waitTime;
@@ -226,10 +229,14 @@ void NHUDZombieReviveMenu::HidePopups() {
 
 void NHUDZombieReviveMenu::ShowReviveMessage(const std::string& userName) {
     constexpr double REVIVE_MESSAGE_WAIT_TIME = 2;
+    ShowNews(Format(UILabelEx::GetString(101030), userName), REVIVE_MESSAGE_WAIT_TIME);
+}
+
+void NHUDZombieReviveMenu::ShowNews(const std::string& text, double seconds) {
     if (!_reviveMessageRoot || _reviveMessageRoot->SwitchedOn()) return;
-    Write(_reviveMessageText, Format(UILabelEx::GetString(101030), userName));
+    Write(_reviveMessageText, text);
     Switch(_reviveMessageRoot, true);
-    _hideWaitCoroutine = CallLater(REVIVE_MESSAGE_WAIT_TIME, {this, &NHUDZombieReviveMenu::HideMessage});
+    _hideWaitCoroutine = CallLater(seconds, {this, &NHUDZombieReviveMenu::HideMessage});
 }
 
 void NHUDZombieReviveMenu::HideMessage() { Switch(_reviveMessageRoot, false); }

@@ -96,6 +96,7 @@ private:
     void OnClickExitBtn();
     void Ask(PVE::RaidResapwnType type);
     void SetCoins(int count);
+    void ShowNews(const std::string& text, double seconds);
     void HideMessage();
 
     int _coinCount = 0;

@@ -239,11 +239,14 @@ void Match::Forget(const Player& player) {
 }
 
 bool Match::IsSomebodyAwaited() const {
-    const double now = realm_.timers.Now();
+    const auto plays = [](const auto& one) { return one->team != kObservers; };
+    const bool isEmpty = std::ranges::none_of(fighters_, plays);
     return std::ranges::any_of(lost_, [&](const auto& lost) {
-        return now < lost.second->awaitedUntil && std::ranges::any_of(fighters_, [&](const auto& one) {
-                   return one->team != kObservers && AreEnemies(*one, *lost.second);
-               });
+        const Fighter& awaited = *lost.second;
+        return realm_.timers.Now() < awaited.awaitedUntil &&
+               (isEmpty || std::ranges::any_of(fighters_, [&](const auto& one) {
+                    return plays(one) && AreEnemies(*one, awaited);
+                }));
     });
 }
 
@@ -312,6 +315,16 @@ int Match::WhyNotJoin(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
     return EndsSoon() && !TeamKeptFor(player) ? eRtn_Room_End_Game_Soon : 0;
+}
+
+std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {
+    std::vector<PlayerLoadingInfo> all;
+    for (const Seat& seat : room_.seats) {
+        if (seat.player.get() != &late && !Find(*seat.player)) continue;
+        const auto kit = KitOf(*seat.player);
+        all.push_back({seat.player->KeyFor(late), kit.CID, kit.BID});
+    }
+    return all;
 }
 
 PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {

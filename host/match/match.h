@@ -36,8 +36,10 @@ public:
     void Leave(Player& player, bool mayReturn = false);
     std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
     void WaitFor(const Player& player);                          // he is on his way back
-    void Forget(const Player& player);                           // he doesn't want it back
-    virtual void Brief(Player& /*player*/) {}                    // before his client loads
+    virtual void Forget(const Player& player);                   // he doesn't want it back
+    bool IsSomebodyAwaited() const;                              // of those who have lost their lines
+    // What the client of somebody who comes late has to load: everybody, with what he wears.
+    virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
     bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
     int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
@@ -181,7 +183,6 @@ private:
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void BeginWhenLoaded();
     bool EndIfAlone();
-    bool IsSomebodyAwaited() const;
     void Pause();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;

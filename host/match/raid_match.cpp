@@ -24,8 +24,11 @@ constexpr int kDecision = 60;       // seconds in which a fallen player may come
 constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
+constexpr int kStrikes = 1, kWhirls = 2;     // states of the boss; whirling …
+constexpr double kWhirlPause = 1.5;          // … it hits this often
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
+constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
 
 // Monsters, by the room's difficulty.
 constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
@@ -63,7 +66,8 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     }
     std::vector<int> guns, launchers;
     for (const auto& row : realm_.facts.items.Infos.Info)
-        if (const auto* gun = WeaponRow(row.ID); gun && gun->TargetSlot == kMainSlot && !carried.contains(row.ID))
+        if (const auto* gun = WeaponRow(row.ID);
+            gun && gun->TargetSlot == kMainSlot && !carried.contains(row.ID))
             (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];
@@ -122,16 +126,19 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
 
 void RaidMatch::Announce() {
     leader_ = fighters_.front()->index;
+    for (const auto& fighter : fighters_) fighter->health = kFullHealth;  // nobody has fallen
     for (const auto& viewer : fighters_) viewer->player->Tell(Hub::Game, ListFor(*viewer->player));
 }
 
-SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) const {
+SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);
     list.hostIndex = leader_;
-    for (const auto& fighter : fighters_)
-        list.ul.push_back(
-            {fighter->player->KeyFor(viewer), static_cast<std::int16_t>(fighter->index), fighter->weapons});
+    ForAll([&](std::int64_t account, const Fighter& fighter) {
+        const auto known = realm_.accounts.OfId(account);
+        list.ul.push_back({Player::KeyFor(viewer, account), static_cast<std::int16_t>(fighter.index),
+                           fighter.weapons, known ? known->name : ""});
+    });
     return list;
 }
 
@@ -145,6 +152,7 @@ void RaidMatch::Begin() {
     ready.waitingTime = static_cast<std::int16_t>(kReady);
     ready.StartStageID = stages_[0].info.ID;
     Tell(ready);
+    for (const auto& [account, lost] : lost_) Tell(FallOf(*lost));  // since it loaded
     After(kReady, [this] {
         if (phase_ != Phase::Ready) return;
         phase_ = Phase::Playing;
@@ -157,9 +165,22 @@ int RaidMatch::Progress() const {
     return phase_ == Phase::Playing ? static_cast<int>(realm_.timers.Now() - began_) : 0;
 }
 
+// Lost is a raid when nobody stands, may get up again, or is on his way back to do so.
 std::optional<int> RaidMatch::WinnerIfAlone() const {
-    const auto winner = Match::WinnerIfAlone();
-    return winner == 0 ? std::nullopt : winner;  // against monsters one is never alone
+    const double now = realm_.timers.Now();
+    const auto goesOn = [&](const auto& one) { return one->isAlive || one->decidesUntil > now; };
+    const auto comesBack = [&](const auto& lost) {
+        const Fighter& away = *lost.second;
+        return now < away.awaitedUntil &&
+               (fighters_.empty() || away.health > 0 || away.decidesUntil > away.lostAt);
+    };
+    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(lost_, comesBack) ? std::nullopt
+                                                                                           : std::optional(1);
+}
+
+void RaidMatch::CheckSides() {
+    const auto winner = phase_ == Phase::Playing ? WinnerIfAlone() : std::nullopt;
+    if (winner) End(*winner);
 }
 
 void RaidMatch::BeginStage() {
@@ -168,15 +189,31 @@ void RaidMatch::BeginStage() {
         fighter->start = StartOf(*fighter);
         fighter->started = realm_.timers.Now();
     }
+    stageBegan_ = emptySince_ = realm_.timers.Now();
+    CheckClock();
+}
+
+// Nobody sits out a siege in the lobby.
+double RaidMatch::StageTime() const {
+    return (fighters_.empty() ? emptySince_ : realm_.timers.Now()) - stageBegan_;
+}
+
+void RaidMatch::CheckClock() {
+    constexpr double kMoment = 0.01;
+    if (fighters_.empty()) return;
     for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
-        if (goal._scc == eStageClearCondition::outTime) InThisRound(goal._vbscc, [this] { EndStage(); });
-        if (goal._scc == eStageClearCondition::limitTime) InThisRound(goal._vbscc, [this] { End(1); });
+        const bool isSiege = goal._scc == eStageClearCondition::outTime;
+        if (!isSiege && goal._scc != eStageClearCondition::limitTime) continue;
+        const double left = goal._vbscc - StageTime();
+        if (left < kMoment) return isSiege ? EndStage() : End(1);
+        InThisRound(left, [this] { CheckClock(); });
     }
 }
 
 void RaidMatch::EndStage() {
     ++round_;  // its clocks stop
-    const bool isLast = ++stage_ == stages_.size();
+    const bool isLast = stage_ + 1 == stages_.size();
+    if (!isLast) ++stage_;
     SYNC_STAGE_END end;
     end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
     Tell(end);
@@ -188,7 +225,7 @@ void RaidMatch::EndStage() {
 // Behind the gate he takes a breath.
 void RaidMatch::Recover(Fighter& fighter) {
     if (!fighter.isAlive) return;
-    fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    fighter.health = kFullHealth;
     Count(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
@@ -201,7 +238,7 @@ glm::vec3 RaidMatch::StartOf(const Fighter& fighter) const {
 
 void RaidMatch::Rise(Fighter& fighter) {
     fighter.isAlive = true;
-    fighter.health = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
     fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
@@ -227,6 +264,12 @@ glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
     return best;
 }
 
+// It is met where he is: clients put everybody before him.
+bool RaidMatch::IsAtBoss() const {
+    constexpr int kBoss = 1;
+    return stages_[stage_].data->_stageType == kBoss;
+}
+
 RaidMatch::Monster* RaidMatch::Alive(int monster) {
     if (phase_ != Phase::Playing) return nullptr;
     auto& here = stages_[stage_].monsters;
@@ -237,7 +280,8 @@ RaidMatch::Monster* RaidMatch::Alive(int monster) {
 // It is sent on only when its victim walks away; till then it comes nearer.
 glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
     const float way = glm::distance(monster.place, monster.goal);
-    const float gone = static_cast<float>((realm_.timers.Now() - monster.left) * monster.row->MoveSpeed);
+    const double speed = monster.row->MoveSpeed * (monster.whirls ? 1.5 : 1);
+    const float gone = static_cast<float>((realm_.timers.Now() - monster.left) * speed);
     return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
 }
 
@@ -274,6 +318,7 @@ void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATIO
 void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
     Monster* monster = Alive(notice.UID);
     if (!monster || from.index != leader_) return;
+    if (notice.State != kStrikes) monster->whirls = monster->row->isBoss && notice.State == kWhirls;
     SYNC_MONSTER_CHANGE_STATE push;
     push.UID = notice.UID;
     push.State = notice.State;
@@ -291,7 +336,8 @@ void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
     if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
         glm::distance(victim.place, WhereIs(monster)) > static_cast<float>(monster.row->Attack_Range) + kArm)
         return;
-    monster.strikesAgain[victim.index] = now + monster.row->Attack_rate * 0.7;
+    const double pause = monster.whirls ? kWhirlPause : monster.row->Attack_rate;
+    monster.strikesAgain[victim.index] = now + pause * 0.7;
     SYNC_MONSTER_ATTACK_PLAYER blow;
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
@@ -314,12 +360,16 @@ void RaidMatch::Die(Fighter& victim) {
     victim.isAlive = false;
     victim.health = 0;
     ++victim.deaths;
-    const bool mayReturn = victim.player->account.counts[kCoins] > 0;
-    victim.decidesUntil = mayReturn ? realm_.timers.Now() + kDecision : 0;
+    OfferRevival(victim);
     Tell(FallOf(victim));
     Count(victim, Death, victim.deaths);
-    After(kDecision, [this] { CheckSides(); });
     CheckSides();
+}
+
+void RaidMatch::OfferRevival(Fighter& fallen) {
+    const bool hasCoin = fallen.player->account.counts[kCoins] > 0;
+    fallen.decidesUntil = hasCoin ? realm_.timers.Now() + kDecision : 0;
+    After(kDecision, [this] { CheckSides(); });
 }
 
 SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
@@ -329,13 +379,6 @@ SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
     push.dp.pos = Falling(fighter.place);
     push.RDW = kDecision;
     return push;
-}
-
-// Lost is a raid when nobody stands, nor may get up again.
-void RaidMatch::CheckSides() {
-    const double now = realm_.timers.Now();
-    const auto isOut = [&](const auto& fighter) { return !fighter->isAlive && fighter->decidesUntil <= now; };
-    if (phase_ == Phase::Playing && std::ranges::all_of(fighters_, isOut)) End(1);
 }
 
 ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
@@ -370,7 +413,10 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
 }
 
 void RaidMatch::HasLeft(int index) {
-    if (index == leader_ && !fighters_.empty()) Lead(*fighters_.front());
+    if (fighters_.empty())
+        emptySince_ = realm_.timers.Now();
+    else if (index == leader_)
+        Lead(*fighters_.front());
 }
 
 // ---- a broken line ----
@@ -380,79 +426,90 @@ void RaidMatch::TellOfLoss(const Fighter& fighter) {
     if (fighter.isAlive) Tell(FallOf(fighter), fighter.player);
 }
 
-// His client has to learn anew who and what is there, before it loads.
-void RaidMatch::Brief(Player& player) {
-    const auto lost = lost_.find(player.account.id);
-    if (lost == lost_.end()) return;
-    Fighter& fighter = *lost->second;
-    fighter.kit = KitOf(player);
-    Arm(fighter);
-    SYNC_STAGE_LIST_INFO list = ListFor(player);
-    list.ul.push_back({player.account.key, static_cast<std::int16_t>(fighter.index), fighter.weapons});
-    player.Tell(Hub::Game, list, Connection::Weight::Ahead);
+void RaidMatch::Forget(const Player& player) {
+    if (const auto lost = lost_.find(player.account.id); lost != lost_.end()) TellOut(*lost->second);
+    Match::Forget(player);
+}
+
+// His client has to learn anew who and what is there.
+std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
+    if (const auto his = lost_.find(late.account.id); his != lost_.end()) {
+        his->second->kit = KitOf(late);
+        Arm(*his->second);
+    }
+    late.Tell(Hub::Game, ListFor(late), Connection::Weight::Ahead);
+    std::vector<PlayerLoadingInfo> all;
+    ForAll([&](std::int64_t account, const Fighter& fighter) {
+        all.push_back({Player::KeyFor(late, account), fighter.kit.CID, fighter.kit.BID});
+    });
+    return all;
 }
 
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
-    if (phase_ != Phase::Playing || !TeamKeptFor(player)) throw Refusal{eRtn_Room_Ended_Game};
-    constexpr int kGetsReady = 3;
-    SYNC_STAGE_START_READY ready;
-    ready.waitingTime = kGetsReady;
-    ready.StartStageID = stages_[stage_].info.ID;
-    player.Tell(Hub::Game, ready);
-    After(kGetsReady, [this, index = Add(player, team).index] {
-        if (Fighter* back = At(index); back && phase_ == Phase::Playing) GoOnWith(*back);
-    });
-    return {};
+    if (const int why = WhyNotJoin(player)) throw Refusal{why};
+    if (phase_ == Phase::Ready) throw Later();  // it begins in a moment
+    const bool wasEmpty = fighters_.empty();
+    Fighter& back = Add(player, team);
+    if (wasEmpty) {
+        stageBegan_ += realm_.timers.Now() - emptySince_;
+        CheckClock();
+    }
+    if (!At(leader_)) Lead(back);
+    ComeBack(back);
+    ANS_INTRUSION_LOADING_END answer;
+    answer.RSI = Current();
+    answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
+    answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;
+    return answer;
 }
 
-// Beside a friend who stands.
-void RaidMatch::GoOnWith(Fighter& fighter) {
+// Beside a friend who stands. Who lay there when his line broke still does.
+void RaidMatch::ComeBack(Fighter& fighter) {
+    constexpr double kSees = 2;  // that he lies there, before he hears that all is lost
+    if (fighter.health == 0) {
+        OfferRevival(fighter);
+        return After(kSees, [this] { CheckSides(); });
+    }
     const auto mate = std::ranges::find_if(fighters_, [](const auto& one) { return one->isAlive; });
-    const glm::vec3 place = mate == fighters_.end() ? PlaceToReturn(fighter) : LastPlaces(**mate, 2).back();
-    Player& player = *fighter.player;
-    player.Tell(Hub::Game, SYNC_STAGE_START());
+    const glm::vec3 place = IsAtBoss()                ? StartOf(fighter)
+                            : mate == fighters_.end() ? PlaceToReturn(fighter)
+                                                      : LastPlaces(**mate, 2).back();
     Rise(fighter);
     fighter.safeUntil = realm_.timers.Now() + kSafeAgain;
     Put(fighter, place);
-    for (const auto& one : fighters_) {
-        SYNC_RESPAWN stands;
-        stands.charIndex = static_cast<std::int16_t>(one->index);
-        stands.vPos = one->place;
-        if (one.get() == &fighter) {
-            stands.superModeTime = kSafeAgain;
-            Tell(stands);
-        } else if (one->isAlive) {
-            player.Tell(Hub::Game, stands);
-        } else {
-            player.Tell(Hub::Game, FallOf(*one));
-        }
-    }
+    SYNC_RESPAWN stands;
+    stands.charIndex = static_cast<std::int16_t>(fighter.index);
+    stands.vPos = place;
+    stands.superModeTime = kSafeAgain;
+    Tell(stands, fighter.player);
     SYNC_PLAYER_REVIVAL back;
     back.UT = kPaysCoin;  // what clients have a word for
-    back.CI = static_cast<std::int16_t>(fighter.index);
-    Tell(back, &player);
-    constexpr double kMonstersStand = 0.5;  // on his screen
-    After(kMonstersStand, [this, index = fighter.index] {
-        if (const Fighter* still = At(index)) TellOfStage(*still->player);
-    });
+    back.CI = stands.charIndex;
+    Tell(back, fighter.player);
 }
 
-void RaidMatch::TellOfStage(Player& viewer) const {
-    for (const auto& [number, monster] : stages_[stage_].monsters) {
-        if (monster.health > 0) continue;
-        SYNC_MONSTER_DIE dead;
-        dead.UID = number;
-        dead.MDC = kills_;
-        viewer.Tell(Hub::Game, dead);
-    }
-    for (const auto& fighter : fighters_)
-        for (const auto& [what, value] : {std::pair(eUserReplicationInfoType::Kill, fighter->kills),
-                                          {Death, fighter->deaths},
-                                          {Score, fighter->Score()}})
-            viewer.Tell(Hub::Game, CountOf(*fighter, what, value));
-    SYNC_GAME_REPLICATION_INFO all;
-    all.value1 = score_[0];
-    viewer.Tell(Hub::Game, all);
+RaidSnapshotInfo RaidMatch::Current() const {
+    const Stage& stage = stages_[stage_];
+    RaidSnapshotInfo now;
+    now.SID = stage.info.ID;
+    now.ST = static_cast<int>(StageTime());
+    now.HI = leader_;
+    now.SK = kills_;
+    now.TK = score_[0];
+    ForAll([&](std::int64_t, const Fighter& fighter) {
+        const auto* weapon = fighter.WeaponIn(fighter.slot);
+        now.RL.push_back({static_cast<std::int16_t>(fighter.index),
+                          static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0),
+                          static_cast<std::int16_t>(fighter.kills), static_cast<std::int16_t>(fighter.deaths),
+                          fighter.Score(), weapon ? weapon->WID : 0, fighter.slot, fighter.place});
+    });
+    for (const auto& [number, monster] : stage.monsters)
+        if (monster.health > 0)
+            now.ML.push_back({number, monster.health, static_cast<std::int16_t>(monster.whirls ? kWhirls : 0),
+                              WhereIs(monster), monster.goal});
+    std::ranges::copy_if(stage.info.sbil, std::back_inserter(now.BL),
+                         [this](int box) { return IsFull(box); });
+    return now;
 }
 
 // ---- players against monsters ----
@@ -486,11 +543,12 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
     }
     const std::size_t all = std::max<std::size_t>(notice.ml.size(), 1);
-    InTurn(from, notice.weaponIndex, [=, this, kind = row->Class, item = notice.weaponIndex](Fighter& shooter) {
-        CountAttack(shooter, kind, hitting, all);
-        for (const auto& [number, hit] : hits)
-            if (HurtMonster(shooter, number, item, hit)) return;
-    });
+    InTurn(from, notice.weaponIndex,
+           [=, this, kind = row->Class, item = notice.weaponIndex](Fighter& shooter) {
+               CountAttack(shooter, kind, hitting, all);
+               for (const auto& [number, hit] : hits)
+                   if (HurtMonster(shooter, number, item, hit)) return;
+           });
 }
 
 void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
@@ -559,12 +617,12 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
         glm::distance(found->second.place, from.place) > kReach) {
         SYNC_REMOVE_DROP_ITEM gone;  // or his client never takes anything again
         gone.GUID = notice.UID;
-        return from.player->Tell(Hub::Game, gone);
+        from.player->Tell(Hub::Game, gone);
+        return TellFull(notice.UID, from.player);
     }
     Box& box = found->second;
     box.isFull = false;
-    if (box.row->FuncType == kHeals)
-        from.health = std::min(from.health + box.row->FuncValue, int{GameDefine::DEFAULT_CHARACTER_HEALTH});
+    if (box.row->FuncType == kHeals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
     if (box.row->FuncType == kRefills) Load(from);
     SYNC_STAGE_GET_ITEM push;
     push.UID = notice.UID;
@@ -578,22 +636,39 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
 ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     const auto found = dropped_.find(asked.GUID);
     const Dropped item = found == dropped_.end() ? Dropped() : found->second;
-    const auto answer = Match::PickUp(from, asked);
+    ANS_GET_DROP_ITEM answer;
+    try {
+        answer = Match::PickUp(from, asked);
+    } catch (const Refusal&) {
+        TellFull(asked.GUID, from.player);
+        throw;
+    }
     FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
     return answer;
 }
 
 // A box of the map; what a monster has left is gone.
 void RaidMatch::FillAgain(int number, std::function<void()> fill) {
-    const StageInfo& stage = stages_[stage_].info;
-    if (std::ranges::find(stage.sbil, number) == stage.sbil.end()) return;
-    InThisRound(kBoxAgain, [this, number, id = stage.ID, fill = std::move(fill)] {
+    if (!IsOfMap(number)) return;
+    InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
         fill();
-        SYNC_ITEM_RESPAWN again;
-        again.UID = number;
-        again.stageID = id;
-        Tell(again);
+        TellFull(number);
     });
+}
+
+bool RaidMatch::IsOfMap(int box) const { return std::ranges::count(stages_[stage_].info.sbil, box) > 0; }
+bool RaidMatch::IsFull(int box) const {
+    const auto goods = boxes_.find(box);
+    return goods == boxes_.end() ? dropped_.contains(box) : goods->second.isFull;
+}
+
+// To all, or to who has been told that he can't have it.
+void RaidMatch::TellFull(int box, Player* only) {
+    if (!IsOfMap(box) || !IsFull(box)) return;
+    SYNC_ITEM_RESPAWN again;
+    again.UID = box;
+    again.stageID = stages_[stage_].info.ID;
+    only ? only->Tell(Hub::Game, again) : Tell(again);
 }
 
 // ---- its end ----

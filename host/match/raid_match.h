@@ -11,7 +11,8 @@ public:
     RaidMatch(Realm& realm, Room& room);
     void Announce() override;
     int Progress() const override;
-    void Brief(Player& player) override;
+    void Forget(const Player& player) override;
+    std::vector<game::PlayerLoadingInfo> Brief(Player& late) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
     void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
@@ -32,6 +33,7 @@ private:
         double left = 0;                       // … since then
         int drop = 0;                          // the box it leaves
         std::map<int, double> strikesAgain{};  // by victim
+        bool whirls = false;                   // the boss: so it is faster, and hits all around it
     };
     struct Box {
         const QivData::ConsumableInfo::Info* row = nullptr;
@@ -48,24 +50,33 @@ private:
     void Introduce(const Fighter&) override {}  // clients know everybody from the list of stages
     void HasLeft(int index) override;
     bool CanRaise() const override { return false; }
-    bool CanReturn() const override { return phase_ == Phase::Playing; }
     void TellOfLoss(const Fighter& fighter) override;
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
-    void CheckSides() override;  // lost is a raid when nobody stands, nor may get up again
+    void CheckSides() override;
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerIfAlone() const override;
     int WinsAt() const override { return 0; }
     int ScoreForGain() const override { return 90; }  // there are many monsters
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
-    game::SYNC_STAGE_LIST_INFO ListFor(const Player& viewer) const;
+    // Everybody who takes part, by account: also who is away.
+    template <class Do>
+    void ForAll(const Do& act) const {
+        for (const auto& fighter : fighters_) act(fighter->player->account.id, *fighter);
+        for (const auto& [account, fighter] : lost_) act(account, *fighter);
+    }
+    game::SYNC_STAGE_LIST_INFO ListFor(const Player& viewer);
+    game::RaidSnapshotInfo Current() const;  // all that is true now
     static game::SYNC_DIE FallOf(const Fighter& fighter);
-    void GoOnWith(Fighter& fighter);
-    void TellOfStage(Player& viewer) const;  // what has been done so far
+    void OfferRevival(Fighter& fallen);
+    void ComeBack(Fighter& fighter);
     void Lead(const Fighter& fighter);
     void BeginStage();
+    void CheckClock();
     void EndStage();
+    double StageTime() const;
+    bool IsAtBoss() const;
     void Recover(Fighter& fighter);
     void Rise(Fighter& fighter);
     glm::vec3 StartOf(const Fighter& fighter) const;
@@ -74,6 +85,9 @@ private:
     glm::vec3 WhereIs(const Monster& monster) const;
     void Strike(int number, Monster& monster, Fighter& victim);
     void FillAgain(int number, std::function<void()> fill);
+    bool IsOfMap(int box) const;
+    bool IsFull(int box) const;
+    void TellFull(int box, Player* only = nullptr);
     void BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters);
     bool HurtMonster(Fighter& from, int number, int item, game::SYNC_MONSTER_DAMAGE hit);
     void KillMonster(Fighter& from, int number, Monster& monster);
@@ -81,6 +95,7 @@ private:
 
     std::vector<Stage> stages_;
     std::size_t stage_ = 0;
+    double stageBegan_ = 0, emptySince_ = 0;  // its clocks stand while nobody is there
     std::map<int, Box> boxes_;
     int kills_ = 0;   // in this stage
     int leader_ = 0;  // whose client thinks for the monsters

@@ -68,7 +68,8 @@ void NPC::Init() {
     const auto* table = QivData::GameData::getZombieInfoTable();
     if (const auto* row = table ? table->GetItem(_id) : nullptr) {
         _monsterData = row;
-        _hp = row->HP;
+        if (_fullHp <= 0) _fullHp = row->HP;
+        _hp = _fullHp;
     }
 }
 
@@ -298,7 +299,8 @@ void AssaultZombieSyncObject::Init() {
               IdleScoutZombieState>();
     _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};
     _damageStack.clear();
-    for (int damage = 3000; damage <= 90000; damage += 3000) _damageStack.push_back(damage);
+    const int step = std::clamp(_fullHp / 5, 1, 3000);  // the weak look around, too, before they fall
+    for (int i = 1; i <= 30; ++i) _damageStack.push_back(i * step);
     _totalDamage = _curStep = 0;
 }
 
@@ -373,7 +375,7 @@ void TitanBossAi::Hit(int index, int damage, const std::vector<std::uint8_t>& hi
 }
 
 bool TitanBossAi::UpdateStep() {
-    const double percent = RoundHalfToEven(_hp * 100.0 / std::max(_monsterData->HP, 1) * 100) / 100;
+    const double percent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
     _curStep = 0;
     for (std::size_t step = 0; step < _damageStack.size(); ++step)
         if (_damageStack[step] < percent) _curStep = static_cast<int>(step);

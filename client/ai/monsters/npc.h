@@ -63,7 +63,7 @@ public:
     engine::Ref<DisplayAttribute> _modelObj;
     std::shared_ptr<BaseAiState> _curState;
     const QivData::ZombieInfoTable::Info* _monsterData = nullptr;
-    int _hp = -1;
+    int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
 };

@@ -51,7 +51,7 @@ float BaseZombieState::Sight() const {
 }
 // Players squeeze into corners that are too narrow for monsters: they come as near as they can.
 glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
-    constexpr float kAside = 4, kNearly = 1;
+    constexpr float kAside = 8, kNearly = 1;
     const glm::vec3 place = player.GetPos();
     const auto ground = NearestGround(place, kAside);
     return ground && glm::distance(*ground, place) > kNearly ? *ground : place;

@@ -123,6 +123,7 @@ void Manager::MakeStaticNpcs(const StageInfo& stage) {
         monster->_rot = ToAngles(TowardsStart(*data, monster->_pos));
         monster->_stageIndex = stage.ID;
         monster->_id = info->ID;
+        monster->_fullHp = info->HP;
         monster->_spawnIndex = point->_index;
         monster->Init();
         _npcList.push_back(std::move(monster));
@@ -182,6 +183,23 @@ int Manager::StageChange(int stageID) {
     return kDone;
 }
 
+// Only what lives stands there, and where it is.
+void Manager::TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now) {
+    for (const int uid : _playingStageInfo->sml) {
+        const auto* as = Find(now.ML, uid, &QivServerCommon::GameProtocol::MonsterSnapshotInfo::UID);
+        const Npc monster = GetLiveNpc(uid);
+        if (!as || !monster) {
+            DeactiveNPC(uid);
+            continue;
+        }
+        monster->_hp = as->HP;
+        monster->_navMeshAgent->Warp(as->vPos);
+        if (as->S != 0) AddSyncInfo(std::make_shared<SyncState>(uid, as->S));
+        AddSyncInfo(std::make_shared<SyncMove>(uid, 0.0f, as->vPos, as->vToPos));
+    }
+    _stageBegan = _gameFrame - static_cast<float>(now.ST);
+}
+
 void Manager::ActiveStaticItems(const StageInfo& stage, const StageData& data, int getCost) {
     for (const int uid : stage.sbil) {
         const auto* box = Find(stage.bil, uid, &BoxInfo::UID);
@@ -221,7 +239,7 @@ float Manager::Scent() const {
     const bool isSiege = _playingStageData &&
                          Find(_playingStageData->_stageClearCondList, MapTool::eStageClearCondition::outTime,
                               &MapTool::StageClearConditionInfo::_scc);
-    return isSiege ? kSpreads * (_gameFrame - _stageBegan) : 0;
+    return isSiege ? kSpreads * Played() : 0;
 }
 
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
@@ -392,9 +410,10 @@ void Manager::DeactiveNPC(int uid) {
 }
 
 Manager::Npc Manager::GetLiveNpc(int uid) const {
-    const auto found =
-        std::ranges::find_if(_activeNpcList, [uid](const Npc& monster) { return monster->_uid == uid; });
-    return found == _activeNpcList.end() ? nullptr : *found;
+    for (const auto* list : {&_activeNpcList, &_waitNpcList})
+        for (const Npc& monster : *list)
+            if (monster->_uid == uid) return monster;
+    return nullptr;
 }
 
 Manager::Npc Manager::GetBossNpc() const {

@@ -18,6 +18,7 @@
 
 namespace QivServerCommon::GameProtocol {
 struct BoxInfo;
+struct RaidSnapshotInfo;
 struct StageInfo;
 }  // namespace QivServerCommon::GameProtocol
 namespace engine {
@@ -49,6 +50,7 @@ public:
     int Setup(int startStageID, const std::vector<StageInfo>& stages,
               const std::vector<engine::Ref<Game3rdPlayer>>& players);
     int StageChange(int stageID);
+    void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);  // who comes late
     void Update(float dt);
     void SetPause(bool value);
     void Release();
@@ -57,7 +59,8 @@ public:
     const StageData* playingStageData() const { return _playingStageData; }
     const StageInfo* playingStageInfo() const { return _playingStageInfo; }
     std::pair<int, int> Reached() const;  // the stage that is played, from 1, and how many there are
-    float Scent() const;                  // so much farther than usual monsters find players, in metres
+    float Played() const { return _gameFrame - _stageBegan; }  // of this stage, in seconds
+    float Scent() const;  // so much farther than usual monsters find players, in metres
 
     float _gameFrame = 0;  // the stage's clock, in seconds
 
@@ -69,7 +72,7 @@ public:
 
     void ActiveNPC(int uid);
     void DeactiveNPC(int uid);
-    Npc GetLiveNpc(int uid) const;
+    Npc GetLiveNpc(int uid) const;  // also if it takes part only from the next update on
     const std::vector<Npc>& GetLiveNpcList() const { return _activeNpcList; }
     Npc GetBossNpc() const;
     Player* GetPlayer(int index) const;

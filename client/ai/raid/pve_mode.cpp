@@ -31,6 +31,8 @@
 #include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
+#include "engine/audio/audio_source.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -47,6 +49,8 @@ namespace {
 constexpr int kTeam = 0;        // everybody's
 constexpr float kAhead = 0.3f;  // seconds until what the host has told happens, with every client at once
 constexpr float kProtected = 3;
+constexpr int kBossStage = 1;
+constexpr const char* kBehindThem = "close2";  // the gate, before a boss
 
 template <class Message>
 void Tell(const Message& message) {
@@ -132,9 +136,9 @@ void PVEMode::Initialize() {
     for (const AIGameUserData& user : _ansSYNC_STAGE_LIST_INFO().ul) {
         const Player player = Create3rdPlayer(user.UKey, user.CI);
         static_cast<PVE3rdPlayer&>(*player).SetPvePoint(cStartPvePoint);
-        const auto* seat = GameRoom::sData().Find(user.UKey);
-        player->Init(user.UKey, user.CI, kTeam, playerDatas()[user.UKey]._characterID, seat ? seat->NN : "",
-                     &user.equipWeaponInfos);
+        const auto* seat = GameRoom::sData().Find(user.UKey);  // who is away has none
+        player->Init(user.UKey, user.CI, kTeam, playerDatas()[user.UKey]._characterID,
+                     seat ? seat->NN : user.NN, &user.equipWeaponInfos);
     }
 }
 
@@ -144,15 +148,50 @@ void PVEMode::EnterWorld() {
     SendLoadingEnd();
 }
 
-// He had lost his line. The stage that runs comes next, with all that has happened in it.
+// He had lost his line.
 void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     constexpr int kIsOver = 300432;
-    if (QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text).RS != 0)
-        return Define::QivClient()->LeaveMatch(kIsOver);
+    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
+    if (answer.RS != 0) return Define::QivClient()->LeaveMatch(kIsOver);
     GameRoom::ans_intrusion_start() = nullptr;
-    UpdateRanks();
-    Define::SoundMgr().PlayBgm("bossraid_bgm");
+    PlayMusic();
+    TakeOver(answer.RSI);
 }
+
+// The raid goes on for him as it is now.
+void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
+    _ansSYNC_STAGE_LIST_INFO().hostIndex = now.HI;
+    for (const auto& [index, player] : std::map(_3rdPlayers))  // they have left while he loaded
+        if (std::ranges::find(now.RL, index, &RaiderSnapshotInfo::CI) == now.RL.end())
+            OnRecevieSetPlayerOut(index);
+    OnRecevieSetRoundStartReady(0);
+    if (MapSetup(now.SID) != Manager::kDone) return;
+    Stages().TakeOver(now);
+    for (const int box : Stages().playingStageInfo()->sbil)
+        if (std::ranges::count(now.BL, box) == 0) InteractItemElement::Deactivate(box);
+    StageStart();
+    ShowArms();
+    for (const RaiderSnapshotInfo& raider : now.RL) TakeOver(raider, now.SMT, now.RDW);
+    UpdateScoreBoardGoalKil(now.SK);
+    UpdateScoreBoardTeamKillCount(-1, now.TK);
+    if (const auto boss = Stages().GetBossNpc(); boss && boss->_navMeshAgent)
+        ShowBossHPUi(boss->_hp, Stages().playingStageInfo()->TGMH);
+    UpdateRanks();
+}
+
+void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, float safe, float decides) {
+    const bool isMine = IsLocal(raider.CI);
+    OnRecevieSetRespawn(raider.CI, raider.vPos, isMine ? safe : 0);
+    if (!isMine) OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
+    if (raider.HP == 0) OnRecevieSetDie(raider.CI, raider.CI, 0, 1);
+    if (isMine && decides > 0) ShowReviveMenuUi(decides);
+    for (const auto& [what, value] :
+         {std::pair<int, int>(Health, raider.HP), {Kill, raider.KC}, {Death, raider.DC}, {Score, raider.S}})
+        OnRecevieSetReplicationInfo(raider.CI, what, value);
+    if (isMine) UpdateScoreBoardTeamKillCount(raider.KC, -1);
+}
+
+void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }
 
 void PVEMode::CreateModels() {
     for (const auto& [index, player] : _3rdPlayers) {
@@ -172,6 +211,7 @@ void PVEMode::CreateModels() {
 
 void PVEMode::ExitWorld() {
     GameMode::ExitWorld();
+    if (const auto music = std::exchange(_music, nullptr)) music->_audioSource->Stop();
     Stages().Release();
 }
 
@@ -205,7 +245,7 @@ void PVEMode::RegisterPacketMessages() {
     Listen(
         "SYNC_ENTER_WORLD", +[](Mode& mode, const SYNC_ENTER_WORLD&) {
             mode.UpdateRanks();
-            Define::SoundMgr().PlayBgm("bossraid_bgm");
+            mode.PlayMusic();
         });
     Listen(
         "SYNC_STAGE_START_READY", +[](Mode& mode, const SYNC_STAGE_START_READY& m) {
@@ -285,18 +325,38 @@ int PVEMode::MapSetup(int startStageID) {
     };
     std::vector<Player> players;
     for (const auto& [index, player] : _3rdPlayers) players.push_back(player);
+    OpenGates(startStageID);
     return stages.Setup(startStageID, _ansSYNC_STAGE_LIST_INFO().SI, players);
 }
 
+// What has opened on the way there stands open, and what has closed behind them is closed.
+void PVEMode::OpenGates(int startStageID) {
+    const auto world = QivWorld::instance();
+    if (!world) return;
+    for (const StageInfo& stage : _ansSYNC_STAGE_LIST_INFO().SI) {
+        const auto* data =
+            MapTool::DataV2::MapDataManager::FindStage(GameRoom::currentRoomInfo().MI, stage.ID);
+        if (!data) continue;
+        world->FinishMapAnimation(DataUtil::StringToList(data->_stageStartAnimation));
+        if (data->_stageType == kBossStage) world->FinishMapAnimation({kBehindThem});
+        if (stage.ID == startStageID) return;
+    }
+}
+
 void PVEMode::SpawnPlayers() {
+    ShowArms();
     for (const auto& [index, player] : std::map(_3rdPlayers)) {
         glm::vec3 place;
-        if (!Stages().GetSpawnPoint(eSpawnType::player, index, place)) continue;
-        for (int slot = 0; IsLocal(index) && slot < static_cast<int>(eEquipSlot::MAX); ++slot)
-            if (const auto weapon = player->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
-                _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);  // it is made once
-        OnRecevieSetRespawn(index, place, kProtected);
+        if (Stages().GetSpawnPoint(eSpawnType::player, index, place))
+            OnRecevieSetRespawn(index, place, kProtected);
     }
+}
+
+void PVEMode::ShowArms() {
+    const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    for (int slot = 0; mine && slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+        if (const auto weapon = mine->weaponSlotMgr->GetPlayerWeapon(static_cast<eEquipSlot>(slot)))
+            _pvPlayerViewer->SetWeaponModel(weapon->weaponItemID);  // it is made once
 }
 
 void PVEMode::StageStart() {
@@ -338,14 +398,13 @@ int PVEMode::StageEnd(int NextStageID) {
 
 // A boss is met where he is: everybody stands before him, and the way back closes.
 void PVEMode::OnCutSceneEnd() {
-    constexpr int kBoss = 1;
     const StageData* stage = Stages().playingStageData();
     glm::vec3 place;
-    if (_gamePlayer && stage && stage->_stageType == kBoss &&
+    if (_gamePlayer && stage && stage->_stageType == kBossStage &&
         Stages().GetSpawnPoint(eSpawnType::player, _gamePlayer->GetPlayerIndex(), place)) {
         _gamePlayer->Owner().SetPosition(place);
         _gamePlayer->Face(Stages().GetLookRot(place));
-        if (const auto world = QivWorld::instance()) world->PlayMapAnimation({"close2"});
+        if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kBehindThem});
     }
     if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);
     Stages().SetPause(false);
@@ -355,6 +414,7 @@ void PVEMode::OnCutSceneEnd() {
 
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     Define::SoundMgr().StopBGM();
+    _music = nullptr;  // its source plays the end's
     RaidView::Now().reviveWithdrawn();
     auto& last = LastMatch::Now();
     std::tie(last.area, last.areas) = Stages().Reached();

@@ -11,11 +11,14 @@
 #include "client/net/protocol/return_type.h"
 
 enum class ItemFuncType : int;
+class SoundObject;
 namespace MapTool::DataV2 {
 struct StageData;
 }
 namespace QivServerCommon::GameProtocol {
 struct ANS_PLAYER_REVIVAL;
+struct RaidSnapshotInfo;
+struct RaiderSnapshotInfo;
 struct SYNC_MONSTER_DIE;
 struct SYNC_STAGE_GET_ITEM;
 struct SYNC_STAGE_LIST_INFO;
@@ -96,7 +99,12 @@ private:
 
     void CreateModels();
     int MapSetup(int startStageID);
+    void OpenGates(int startStageID);
     void SpawnPlayers();
+    void ShowArms();  // the local player's
+    void PlayMusic();
+    void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
+    void TakeOver(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider, float safe, float decides);
     void OnCutSceneEnd();
     void SendGameFrame(float dt);
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
@@ -134,6 +142,7 @@ private:
     OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
     bool _isOut = false;                                 // he only watches
     int _goodsOnTheirWay = 0;                            // what he is taking, if it is no weapon
+    engine::Ref<SoundObject> _music;
 };
 
 }  // namespace PVE

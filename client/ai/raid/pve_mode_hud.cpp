@@ -85,9 +85,13 @@ void PVEMode::InitScoreBoardUi(const StageData& stage) {
     Say(View().goalsGone, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
     const auto* here = Manager::Instance().playingStageInfo();
     const std::size_t monsters = here ? here->sml.size() : 0;
-    for (const auto& condition : stage._stageClearCondList) {
-        const bool counts = condition._scc == eStageClearCondition::monsterKillCount;
-        View().goal(condition._scc, counts ? stage.KillsFor(condition, monsters) : condition._vbscc);
+    const int played = static_cast<int>(Manager::Instance().Played());  // before he came
+    for (const auto& goal : stage._stageClearCondList) {
+        using enum eStageClearCondition;
+        int value = goal._vbscc;
+        if (goal._scc == monsterKillCount) value = stage.KillsFor(goal, monsters);
+        if (goal._scc == outTime || goal._scc == limitTime) value -= played;
+        View().goal(goal._scc, value);
     }
 }
 

@@ -34,6 +34,15 @@ void Fill(std::vector<Ref<T>>& slots, std::size_t count, const Ref<T>& original,
 
 }  // namespace
 
+std::string RevivalCoinsInWords(int count) {
+    constexpr int kCoins = 101019, kNone = 300173;
+    const auto* shop = GameData::getShopInfoTabel();
+    const auto* offer =
+        shop ? shop->GetItemByGetItemCode(ItemManager::GetFixedItemID(eFixedItem::Revival_coin)) : nullptr;
+    return count <= 0 && offer ? Format(UILabelEx::GetString(kNone), offer->Price)
+                               : Format(UILabelEx::GetString(kCoins), std::max(count, 0));
+}
+
 // ---- what it brings ----
 
 void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& originalSlot,
@@ -93,8 +102,7 @@ void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
     _currentDifficult = room.RO.D;
     constexpr int kRevivalCoins = static_cast<int>(eFixedItem::Revival_coin);
     _reviveCoinCountText->SetText(
-        Format(UILabelEx::GetString(101019),
-               std::max(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins), 0)));
+        RevivalCoinsInWords(ItemManager::Instance().GetFixedItemCountByIdx(kRevivalCoins)));
 }
 
 void PVEUserViewer::SetupStoryText(int mapIndex) {

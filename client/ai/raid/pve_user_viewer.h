@@ -16,6 +16,9 @@ namespace QivData::RewardInfoTable {
 struct Info;
 }
 
+// How many revival coins he has; if none, where there are some.
+std::string RevivalCoinsInWords(int count);
+
 // What one place in the result brings.
 class PVERewardPopupSlot : public engine::Component {
 public:

@@ -190,9 +190,37 @@ struct REQ_INTRUSION_LOADING_END : REQ_BASE {
     HAS_FIELDS(REQ_INTRUSION_LOADING_END)
 };
 
+// A raid as it is now, for who comes back to it.
+struct RaiderSnapshotInfo {
+    std::int16_t CI = 0;  // index in the match
+    std::int16_t HP = 0;  // 0: he lies there
+    std::int16_t KC = 0, DC = 0;
+    int S = 0, WID = 0, WS = 0;  // score, weapon in hand, its slot
+    float3 vPos;
+    HAS_FIELDS(RaiderSnapshotInfo)
+};
+struct MonsterSnapshotInfo {
+    int UID = 0, HP = 0;
+    std::int16_t S = 0;   // the state it is in
+    float3 vPos, vToPos;  // where it is, and where it goes
+    HAS_FIELDS(MonsterSnapshotInfo)
+};
+struct RaidSnapshotInfo {
+    int SID = 0, ST = 0;                  // the stage, and the seconds since it began
+    int HI = 0;                           // whose client thinks for the monsters
+    int SK = 0, TK = 0;                   // kills in this stage, and in all
+    std::int16_t SMT = 0;                 // so many seconds nothing hurts who is back …
+    std::int16_t RDW = 0;                 // … or, if he lies there, he may decide to get up
+    std::vector<RaiderSnapshotInfo> RL;   // everybody who takes part, also who is away
+    std::vector<MonsterSnapshotInfo> ML;  // the stage's, but for the dead
+    std::vector<int> BL;                  // its boxes, but for the empty
+    HAS_FIELDS(RaidSnapshotInfo)
+};
+
 struct ANS_INTRUSION_LOADING_END : ANS_BASE {
     GameSnapshotInfo GSI;
     std::vector<PlayerSnapshotInfo> PSIL;
+    RaidSnapshotInfo RSI;
     std::uint8_t OS = 0;
     HAS_FIELDS(ANS_INTRUSION_LOADING_END)
 };
@@ -745,6 +773,7 @@ struct AIGameUserData {
     std::string UKey;
     std::int16_t CI = 0;
     std::vector<EquipWeaponInfo> equipWeaponInfos;
+    std::string NN;  // nickname
     HAS_FIELDS(AIGameUserData)
 };
 

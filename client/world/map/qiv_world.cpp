@@ -51,6 +51,11 @@ QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::st
     return started;
 }
 
+void QivWorld::FinishMapAnimation(const std::vector<std::string>& playName) const {
+    if (const auto animations = Owner().GetBelow<QivAnimationObject>())
+        for (const std::string& name : playName) animations->Finish(name);
+}
+
 // The sun shines on: without it a map would lie in the dark.
 void QivWorld::ActiveWorldLights(bool active) {
     for (const auto& light : WorldLights)

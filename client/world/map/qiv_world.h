@@ -38,4 +38,5 @@ public:
     void SetMapObjectVisible(bool isMapVisible);
     void DoInteractionEvent(int ObjectNumber) const;
     QivAnimationObject::Playing PlayMapAnimation(const std::vector<std::string>& playName) const;
+    void FinishMapAnimation(const std::vector<std::string>& playName) const;
 };

@@ -574,15 +574,17 @@ TEST_F(Matches, WhoLosesHisLineInARaidLiesThereUntilHeIsBack) {
     const std::string list = Until(again, "SYNC_STAGE_LIST_INFO");
     EXPECT_EQ(Field(list, "hostIndex"), "1");
     EXPECT_NE(list.find("{\"UKey\":\"" + again.key + "\",\"CI\":0,"), list.npos) << list;
-    EXPECT_EQ(Field(again.Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
-    EXPECT_EQ(Field(Until(again, "SYNC_STAGE_START_READY"), "StartStageID"), "1");
-    Until(again, "SYNC_STAGE_START {}");
-    for (Visitor* each : {bruno.get(), &again}) {
-        std::string back = Until(*each, "SYNC_RESPAWN");
-        if (Field(back, "charIndex") == "1") back = Until(*each, "SYNC_RESPAWN");
-        EXPECT_EQ(Field(back, "charIndex") + Field(back, "x"), "03") << "beside her friend: " << back;
-    }
-    EXPECT_EQ(Field(Until(again, "SYNC_MONSTER_DIE"), "UID"), "1000");
+    const auto raid = engine::FromJson<QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END>(
+                          again.Game("ANS_INTRUSION_LOADING_END"))
+                          .RSI;
+    const std::string back = Until(*bruno, "SYNC_RESPAWN");
+    EXPECT_EQ(Field(back, "charIndex") + Field(back, "x"), "03") << "beside her friend: " << back;
+    EXPECT_EQ(raid.SID, 1);
+    ASSERT_EQ(raid.RL.size(), 2u);
+    EXPECT_EQ(raid.RL[0].vPos.x, 3);
+    EXPECT_EQ(raid.RL[1].vPos.x, 3);
+    ASSERT_EQ(raid.ML.size(), 1u) << "the other one is dead";
+    EXPECT_EQ(raid.ML[0].UID, 1001);
 }
 
 TEST_F(Matches, WhoGoesIntoARaidAloneMeetsFewerMonsters) {

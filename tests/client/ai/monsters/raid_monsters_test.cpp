@@ -311,6 +311,52 @@ TEST_F(RaidMonsters, MakeRoomForWhoComesBack) {
     EXPECT_LT(place.x, 50);
 }
 
+// After a broken line the gate opens and its monsters fall in one and the same frame.
+TEST_F(RaidMonsters, FallThoughTheirStageHasOnlyBegun) {
+    Begin(kDrifter, {{0, 0, 20}});
+    auto& manager = Manager::Instance();
+    manager.SetPause(true);
+    EXPECT_EQ(manager.StageChange(1), Manager::kDone);
+    Push("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":0,"MDC":1})");
+    manager.SetPause(false);
+    Run(4.5);
+    EXPECT_FALSE(manager.GetLiveNpc(kMonster)) << "a dead one stands there, and nobody can kill it";
+    stage.TakeLog();  // there is no HUD
+}
+
+TEST_F(RaidMonsters, StandWhereTheyAreForWhoComesBack) {
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
+    const auto& monster = Begin(kDrifter, {{0, 0, 40}}, true);
+    QivServerCommon::GameProtocol::RaidSnapshotInfo raid;
+    raid.ST = 30;
+    raid.ML = {{kMonster, 40, 0, glm::vec3(0, 0, 10), glm::vec3(0, 0, 20)}};
+    auto& manager = Manager::Instance();
+    manager.TakeOver(raid);
+    EXPECT_NEAR(manager.Played(), 30, 0.1);
+    EXPECT_EQ(monster._hp, 40);
+    EXPECT_FALSE(manager.GetLiveNpc(kOther)) << "it is dead";
+    EXPECT_NEAR(monster.GetPos().z, 10, 0.1);
+    Run(6);
+    EXPECT_NEAR(monster.GetPos().z, 18, 0.5);
+}
+
+// A boss with half of its health whirls as often for one player as for four.
+TEST_F(RaidMonsters, KnowHowMuchHealthTheyBeganWith) {
+    auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 25}}));
+    titan._hp = 70;  // of 100; its row has 1000
+    titan.Hit(0, 1, {});
+    int whirls = 0;
+    for (int i = 0; i < 2000; ++i) whirls += titan.IsMovingAttack();
+    EXPECT_NEAR(whirls, 800, 100);
+
+    // Weak ones, too, turn on who hurts them most before they fall.
+    mode->Remove3rdplayer(0, "key0");
+    auto& hauler = dynamic_cast<AssaultZombieSyncObject&>(Begin(kHauler, {{0, 0, 25}, {5, 0, 25}}));
+    hauler.Hit(1, 45, {});
+    EXPECT_TRUE(hauler.UpdateStep());
+    EXPECT_EQ(hauler.GetTopDamagePlayer(), 1);
+}
+
 TEST_F(RaidMonsters, StayInTheirStage) {
     auto& monster = Begin(kDrifter, {{0, 0, 20}});
     auto& manager = Manager::Instance();

@@ -1,0 +1,404 @@
+// Raiders who know nothing but what they are told play random raids: their lines break at any moment, they
+// close their games, come back, fall and get up. Whoever is in has to see the same raid as all others.
+//
+// SEEDS=500 plays many, SEED=17 repeats one.
+#include <simdjson.h>
+
+#include <cmath>
+#include <glm/geometric.hpp>
+
+#include "client/data/tables/map_data_manager.h"
+#include "engine/core/files.h"
+#include "engine/core/random.h"
+#include "engine/core/text.h"
+#include "tests/host/still_host.h"
+#include "tests/seeds.h"
+
+namespace {
+
+using namespace QivServerCommon::GameProtocol;
+using MapTool::DataV2::MapDataElement;
+using MapTool::DataV2::MapDataManager;
+
+constexpr int kMap = 75, kFullHealth = 100;
+constexpr int kMostLosses = 3;  // of a line: then nobody waits any longer
+
+std::string Json(const glm::vec3& place) {
+    return engine::ToJson(QivServerCommon::BaseProtocol::float3(place));
+}
+
+// The real raid, with monsters that fall soon.
+std::string Facts(MapDataManager& maps) {
+    simdjson::dom::parser parser;
+    const auto tables = parser.load("content/tables/raid_maps.json");
+    const std::string map = simdjson::minify(tables["PVEMapData"].at(0));
+    engine::ReadRecord(MapDataManager::Fields(), &maps, map);
+    std::string monsters;
+    for (const char* kind : {"1,\"HP\":30", "2,\"HP\":20", "3,\"HP\":60", "4,\"HP\":600,\"isBoss\":1"})
+        monsters += std::string(monsters.empty() ? "" : ",") + "{\"ID\":" + kind +
+                    ",\"Damage\":30,\"Attack_Range\":6,\"Attack_rate\":1,\"MoveSpeed\":5}";
+    std::string facts = SmallHost::Facts();
+    const auto replace = [&](const std::string& from, const std::string& to, const std::string& with) {
+        const std::size_t begin = facts.find(from);
+        facts.replace(begin, facts.find(to, begin) - begin, with);
+    };
+    replace("\"PVEMapData\"", "\"MapAreas\"", "\"PVEMapData\":" + map + ",");
+    replace("\"ZombieInfo\"", "\"ItemPieceTable\"", "\"ZombieInfo\":[" + monsters + "],");
+    return facts;
+}
+
+// ---- what somebody knows ----
+
+struct View {
+    struct Raider {
+        int health = kFullHealth, kills = 0, deaths = 0, score = 0;
+        glm::vec3 place{};
+    };
+
+    void Hear(const std::string& push) {
+        const std::size_t space = push.find(' ');
+        const std::string name = push.substr(0, space), json = push.substr(space + 1);
+        const auto read = [&]<class Push>(Push) { return engine::FromJson<Push>(json); };
+        if (name == "SYNC_STAGE_LIST_INFO") {
+            list = read(SYNC_STAGE_LIST_INFO());
+            leader = list.hostIndex;
+            raiders.clear();
+            for (const auto& user : list.ul) raiders[user.CI];
+        } else if (name == "SYNC_STAGE_START_READY") {
+            for (auto& [index, raider] : raiders) raider.health = kFullHealth;
+            Enter(read(SYNC_STAGE_START_READY()).StartStageID);
+        } else if (name == "SYNC_STAGE_START") {
+            isRunning = true;
+        } else if (name == "SYNC_STAGE_END") {
+            if (const int next = read(SYNC_STAGE_END()).NextStageID) Enter(next);
+        } else if (name == "SYNC_CHANGE_HOST") {
+            leader = read(SYNC_CHANGE_HOST()).CI;
+        } else if (name == "SYNC_PLAYER_OUT") {
+            raiders.erase(read(SYNC_PLAYER_OUT()).charIndex);
+        } else if (name == "SYNC_VELOCITY_ROTATION") {
+            const auto step = read(SYNC_VELOCITY_ROTATION());
+            Of(step.charIndex).place = step.vPos;
+        } else if (name == "SYNC_RESPAWN") {
+            const auto back = read(SYNC_RESPAWN());
+            Of(back.charIndex).health = kFullHealth;
+            Of(back.charIndex).place = back.vPos;
+        } else if (name == "SYNC_DAMAGE") {
+            const auto hurt = read(SYNC_DAMAGE());
+            Of(hurt.victimCharIndex).health = hurt.health;
+        } else if (name == "SYNC_DIE") {
+            Of(read(SYNC_DIE()).charIndex).health = 0;
+        } else if (name == "SYNC_USER_REPLICATION_INFO") {
+            const auto count = read(SYNC_USER_REPLICATION_INFO());
+            Raider& raider = Of(count.charIndex);
+            if (count.type == Health) raider.health = count.value;
+            if (count.type == Kill) raider.kills = count.value;
+            if (count.type == Death) raider.deaths = count.value;
+            if (count.type == Score) raider.score = count.value;
+        } else if (name == "SYNC_GAME_REPLICATION_INFO") {
+            teamKills = read(SYNC_GAME_REPLICATION_INFO()).value1;
+        } else if (name == "SYNC_MONSTER_DAMAGE") {
+            const auto hit = read(SYNC_MONSTER_DAMAGE());
+            if (monsters.contains(hit.UID)) monsters[hit.UID] = hit.MH;
+        } else if (name == "SYNC_MONSTER_DIE") {
+            const auto die = read(SYNC_MONSTER_DIE());
+            monsters.erase(die.UID);
+            kills = die.MDC;
+        } else if (name == "SYNC_STAGE_GET_ITEM") {
+            const auto taken = read(SYNC_STAGE_GET_ITEM());
+            boxes.erase(taken.UID);
+            if (taken.FT == 1) Of(taken.CI).health = taken.TV;
+        } else if (name == "SYNC_REMOVE_DROP_ITEM") {
+            boxes.erase(read(SYNC_REMOVE_DROP_ITEM()).GUID);
+        } else if (name == "SYNC_ITEM_RESPAWN") {
+            boxes.insert(read(SYNC_ITEM_RESPAWN()).UID);
+        } else if (name == "SYNC_GAME_END") {
+            winner = read(SYNC_GAME_END()).winTeam;
+        }
+    }
+    void TakeOver(const RaidSnapshotInfo& now) {
+        Enter(now.SID);
+        isRunning = true;
+        leader = now.HI;
+        kills = now.SK;
+        teamKills = now.TK;
+        raiders.clear();
+        for (const auto& one : now.RL) raiders[one.CI] = {one.HP, one.KC, one.DC, one.S, one.vPos};
+        monsters.clear();
+        for (const auto& one : now.ML) monsters[one.UID] = one.HP;
+        boxes = {now.BL.begin(), now.BL.end()};
+    }
+    bool IsOver() const { return winner >= 0; }
+
+    std::string InWords() const {
+        std::string text =
+            engine::Format("stage {0}, led by {1}, {2} of {3} kills;", stage, leader, kills, teamKills);
+        for (const auto& [index, one] : raiders)
+            text += engine::Format(" raider {0}: {1} ({2} {3} {4}),", index, one.health, one.kills,
+                                   one.deaths, one.score);
+        for (const auto& [number, health] : monsters) text += engine::Format(" {0}: {1}", number, health);
+        text += "; full:";
+        for (const int box : boxes) text += engine::Format(" {0}", box);
+        return text;
+    }
+
+    SYNC_STAGE_LIST_INFO list;
+    int stage = 0, leader = 0, kills = 0, teamKills = 0, winner = -1;
+    bool isRunning = false;
+    std::map<int, Raider> raiders;
+    std::map<int, int> monsters;  // the health of those who live here
+    std::set<int> boxes;          // the full ones
+
+private:
+    Raider& Of(int index) { return raiders[index]; }
+    void Enter(int id) {
+        stage = id;
+        kills = 0;
+        monsters.clear();
+        boxes.clear();
+        for (const StageInfo& one : list.SI) {
+            if (one.ID != id) continue;
+            for (const auto& monster : one.mil) monsters[monster.UID] = monster.HP;
+            boxes = {one.sbil.begin(), one.sbil.end()};
+        }
+    }
+};
+
+// ---- who plays ----
+
+struct Raider {
+    enum class Is { In, Loading, Away, Gone };
+
+    std::string name;
+    std::unique_ptr<StillHost::Person> person;  // none while he is away
+    View view;
+    int index = 0;
+    Is is = Is::In;
+    double until = 0;  // he is away, or loads
+    bool lay = false;  // when his line broke
+    int losses = 0;
+};
+
+struct RandomRaids : StillHost {
+    MapDataManager maps;
+    engine::Random random;
+    std::vector<Raider> raiders;
+    double now = 0;
+
+    RandomRaids() {
+        std::ofstream(folder / "host.json") << Facts(maps);
+        Start();
+    }
+
+    bool Chance(float part) { return random.Part() < part; }
+    void Pass(double seconds) {
+        Wait(seconds);
+        now += seconds;
+        Listen();
+    }
+    void Listen() {
+        for (Raider& one : raiders)
+            if (one.person)
+                for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push);
+    }
+    void Tell(Raider& one, const std::string& method, const std::string& fields) {
+        one.person->Game(method.substr(5), fields);
+    }
+
+    void Begin(int players, int difficulty, const std::string& name) {
+        raiders.clear();
+        for (int i = 0; i < players; ++i) {
+            Raider& one = raiders.emplace_back();
+            one.name = name + std::to_string(i);
+            one.index = i;
+            one.person = std::make_unique<Person>(*this, one.name);
+        }
+        Person& first = *raiders.front().person;
+        first.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        for (int i = 1; i < players; ++i) raiders[i].person->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        first.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                   R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1,"D":)" +
+                       std::to_string(difficulty) + "}");
+        first.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Raider& one : raiders) one.person->Game("UPDATE_GAME_START", "\"RN\":1");
+        for (Raider& one : raiders) {
+            one.is = Raider::Is::Loading;
+            one.until = now + random.Real(1, 8);
+        }
+        Listen();
+    }
+
+    // ---- lines ----
+
+    void Lose(Raider& one) {
+        if (one.is == Raider::Is::In || one.losses == 0) {
+            one.lay = one.view.raiders[one.index].health == 0;
+            ++one.losses;
+        }
+        one.person = nullptr;
+        one.is = Raider::Is::Away;
+        one.until = now + random.Real(0.5f, 25);
+    }
+    void Leave(Raider& one) {
+        one.person->Game("UPDATE_EXIT_WORLD");
+        one.person = nullptr;
+        one.is = Raider::Is::Gone;
+    }
+    void Return(Raider& one) {
+        constexpr const char* kLoading = R"({"RS":2050})";
+        one.person = std::make_unique<Person>(*this, one.name);
+        one.is = Raider::Is::Gone;
+        one.view = {};
+        for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START"}) {
+            const std::string answer = one.person->Game(step, R"("RN":1,"PW":"")");
+            if (SmallHost::Field(answer, "RS") == "0") continue;
+            if (answer == kLoading) {  // he tries again
+                one.person = nullptr;
+                one.is = Raider::Is::Away;
+                one.until = now + 2;
+                return;
+            }
+            EXPECT_TRUE(IsOver() || one.losses > kMostLosses) << one.name << " can't come back: " << answer;
+            return;
+        }
+        one.is = Raider::Is::Loading;
+        one.until = now + random.Real(1, 8);
+        one.view.isRunning = true;  // so he comes in
+    }
+    void HasLoaded(Raider& one) {
+        if (!one.view.isRunning) {
+            one.is = Raider::Is::In;
+            one.person->Game("UPDATE_ENTER_WORLD");
+            one.person->Game("UPDATE_LOADING_END", "\"UT\":0");
+            return;
+        }
+        try {
+            const std::string answer = one.person->Game("ANS_INTRUSION_LOADING_END");
+            one.is = SmallHost::Field(answer, "RS") == "0" ? Raider::Is::In : Raider::Is::Gone;
+            if (one.is == Raider::Is::In)
+                one.view.TakeOver(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
+        } catch (const host::Later&) {  // the raid begins in a moment
+            return;
+        }
+        if (one.is != Raider::Is::In) return;
+        EXPECT_EQ(one.view.raiders[one.index].health == 0, one.lay) << one.name << " is back";
+    }
+
+    bool IsOver() const {
+        return std::ranges::any_of(raiders, [](const Raider& one) { return one.view.IsOver(); });
+    }
+    // Nobody loses while somebody who stood is on his way back.
+    bool IsLostTooSoon() const {
+        const auto stands = [](const Raider& one) {
+            return (one.is == Raider::Is::Away || one.is == Raider::Is::Loading) && !one.lay &&
+                   one.losses <= kMostLosses;
+        };
+        return std::ranges::any_of(raiders, [](const Raider& one) { return one.view.winner > 0; }) &&
+               std::ranges::any_of(raiders, stands);
+    }
+
+    // ---- deeds ----
+
+    const MapTool::DataV2::StageData* Stage(const View& view) const {
+        const MapDataElement* map = maps.Find(kMap);
+        return map->Find(view.stage);
+    }
+    void Shoot(Raider& one) {
+        if (one.view.monsters.empty()) return;
+        const int target =
+            std::next(one.view.monsters.begin(), random.Whole(0, static_cast<int>(one.view.monsters.size())))
+                ->first;
+        one.person->Game(
+            "UPDATE_PLAYER_ATTACK_MONSTER",
+            R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],"ml":[)" +
+                std::to_string(target) + "]");
+    }
+    void GoToABox(Raider& one) {
+        const auto* stage = Stage(one.view);
+        glm::vec3& place = one.view.raiders[one.index].place;
+        for (const StageInfo& info : one.view.list.SI)
+            for (const auto& box : info.bil) {
+                if (info.ID != one.view.stage || !one.view.boxes.contains(box.UID)) continue;
+                const auto& points = stage->_spawnPointDataList;
+                const auto point = std::ranges::find(points, box.SP, &MapTool::SpawnPointData::_index);
+                const glm::vec3 way = glm::vec3(point->_pos.x, point->_pos.y, point->_pos.z) - place;
+                place += way * std::min(1.0f, 8 / std::max(glm::length(way), 0.01f));
+                one.person->Game("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + Json(place));
+                if (glm::length(way) > 8) return;
+                if (box.ID > 1'000'000'000 + 210'000'000)
+                    one.person->Game("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(box.UID));
+                else
+                    one.person->Game("ANS_GET_DROP_ITEM",
+                                     "\"GUID\":" + std::to_string(box.UID) + ",\"WS\":0");
+                return;
+            }
+    }
+    void LetMonstersStrike(Raider& leader) {
+        if (leader.view.monsters.empty()) return;
+        const std::string monster = std::to_string(leader.view.monsters.begin()->first);
+        const auto victim = std::next(leader.view.raiders.begin(),
+                                      random.Whole(0, static_cast<int>(leader.view.raiders.size())));
+        const std::string place = Json(victim->second.place);
+        leader.person->Game("UPDATE_MONSTER_VELOCITY_ROTATION",
+                            "\"UID\":" + monster + ",\"vFromPos\":" + place + ",\"vToPos\":" + place);
+        leader.person->Game("UPDATE_MONSTER_ATTACK_PLAYER",
+                            "\"UID\":" + monster + ",\"VI\":" + std::to_string(victim->first));
+    }
+    void Act(Raider& one) {
+        if (one.view.IsOver()) return;
+        if (Chance(0.01f)) return Lose(one);
+        if (Chance(0.001f)) return Leave(one);
+        if (!one.view.isRunning) return;
+        if (one.view.leader == one.index && Chance(0.25f)) LetMonstersStrike(one);
+        if (one.view.raiders[one.index].health > 0) {
+            if (Chance(0.8f)) Shoot(one);
+            if (Chance(0.3f)) GoToABox(one);
+        } else if (Chance(0.05f)) {
+            one.person->Game("ANS_PLAYER_REVIVAL", Chance(0.9f) ? "\"UT\":1" : "\"UT\":0");
+        }
+    }
+
+    void Compare(int seed) {
+        std::string first;
+        for (const Raider& one : raiders) {
+            if (one.is != Raider::Is::In || !one.view.isRunning) continue;
+            const std::string seen = one.view.InWords();
+            if (first.empty()) first = seen;
+            ASSERT_EQ(seen, first) << "seed " << seed << ", " << one.name << " after " << now << " s";
+        }
+    }
+
+    void Play(int seed) {
+        random.Seed(static_cast<std::uint32_t>(seed));
+        Start();
+        now = 0;
+        Begin(random.Whole(1, 5), random.Whole(0, 3), "Raider" + std::to_string(seed) + "n");
+        const auto isOver = [](const Raider& one) { return one.is == Raider::Is::Gone || one.view.IsOver(); };
+        while (!std::ranges::all_of(raiders, isOver)) {
+            ASSERT_LT(now, 3600) << "seed " << seed << ": a raid without an end";
+            for (Raider& one : raiders) {
+                if (one.is == Raider::Is::In) {
+                    Act(one);
+                } else if (one.is != Raider::Is::Gone && now >= one.until) {
+                    one.is == Raider::Is::Away ? Return(one) : HasLoaded(one);
+                } else if (one.is == Raider::Is::Loading && Chance(0.01f)) {
+                    Lose(one);
+                }
+                Listen();
+                Compare(seed);
+                if (HasFatalFailure()) return;
+                ASSERT_FALSE(HasFailure() || IsLostTooSoon()) << "seed " << seed << " after " << now << " s";
+            }
+            Pass(random.Real(0.05f, 1));
+        }
+        raiders.clear();
+    }
+};
+
+TEST_F(RandomRaids, LookTheSameToEverybodyWhateverHappens) {
+    for (const int seed : Seeds(8)) {
+        Play(seed);
+        if (HasFatalFailure()) return;
+    }
+}
+
+}  // namespace
