@@ -59,28 +59,48 @@ std::string PasswordHash(std::string_view password, std::string_view salt) {
 
 fs::path CopyOf(const fs::path& file) { return file.string() + ".copy"; }
 
-bool IsDamaged(const fs::path& file) {
+// The keys of all players that a file has, in order. Throws DamagedData.
+std::vector<std::string> PlayersIn(const fs::path& file) {
+    std::vector<std::string> keys;
+    if (!fs::exists(file) || fs::is_empty(file)) return keys;
+    Database database(file);
+    database.Check();
+    bool hasAny = false;
+    database.Run("SELECT 1 FROM sqlite_schema WHERE name = 'account'", {},
+                 [&](const Database::Row&) { hasAny = true; });
+    if (hasAny)
+        database.Run("SELECT key FROM account ORDER BY key", {},
+                     [&](const Database::Row& row) { keys.push_back(row.Text(0)); });
+    return keys;
+}
+
+enum class State { Good, Empty, Damaged };
+State StateOf(const fs::path& file) {
     try {
-        Database(file).Check();
-        return false;
+        return PlayersIn(file).empty() ? State::Empty : State::Good;
     } catch (const DamagedData&) {
-        return true;
+        return State::Damaged;
     }
 }
 
-// The same file, fit to be opened.
+// The same file, fit to be opened. Where it has nobody, its copy takes its place.
 const fs::path& Usable(const fs::path& file, const Log& log) {
-    if (!IsDamaged(file)) return file;
+    const State state = StateOf(file);
+    if (state == State::Good) return file;
+    const fs::path copy = CopyOf(file), next = file.string() + ".new";
+    const bool hasCopy = StateOf(copy) == State::Good;
+    if (state == State::Empty && !hasCopy) return file;  // nobody has played here yet
+
     const std::string aside = file.string() + ".damaged";
-    fs::rename(file, aside);
     std::error_code none;
-    for (const char* part : {"-wal", "-shm"}) fs::rename(file.string() + part, aside + part, none);
-    const fs::path copy = CopyOf(file);
-    const bool isThere = fs::exists(copy) && !IsDamaged(copy);
-    if (isThere) fs::copy_file(copy, file);
-    log(std::string("the players' accounts were damaged, so ") +
-        (isThere ? "they are as they were when the game last ended" : "all begin anew") + "; " + aside +
-        " has what is left of them");
+    for (const char* part : {"", "-wal", "-shm"}) fs::rename(file.string() + part, aside + part, none);
+    if (hasCopy) {
+        fs::copy_file(copy, next, fs::copy_options::overwrite_existing);
+        fs::rename(next, file);
+    }
+    log(std::string("the players' accounts were ") + (state == State::Damaged ? "damaged" : "missing") +
+        ", so " + (hasCopy ? "they are as they were when they were last copied" : "all begin anew") +
+        (fs::exists(aside) ? "; " + aside + " has what is left of them" : ""));
     return file;
 }
 
@@ -127,21 +147,45 @@ InventoryItem Item::Shown(std::int64_t now) const {
 }
 
 Accounts::Accounts(const fs::path& folder, const Facts& facts, const Log& log)
-    : file_(Usable(folder / "accounts.db", log)), database_(file_), facts_(facts) {
+    : file_(Usable(folder / "accounts.db", log)), database_(file_), facts_(facts), log_(log) {
     BringUpToDate(database_, file_);
     ReplaceFormerItems();
 }
 
-Accounts::~Accounts() {
+Accounts::~Accounts() { Copy(); }
+
+void Accounts::CopyDaily() {
+    std::error_code none;
+    const auto last = fs::last_write_time(CopyOf(file_), none);
+    if (none || fs::file_time_type::clock::now() - last >= std::chrono::days(1)) Copy();
+}
+
+// A copy with somebody who is unknown now has been made of other accounts: it is kept beside the new one.
+void Accounts::KeepStrange(const fs::path& copy) {
+    std::vector<std::string> known;
+    database_.Run("SELECT key FROM account ORDER BY key", {},
+                  [&](const Database::Row& row) { known.push_back(row.Text(0)); });
+    try {
+        if (std::ranges::includes(known, PlayersIn(copy))) return;
+    } catch (const DamagedData&) {  // who knows what is in it
+    }
+    int number = 1;
+    while (fs::exists(copy.string() + std::to_string(number))) ++number;
+    fs::rename(copy, copy.string() + std::to_string(number));
+}
+
+void Accounts::Copy() {
     const fs::path copy = CopyOf(file_), next = copy.string() + ".new";
     std::error_code none;
     fs::remove(next, none);
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(next.native())});
         fs::permissions(next, fs::perms::owner_read | fs::perms::owner_write);
+        KeepStrange(copy);
         fs::rename(next, copy);
-    } catch (const std::exception&) {  // the disk may be full: the one before stays
+    } catch (const std::exception& error) {  // the disk may be full: the one before stays
         fs::remove(next, none);
+        log_(std::string("the accounts can't be copied: ") + error.what());
     }
 }
 

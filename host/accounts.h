@@ -76,9 +76,11 @@ bool Opens(std::string_view password, std::string_view sealed);
 
 class Accounts {
 public:
-    // Damaged ones are laid aside. As they were when the game last ended they take their place, or new ones.
+    // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all begin
+    // anew.
     Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
-    ~Accounts();
+    ~Accounts();       // makes that copy …
+    void CopyDaily();  // … and so does this, if the last one is a day old
 
     // ---- who ----
 
@@ -143,6 +145,8 @@ public:
     Database& Store() { return database_; }  // for what else belongs to players
 
 private:
+    void Copy();
+    void KeepStrange(const std::filesystem::path& copy);
     void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);
     Account Make(std::string_view device, std::string_view address, std::string_view password);
@@ -150,6 +154,7 @@ private:
     const std::filesystem::path file_;
     Database database_;
     const Facts& facts_;
+    const Log& log_;
 };
 
 }  // namespace host

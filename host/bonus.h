@@ -15,7 +15,8 @@ struct Bonus {
 
     static constexpr int kGoldForExperience = 2;  // what a match pays
 
-    std::vector<QivServerCommon::BaseProtocol::EventInfo> events;  // as clients are told
+    // As clients are told. Tomorrow's follow today's: who is in the lobby at midnight hears nothing new.
+    std::vector<QivServerCommon::BaseProtocol::EventInfo> events;
 };
 
 }  // namespace host

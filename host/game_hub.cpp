@@ -107,7 +107,6 @@ ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     Room& room = rooms_[number];
     QivRoomInfo& info = room.info;
     info.RN = number;
-    info.RT = FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
     info.S = 1;
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
     info.PW = asked.PW;
@@ -223,7 +222,7 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     searching_.erase(&player);
     ANS_QUICK_JOIN answer;
     if (best) {
-        Enter(player, *best);
+        if (best != player.room) Enter(player, *best);  // he may be in that match's room already
     } else {
         if (isAlone && !hasFriends) throw Refusal{eRtn_Room_User_Go_To_Training};
         Make(player, {});  // the others find it
@@ -267,6 +266,7 @@ void GameHub::Remove(Player& player, bool mayReturn) {
         Remember(player, room);
         room.match->Leave(player, mayReturn);
     }
+    const bool wasMaster = room.master == &player;
     room.Remove(player);
     if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
     if (room.seats.empty()) {
@@ -282,6 +282,7 @@ void GameHub::Remove(Player& player, bool mayReturn) {
         news.RMU = room.master->KeyFor(viewer);
         return news;
     });
+    if (wasMaster) room.Tell(room.Rules());  // it has another name
 }
 
 // ---- the room's rules ----
@@ -318,15 +319,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WA
     info.MI = asked.MI;
     info.RO = rules;
     info.RO.TB = false;
-    if (!mode->CanObserver) info.AO = 0;
-    SYNC_CHANGE_WAITING_ROOM_INFO news;
-    news.RN = info.RN;
-    news.RT = info.RT;
-    news.eMI = info.eMI;
-    news.MI = info.MI;
-    news.RO = info.RO;
-    news.AO = info.AO;
-    room.Tell(news, &player);
+    if (!mode->CanObserver && std::exchange(info.AO, 0) != 0)
+        player.Tell(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
+    room.Tell(room.Rules(), &player);
     for (Seat& seat : room.seats) {
         if (!toRaid || seat.team != 1) continue;
         seat.team = 0;

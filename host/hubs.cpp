@@ -37,6 +37,13 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
       buddy_(realm_, methods_) {
     realm_.missions.Start(methods_);
     realm_.news.Start([this] { isClosed = true; });
+    KeepCopy();
+}
+
+void Hubs::KeepCopy() {
+    constexpr double kLook = 3600;
+    realm_.timers.After(kLook, [this] { KeepCopy(); });
+    realm_.accounts.CopyDaily();
 }
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.

@@ -32,6 +32,7 @@ public:
 
 private:
     PlayerPtr Claimed(const Connection& connection) const;
+    void KeepCopy();
 
     const Log log_;
     Realm realm_;

@@ -5,8 +5,6 @@
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <charconv>
-#include <cmath>
-#include <ctime>
 #include <list>
 #include <map>
 
@@ -35,16 +33,6 @@ void AllowManyConnections() {
     setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Since the machine was switched on, in seconds. The steady clock stands still meanwhile.
-double Slept() {
-    const auto read = [](clockid_t clock) {
-        timespec time{};
-        clock_gettime(clock, &time);
-        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-    };
-    return read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
-}
-
 }  // namespace
 
 Files ReadFiles(const std::filesystem::path& folder) {
@@ -65,22 +53,21 @@ struct Listener::Work {
         certificate->use_private_key(asio::buffer(pem), asio::ssl::context::pem);
     }
 
-    // While this program was stopped nobody could answer it: that time counts for nobody.
+    // While this program was stopped nobody could answer it: that time counts for nobody but the calendar,
+    // which follows the machine's clock wherever it goes.
     Task<> Tick(Timers* timers, double hurry) {
-        constexpr std::chrono::duration<double> kStopped{2};
+        using Seconds = std::chrono::duration<double>;
+        constexpr Seconds kStopped{2};
         auto begin = std::chrono::steady_clock::now(), last = begin;
-        double sleptBefore = Slept();
+        const auto calendarBegin = std::chrono::system_clock::now();
         asio::steady_timer timer(io);
         for (;;) {
             timer.expires_after(kTick);
             co_await timer.async_wait(asio::use_awaitable);
             const auto now = std::chrono::steady_clock::now();
-            if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) {
-                begin += stopped;
-                sleptBefore -= std::chrono::duration<double>(stopped).count();
-            }
-            const std::chrono::duration<double> passed = now - begin;
-            timers->slept = std::max(std::round(Slept() - sleptBefore), 0.0);
+            if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) begin += stopped;
+            const Seconds passed = now - begin, ofCalendar = std::chrono::system_clock::now() - calendarBegin;
+            timers->ahead = (ofCalendar - passed).count();
             try {
                 timers->Advance(passed.count() * hurry);
             } catch (const std::exception& error) {  // one of them; the others wait for the next tick

@@ -81,11 +81,12 @@ void Missions::Count(Player& player, const std::vector<Deed>& deeds) {
     auto missions = player.account.missions;
     SYNC_MISSION_DATA news;
     for (Data& data : missions) {
-        const Row& row = *realm_.facts.missions.GetItem(data.ID);
+        const Row* row = realm_.facts.missions.GetItem(data.ID);
+        if (!row) continue;  // who isn't here may still have one that is no longer there
         int done = data.V;
         for (const Deed& deed : deeds)
-            if (static_cast<int>(deed.what) == row.Condition && deed.kind == row.Data1) done += deed.count;
-        done = std::min(done, row.Value);
+            if (static_cast<int>(deed.what) == row->Condition && deed.kind == row->Data1) done += deed.count;
+        done = std::min(done, row->Value);
         if (data.IC || done <= data.V) continue;
         data.V = done;
         news.MD.push_back(data);

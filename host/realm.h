@@ -27,7 +27,7 @@ struct Realm {
     Allowances allowances{timers};
     News news{*this};
 
-    std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now() + timers.slept); }
+    std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now() + timers.ahead); }
     engine::Date Local() const {  // as the clock on the wall shows it
         return engine::Date::Of(1970, 1, 1)->After(static_cast<double>(Now())).ToLocal();
     }

@@ -1,8 +1,11 @@
 #include "host/room.h"
 
+#include "client/net/protocol/game_define.h"
+#include "engine/core/text.h"
 #include "host/match/match.h"
 
 using namespace QivServerCommon::LobbyProtocol;
+using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
 
@@ -21,13 +24,29 @@ const QivRoomInfo& Room::Current() {
     return info;
 }
 
+SYNC_CHANGE_WAITING_ROOM_INFO Room::Rules() const {
+    SYNC_CHANGE_WAITING_ROOM_INFO rules;
+    rules.RN = info.RN;
+    rules.RT = info.RT;
+    rules.eMI = info.eMI;
+    rules.MI = info.MI;
+    rules.RO = info.RO;
+    rules.AO = info.AO;
+    return rules;
+}
+
+void Room::SetMaster(Player& player) {
+    master = &player;
+    info.RT = engine::FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
+}
+
 Seat& Room::Add(Player& player, int team) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;
     Seat& seat = *seats.insert(seats.begin() + number,
                                {.player = player.shared_from_this(), .number = number, .team = team});
     player.room = this;
-    if (!master) master = &player;
+    if (!master) SetMaster(player);
     Count();
     return seat;
 }
@@ -35,7 +54,10 @@ Seat& Room::Add(Player& player, int team) {
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
-    if (master == &player) master = seats.empty() ? nullptr : seats.front().player.get();
+    if (master == &player) {
+        master = nullptr;
+        if (!seats.empty()) SetMaster(*seats.front().player);
+    }
     Count();
 }
 

@@ -43,6 +43,8 @@ public:
     int In(int team) const { return static_cast<int>(std::ranges::count(seats, team, &Seat::team)); }
     int TeamHolds(int team) const;
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
+    QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
+    void SetMaster(Player& player);  // the room bears his name
 
     Seat& Add(Player& player, int team);
     void Remove(Player& player);

@@ -10,7 +10,7 @@ class Timers {
 public:
     using Id = std::pair<double, std::uint64_t>;
 
-    double slept = 0;  // seconds in which the machine did: no match went on, but the calendar did
+    double ahead = 0;  // seconds that the calendar is: the machine has slept, or its clock was set
 
     double Now() const { return now_; }  // in seconds
 

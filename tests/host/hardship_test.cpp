@@ -274,25 +274,39 @@ struct Mortal {
     int port = 0;
 };
 
-TEST_F(Hardship, DamagedAccountsAreAsTheyWereLastTime) {
-    const auto accounts = folder / "data/accounts.db";
-    const auto damage = [&] {
-        host.reset();
-        std::filesystem::resize_file(accounts, 20'000);  // its first pages are whole
-    };
+TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
+    namespace fs = std::filesystem;
+    const fs::path accounts = folder / "data/accounts.db";
+    const std::string copy = accounts.string() + ".copy";
+    const auto damage = [&] { fs::resize_file(accounts, 20'000); };  // its first pages are whole
+    const struct {
+        std::function<void()> how;
+        const char* complaint;
+    } losses[] = {{damage, "accounts.db.damaged"},
+                  {[&] { fs::remove(accounts); }, "were missing"},
+                  {[&] { fs::resize_file(accounts, 0); }, "were missing"}};
     EXPECT_EQ(Field(Guest(port, "Anna").Lobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"), "1110000012");
-    damage();
-    TakeLog();
-    Start();
-    EXPECT_NE(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
-    const Lines log = TakeLog();
-    ASSERT_EQ(log.size(), 1u);
-    EXPECT_NE(log[0].find("accounts.db.damaged"), std::string::npos) << log[0];
+    for (const auto& loss : losses) {
+        SCOPED_TRACE(loss.complaint);
+        host.reset();
+        loss.how();
+        TakeLog();
+        Start();
+        EXPECT_NE(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+        const Lines log = TakeLog();
+        ASSERT_EQ(log.size(), 1u);
+        EXPECT_NE(log[0].find(loss.complaint), std::string::npos) << log[0];
+    }
 
+    // What begins anew takes no copy's place from which something might still be had.
+    host.reset();
     damage();
-    std::ofstream(accounts.string() + ".copy") << "nothing";
+    std::ofstream(copy) << "nothing";
     Start();
     EXPECT_EQ(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
+    host.reset();
+    EXPECT_EQ(fs::file_size(copy + "1"), 7u);
+    EXPECT_GT(fs::file_size(copy), 7u);
 }
 
 // Gold becomes grenades, one for one: all of it, or nothing.

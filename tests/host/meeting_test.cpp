@@ -206,6 +206,9 @@ TEST_F(Meeting, RoomsKeepTheirRules) {
     EXPECT_EQ(bruno.game->Push(), R"(SYNC_GAME_START_CANCEL {"Reason":1})");
     EXPECT_EQ(bruno.game->Push(),
               "SYNC_LEAVE_WAITING_ROOM {\"RN\":1,\"UKey\":\"p1\",\"RMU\":\"" + bruno.key + "\"}");
+    EXPECT_TRUE(bruno.game->Push().starts_with(R"(SYNC_CHANGE_WAITING_ROOM_INFO {"RN":1,"RT":"Bruno")"));
+    EXPECT_EQ(code(bruno.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,)" + rules)), "0");
+    EXPECT_EQ(bruno.game->Push(), R"(SYNC_CHANGE_ROOM_ALLOW_TYPE {"RAT":0,"AF":0})") << "nobody can watch it";
     bruno.Tell("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     EXPECT_EQ(Field(bruno.Game("ANS_ROOM_LIST"), "RC"), "0");
 }

@@ -54,4 +54,34 @@ TEST_F(StillHost, AtMidnightTheDaysMissionsAreNew) {
               std::vector<std::string>{R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})"});
 }
 
+// The machine's clock was set, or it has slept.
+TEST_F(StillHost, ADayThatComesSuddenlyIsNewToo) {
+    Person anna(*this, "Anna");
+    timers->ahead = 86'400;
+    Wait(61);
+    EXPECT_EQ(anna.lobby.pushes.size(), 1u);
+}
+
+// He hears of it when he comes back; meanwhile others can bring him further.
+TEST_F(StillHost, WhoIsAwayMayHaveAMissionThatIsNoMore) {
+    const auto ask = [](Person& who, const std::string& method, const std::string& name) {
+        Line buddy("buddyhub");
+        who.Ask(buddy, "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
+        const std::string answer = who.Ask(buddy, method, "\"R\":1,\"NN\":\"" + name + "\"");
+        who.host.hubs->Left(buddy);
+        return answer;
+    };
+    {
+        Person anna(*this, "Anna"), bruno(*this, "Bruno");
+        EXPECT_EQ(ask(anna, "ANS_REQUEST_BUDDY", "Bruno"), R"({"RS":0})");
+    }
+    std::string facts = SmallHost::Facts();
+    const std::string mission = R"("MissionInfoTable":[{"ID":1,)";
+    std::ofstream(folder / "host.json")
+        << facts.replace(facts.find(mission), mission.size(), R"("MissionInfoTable":[{"ID":9,)");
+    Start();
+    Person bruno(*this, "Bruno");
+    EXPECT_EQ(ask(bruno, "ANS_PROCESS_BUDDY_REQUEST", "Anna"), R"({"RS":0})");
+}
+
 }  // namespace

@@ -22,7 +22,7 @@ struct StillHost : testing::Test {
 
     // Has signed in by his device, and is in the lobby.
     struct Person {
-        Person(StillHost& host, const std::string& name) : host(host) {
+        Person(StillHost& host, const std::string& name) : host(host), name(name) {
             const auto field = &SmallHost::Field;
             const std::string device = "\"UDID\":\"dev-" + name + "\"";
             Ask(auth, "ANS_CREATE_GUEST", device);
@@ -52,6 +52,7 @@ struct StillHost : testing::Test {
         }
 
         StillHost& host;
+        const std::string name;
         std::string key;
         Line auth{"authhub"}, lobby{"lobbyhub"}, game{"gamehub"};
     };

@@ -32,9 +32,17 @@ void LobbyEventManager::SetGameEventInfo(const std::vector<EventInfo>& infos) {
     SetEventInfo(Running::Now().events, infos);
 }
 
-const std::vector<EventInfo>& LobbyEventManager::GameEvents() { return Running::Now().events; }
+// The server also names those that come next.
+std::vector<EventInfo> LobbyEventManager::GameEvents() {
+    auto events = Running::Now().events;
+    const std::int64_t now = Date::Utc().ticks;
+    std::erase_if(events, [now](const EventInfo& event) { return now < event.TS || event.TE <= now; });
+    return events;
+}
 
-void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { SetEventInfo(list, GameEvents()); }
+void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) {
+    SetEventInfo(list, Running::Now().events);
+}
 
 void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list, const std::vector<EventInfo>& more) {
     for (const EventInfo& event : more)
@@ -91,8 +99,8 @@ void LobbyEventUI::Hide() {
 Routine LobbyEventUI::Loop() {
     constexpr float loopDelay = 10;
     for (std::size_t next = 0;; ++next) {
-        const auto& events = LobbyEventManager::GameEvents();
-        if (events.empty()) co_return;
+        const auto events = LobbyEventManager::GameEvents();
+        if (events.empty()) co_return Hide();
         SetEventInfo(events[next % events.size()]);
         co_await Seconds(loopDelay);
     }
