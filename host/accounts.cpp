@@ -17,11 +17,11 @@ namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
 FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
-       bought, missions, missionDay, rewardedLevel, greeted, coupons, trained)
+       bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices, readMail)
 
 namespace {
 
-constexpr std::int64_t kMailKept = 30 * 86'400;
+constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
 constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
 constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
@@ -41,6 +41,8 @@ const Accounts::Mail kWelcome[] = {
     {.sender = "#110721", .title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
     {.sender = "#110721", .title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
 };
+
+std::int64_t Now() { return static_cast<std::int64_t>(Date::Utc().SecondsSince(*Date::Of(1970, 1, 1))); }
 
 std::string Hashed(std::string_view text) {
     unsigned char hash[EVP_MAX_MD_SIZE];
@@ -214,6 +216,7 @@ std::optional<Account> Accounts::Read(std::string_view sql, const Database::Valu
         fill(account->counts, kFixedItems);
         fill(account->baseLog, Account().baseLog.size());
         fill(account->weaponLog, Account().weaponLog.size());
+        account->readMail.resize(Account().readMail.size());
     });
     return account;
 }
@@ -228,15 +231,18 @@ std::optional<Account> Accounts::OfId(std::int64_t id) {
     return Read("SELECT id, key, name, state FROM account WHERE id = ?", id);
 }
 
+// A name belongs to one at most, see Name().
 std::optional<std::int64_t> Accounts::Named(const std::string& name) {
     std::optional<std::int64_t> id;
-    database_.Run("SELECT id FROM account WHERE plain_name = ?", {ToLower(name)},
-                  [&](const Database::Row& row) { id = row.Number(0); });
+    database_.Run(
+        "SELECT id FROM account WHERE plain_name = ?1"
+        " UNION ALL SELECT account FROM former_name WHERE plain_name = ?1 AND until > ?2",
+        {ToLower(name), Now()}, [&](const Database::Row& row) { id = row.Number(0); });
     return id;
 }
 
 Account Accounts::Make(std::string_view device, std::string_view address, std::string_view password) {
-    const std::int64_t now = Date::Utc().SecondsSince(*Date::Of(1970, 1, 1));
+    const std::int64_t now = Now();
     Account account;
     account.key = HashOf(RandomBytes(32));
     const auto text = [](std::string_view value) {
@@ -287,16 +293,24 @@ std::string Accounts::SealedOf(const std::string& address) {
 
 // Also by one that only looks like it.
 bool Accounts::IsTaken(const std::string& name, std::int64_t by) {
-    bool isTaken = Named(name).has_value();
-    database_.Run("SELECT id FROM account WHERE look = ? AND id != ?", {LookOf(name), by},
-                  [&](const Database::Row&) { isTaken = true; });
+    bool isTaken = Named(name).value_or(by) != by;
+    database_.Run(
+        "SELECT id FROM account WHERE look = ?1 AND id != ?2"
+        " UNION ALL SELECT account FROM former_name WHERE look = ?1 AND account != ?2 AND until > ?3",
+        {LookOf(name), by, Now()}, [&](const Database::Row&) { isTaken = true; });
     return isTaken;
 }
 
 bool Accounts::Name(Account& account, const std::string& name) {
     if (IsTaken(name, account.id)) return false;
-    database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
-                  {name, ToLower(name), account.id});
+    const std::string plain = ToLower(name), before = ToLower(account.name);
+    database_.Whole([&] {
+        database_.Run("DELETE FROM former_name WHERE until <= ? OR plain_name = ?", {Now(), plain});
+        if (!before.empty() && before != plain)
+            database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
+                          {before, LookOf(account.name), account.id, Now() + kNameKept});
+        database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?", {name, plain, account.id});
+    });
     account.name = name;
     return true;
 }
@@ -437,6 +451,19 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
             mail.IT = row.Number(8) != 0 || mail.ID == 0;
         });
     return mails;
+}
+
+bool Accounts::HasNews(const Account& account) {
+    bool has = false;
+    database_.Run(
+        "SELECT box, MAX(uid), MAX(item != 0 AND taken = 0) FROM mail WHERE account = ? AND sent >= ?"
+        " GROUP BY box",
+        {account.id, Now() - kMailKept}, [&](const Database::Row& row) {
+            const auto box = static_cast<std::size_t>(row.Number(0));
+            has |= row.Number(2) != 0 ||
+                   (box < account.readMail.size() && row.Number(1) > account.readMail[box]);
+        });
+    return has;
 }
 
 void Accounts::MarkTaken(std::int64_t account, int uid) {

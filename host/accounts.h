@@ -44,6 +44,8 @@ struct Account {
     std::int64_t greeted = 0;          // the day on which the daily rewards were last shown by themselves
     std::vector<std::string> coupons;  // that he has used
     std::int64_t trained = 0;          // when he ended a match against bots, in seconds since 1970
+    std::vector<std::string> devices;  // on which he has typed his password, the last one at the end
+    std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // the newest that he has seen, by box
     HAS_FIELDS(Account)
 
 private:
@@ -87,7 +89,7 @@ public:
     std::optional<Account> OfDevice(const std::string& device);
     std::optional<Account> OfMail(const std::string& address);
     std::optional<Account> OfId(std::int64_t id);
-    std::optional<std::int64_t> Named(const std::string& name);
+    std::optional<std::int64_t> Named(const std::string& name);  // now, or until a few weeks ago
 
     // Both with all that a new player gets. None if there is such an account already.
     std::optional<Account> MakeForDevice(const std::string& device);
@@ -132,6 +134,7 @@ public:
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
     void MarkTaken(std::int64_t account, int uid);
+    bool HasNews(const Account& account);  // an item to take, or something that he hasn't seen
 
     // Answers false if there is no room, for notes at all or for more of that sender's.
     bool SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
@@ -154,7 +157,7 @@ private:
     const std::filesystem::path file_;
     Database database_;
     const Facts& facts_;
-    const Log& log_;
+    const Log log_;
 };
 
 }  // namespace host

@@ -1,6 +1,7 @@
 #include "host/auth_hub.h"
 
 #include "engine/core/text.h"
+#include "host/room.h"
 
 using namespace engine;
 using namespace QivServerCommon::AuthProtocol;
@@ -11,8 +12,11 @@ namespace {
 
 constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
 constexpr int kChannelHolds = 100;
-// Wrong passwords for one account, and from one machine, where several people may play.
+// Wrong passwords for one account, and from one machine, where several people may play. They don't count
+// against devices that the account knows: those have mistakes of their own, more than anybody makes.
 constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
+constexpr Allowance kOfDevice{.atOnce = 100, .pause = 10};
+constexpr std::size_t kKnownDevices = 5;
 constexpr Allowance kNewAccounts{.atOnce = 30, .pause = 10};  // from one machine
 constexpr Allowance kNewGuests{.atOnce = 1000, .pause = 5};   // they cost nothing but room on the disk
 constexpr int kTokenSeconds = 24 * 3600;
@@ -34,6 +38,12 @@ bool IsName(const std::string& name) {
         length += letter > 255 ? kWide : 1;
     }
     return length >= kShortestName && length <= kLongestName;
+}
+
+// As the client names it when it connects: not by the id that opens a guest's account.
+std::string DeviceOf(const Connection& from) {
+    const auto said = from.query.find("udid");
+    return said == from.query.end() || said->second.size() > kLongestInput ? "" : said->second;
 }
 
 void CheckDevice(const std::string& device) {
@@ -143,25 +153,42 @@ ANS_XJ_AUTH AuthHub::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
     };
     auto account = realm_.accounts.OfMail(asked.Email);
     if (!account) return refuse(NOT_EXIST_USER);
-    const std::string ofAccount = "password of " + account->key,
-                      fromMachine = "password from " + from.address;
+    const std::string device = DeviceOf(from);
+    const bool isKnown = !device.empty() && std::ranges::count(account->devices, device) > 0;
+    const std::string ofAccount = "password of " + account->key;
+    std::vector<std::pair<Allowance, std::string>> guesses{{kOfAccount, ofAccount},
+                                                           {kFromMachine, "password from " + from.address}};
+    if (isKnown) guesses = {{kOfDevice, ofAccount + " on " + device}};
     Allowances& allowances = realm_.allowances;
-    if (!allowances.Has(kOfAccount, ofAccount) || !allowances.Has(kFromMachine, fromMachine) ||
-        asked.PW.size() > kLongestInput)
+    const auto isLeft = [&](const auto& guess) { return allowances.Has(guess.first, guess.second); };
+    if (!std::ranges::all_of(guesses, isLeft) || asked.PW.size() > kLongestInput)
         return refuse(INVALID_EMAIL_OR_PASSWORD);
     const auto opens = [said = asked.PW, kept = realm_.accounts.SealedOf(asked.Email)] {
         return std::string(Opens(said, kept) ? "yes" : "no");
     };
     if (from.WorkOut(opens) != "yes") {
-        allowances.Use(kOfAccount, ofAccount);
-        allowances.Use(kFromMachine, fromMachine);
+        for (const auto& [rule, what] : guesses) allowances.Use(rule, what);
         return refuse(INVALID_EMAIL_OR_PASSWORD);
     }
-    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    const PlayerPtr player = EnterKnown(from, std::move(*account));
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
     answer.XjExpire = kTokenSeconds;
     return answer;
+}
+
+// From now on the account knows his device.
+PlayerPtr AuthHub::EnterKnown(Connection& from, Account account) {
+    const PlayerPtr player = realm_.players.Enter(from, std::move(account));
+    const std::string device = DeviceOf(from);
+    auto& known = player->account.devices;
+    if (device.empty() || (!known.empty() && known.back() == device)) return player;
+    realm_.Change(*player, [&] {
+        std::erase(known, device);
+        known.push_back(device);
+        if (known.size() > kKnownDevices) known.erase(known.begin());
+    });
+    return player;
 }
 
 ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked) {
@@ -178,7 +205,7 @@ ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked
     const std::string sealed = from.WorkOut([said = asked.PW] { return Sealed(said); });
     realm_.allowances.Use(kNewAccounts, newAccounts);
     auto account = realm_.accounts.MakeForMail(asked.Email, sealed, asked.NN);
-    const PlayerPtr player = realm_.players.Enter(from, std::move(*account));
+    const PlayerPtr player = EnterKnown(from, std::move(*account));
     ANS_XJ_REGISTER answer;
     answer.UKey = player->account.key;
     answer.XjToken = player->token;
@@ -229,6 +256,12 @@ ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& 
 
 ANS_XJ_SET_NICKNAME AuthHub::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
     GiveName(player.account, asked.NN);
+    realm_.players.onRenamed(player);
+    if (Room* const room = player.room) {
+        room->Introduce(player);
+        if (room->master == &player) room->SetMaster(player);
+        room->Tell(room->Rules());
+    }
     realm_.missions.Count(player, {{eMissionConditionType::eChangNickName}});
     return {};
 }

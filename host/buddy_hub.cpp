@@ -12,7 +12,8 @@ namespace host {
 
 namespace {
 
-constexpr int kMostFriends = 100, kMostRequests = 50, kRecommended = 10;
+constexpr int kMostFriends = 100, kMostRequests = 50;
+constexpr std::size_t kRecommended = 10;
 constexpr double kLook = 1;  // seconds until others see that somebody came or went
 
 }  // namespace
@@ -21,6 +22,7 @@ BuddyHub::BuddyHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Buddy, *this, &BuddyHub::LogIn, &BuddyHub::List, &BuddyHub::Find, &BuddyHub::Profile,
                 &BuddyHub::Recommend, &BuddyHub::Ask, &BuddyHub::AskAll, &BuddyHub::Answer, &BuddyHub::Remove,
                 &BuddyHub::Block);
+    realm_.players.onRenamed = [this](Player& player) { Introduce(player.account.id); };
     Watch();
 }
 
@@ -75,16 +77,22 @@ ANS_BUDDY_PROFILE_INFO BuddyHub::Profile(Player& player, const REQ_BUDDY_PROFILE
     return answer;
 }
 
-// Those who are here come first.
+// Those who are here come first, in any order.
 ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     realm_.friends.Forget(account, eBuddyState::Recommend);
-    auto strangers = realm_.friends.Strangers(account, 5 * kRecommended);
-    std::ranges::partition(strangers,
-                           [this](std::int64_t other) { return StateOf(other) != eUserState::LogOut; });
+    auto here = realm_.players.All();
+    std::ranges::shuffle(here, random_);
+    std::vector<std::int64_t> strangers;
+    for (const PlayerPtr& other : here)
+        if (strangers.size() < kRecommended && other->isInLobby &&
+            realm_.friends.AreStrangers(account, other->account.id))
+            strangers.push_back(other->account.id);
+    for (const std::int64_t other : realm_.friends.Strangers(account, kRecommended))
+        if (strangers.size() < kRecommended && std::ranges::count(strangers, other) == 0)
+            strangers.push_back(other);
     ANS_REFRESH_RECOMMEND_FRIEND answer;
     for (const std::int64_t other : strangers) {
-        if (answer.bi.size() == kRecommended) break;
         realm_.friends.Set(account, other, eBuddyState::Recommend);
         answer.bi.push_back(Shown(other, eBuddyState::Recommend));
     }
@@ -95,11 +103,19 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRE
 
 void BuddyHub::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.Set(account, other, state);
-    const PlayerPtr player = realm_.players.WithId(account);
-    if (!player) return;
+    if (const PlayerPtr player = realm_.players.WithId(account)) TellOf(*player, other, state);
+}
+
+// Under his new name. Clients know him by his key.
+void BuddyHub::Introduce(std::int64_t account) {
+    for (const auto& [other, known] : realm_.friends.WhoKnow(account))
+        if (const PlayerPtr here = realm_.players.WithId(other)) TellOf(*here, account, known);
+}
+
+void BuddyHub::TellOf(Player& player, std::int64_t other, eBuddyState state) {
     SYNC_NEW_REQUEST_BUDDY news;
     news.bi = Shown(other, state);
-    player->Tell(Hub::Buddy, news);
+    player.Tell(Hub::Buddy, news);
 }
 
 void BuddyHub::BecomeFriends(std::int64_t account, std::int64_t other) {
@@ -200,8 +216,9 @@ void BuddyHub::Watch() {
         news.NN = player->account.name;
         news.US = StateOf(account);
         if (std::exchange(told_[account], news.US) == news.US) continue;
-        for (const std::int64_t other : realm_.friends.WhoWatch(account))
-            if (const PlayerPtr here = realm_.players.WithId(other)) here->Tell(Hub::Buddy, news);
+        for (const auto& [other, known] : realm_.friends.WhoKnow(account))
+            if (const PlayerPtr here = realm_.players.WithId(other); here && (known == Friend || known == Temp))
+                here->Tell(Hub::Buddy, news);
         if (news.US == eUserState::Playing) RememberMates(*player);
     }
 }

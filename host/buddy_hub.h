@@ -1,6 +1,7 @@
 // Friends: finding, asking and answering them, and news of who comes, plays and goes.
 #pragma once
 
+#include <random>
 #include <unordered_map>
 
 #include "host/methods.h"
@@ -36,6 +37,8 @@ private:
     int AskOne(std::int64_t account, std::int64_t other);  // a result code
     void BecomeFriends(std::int64_t account, std::int64_t other);
     void Set(std::int64_t account, std::int64_t other, buddy::eBuddyState state);  // and tells him
+    void TellOf(Player& player, std::int64_t other, buddy::eBuddyState state);
+    void Introduce(std::int64_t account);  // to all who know him
     buddy::eUserState StateOf(std::int64_t account) const;
     buddy::QivBuddyInfo Shown(std::int64_t account, buddy::eBuddyState state);
 
@@ -43,6 +46,7 @@ private:
     void RememberMates(Player& player);
 
     Realm& realm_;
+    std::minstd_rand random_{std::random_device()()};
     std::unordered_map<std::int64_t, buddy::eUserState> told_;  // by account
 };
 

@@ -1,5 +1,7 @@
 #include "host/chat_hub.h"
 
+#include <unordered_set>
+
 #include "engine/core/text.h"
 #include "host/room.h"
 
@@ -10,11 +12,11 @@ namespace host {
 
 namespace {
 
-enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper };  // those above are the system's own
+enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper, kSystem };  // the last is for us alone
 
 constexpr std::size_t kLongestLine = 50;
-// Faster than that nobody writes for long. A bad line brings several at once.
-constexpr Allowance kLines{.atOnce = 8, .pause = 1.5};
+// As clients hold it themselves. A bad line brings several at once.
+constexpr Allowance kLines{.atOnce = ChatLimit::kLines + 10, .pause = ChatLimit::kSeconds / ChatLimit::kLines};
 
 }  // namespace
 
@@ -38,31 +40,56 @@ ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROO
     return {};
 }
 
+// All whom it reaches, and whoever has said it.
+std::vector<PlayerPtr> ChatHub::Listeners(const Player& player, const UPDATE_USER_CHAT& line) {
+    std::vector<PlayerPtr> all;
+    const Room* const room = player.room;
+    if (line.CT == kToLobby) {
+        all = realm_.players.All();
+        std::erase_if(all, [](const PlayerPtr& other) { return other->room != nullptr; });
+    } else if (room && (line.CT == kToRoom || line.CT == kToTeam)) {
+        const int team = player.room->SeatOf(player)->team;
+        for (const Seat& seat : room->seats)
+            if (line.CT == kToRoom || seat.team == team) all.push_back(seat.player);
+    } else if (line.CT == kToClan) {
+        const auto place = realm_.clans.Of(player.account.id);
+        if (!place || place->grade == kWaiting) return all;
+        for (const ClanPlace& member : realm_.clans.In(place->clan, false))
+            if (const PlayerPtr here = realm_.players.WithId(member.account)) all.push_back(here);
+    } else if (line.CT == kWhisper) {
+        const auto account = realm_.accounts.Named(line.UN);
+        const PlayerPtr here = account ? realm_.players.WithId(*account) : nullptr;
+        if (here && here->isInLobby) all.push_back(here);
+    }
+    return all;
+}
+
 // The sender's own screen has shown the line already.
 void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
-    if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine ||
-        !realm_.allowances.Take(kLines, "lines of " + player.account.key))
-        return;
+    constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
+    if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
+    if (!realm_.allowances.Take(kLines, "lines of " + player.account.key)) return Explain(player, kPause, "1");
+    const auto listeners = Listeners(player, line);
+    if (line.CT == kWhisper && listeners.empty())
+        return Explain(player, realm_.accounts.Named(line.UN) ? kAway : kNobody);
 
     SYNC_USER_CHAT said;
     said.CT = line.CT;
     said.NN = player.account.name;
     said._msg = line._msg;
-    const auto clanOf = [&](const Player& who) {
-        const auto place = line.CT == kToClan ? realm_.clans.Of(who.account.id) : std::nullopt;
-        return place && place->grade != kWaiting ? place->clan : 0;
-    };
-    const std::int64_t clan = clanOf(player);
-    const Seat* seat = player.room ? player.room->SeatOf(player) : nullptr;
-    for (const PlayerPtr& other : realm_.players.All()) {
-        if (other.get() == &player) continue;
-        const bool sharesRoom = player.room && other->room == player.room;
-        const bool hears[] = {
-            !other->room, sharesRoom, sharesRoom && player.room->SeatOf(*other)->team == seat->team,
-            clan && clanOf(*other) == clan, EqualIgnoringCase(other->account.name, line.UN)};
-        if (hears[line.CT] && !realm_.friends.Blocks(other->account.id, player.account.id))
-            other->Tell(Hub::Chat, said);
-    }
+    std::unordered_set<std::int64_t> blocking;
+    for (const auto& [other, known] : realm_.friends.WhoKnow(player.account.id))
+        if (known == Friends::State::BlockList) blocking.insert(other);
+    for (const PlayerPtr& other : listeners)
+        if (other.get() != &player && !blocking.contains(other->account.id)) other->Tell(Hub::Chat, said);
+}
+
+// Why his line has reached nobody.
+void ChatHub::Explain(Player& player, int text, const std::string& about) {
+    SYNC_USER_CHAT why;
+    why.CT = kSystem;
+    why._msg = realm_.facts.InWords("#" + std::to_string(text) + " " + about, player.language);
+    player.Tell(Hub::Chat, why);
 }
 
 }  // namespace host

@@ -17,6 +17,8 @@ private:
     chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& asked);
     chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& asked);
     void Say(Player& player, const chat::UPDATE_USER_CHAT& line);
+    std::vector<PlayerPtr> Listeners(const Player& player, const chat::UPDATE_USER_CHAT& line);
+    void Explain(Player& player, int text, const std::string& about = "");
 
     Realm& realm_;
 };

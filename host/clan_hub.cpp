@@ -26,7 +26,13 @@ bool IsName(const std::string& name) {
     return length >= kShortestName && length <= kLongestName;
 }
 
-enum News : int { kAsksToJoin = 110712, kIsAccepted = 110714, kIsRefused = 110716, kIsSentAway = 110718 };
+enum News : int {
+    kAsksToJoin = 110712,
+    kIsAccepted = 110714,
+    kIsRefused = 110716,
+    kIsSentAway = 110718,
+    kLeads = 110727
+};
 
 int SubLeadersAt(int level) { return level < 3 ? 2 : level < 7 ? 3 : 4; }
 
@@ -83,10 +89,10 @@ ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
     if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
     const bool hasMark = asked.MI.M && asked.MI.BG && asked.MI.F;
-    if (!IsName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted ||
+    if (!IsName(asked.CN) || realm_.facts.IsForbiddenName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted ||
         !hasMark)
         throw Refusal{eRtn_NameInvalid};
-    if (realm_.clans.Named(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
+    if (realm_.clans.IsTaken(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
     ANS_CLAN_CREATE answer;
     realm_.accounts.Whole([&] {
         const std::int64_t clan = realm_.clans.Found(asked, realm_.Now());
@@ -129,7 +135,7 @@ ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
     if (who.account != own.account && who.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     realm_.clans.Remove(who.account);
     if (who.account != own.account) {
-        const std::string clan = realm_.clans.Find(own.clan)->CN;
+        const std::string clan = realm_.clans.Joined(own.account)->CN;
         Write(who.account, clan, kIsSentAway, clan);
     }
     return {};
@@ -138,7 +144,7 @@ ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
 ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
     const ClanPlace own = OwnPlace(player, kLeader);
     if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    const std::string name = realm_.clans.Find(own.clan)->CN;
+    const std::string name = realm_.clans.Joined(own.account)->CN;
     const auto waiting = realm_.clans.In(own.clan, true);
     realm_.clans.Close(own.clan);
     for (const ClanPlace& player : waiting) Write(player.account, name, kIsRefused, name);
@@ -236,6 +242,8 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanHub::ChangeGrade(Player& player, const REQ_CLAN
         if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one
         realm_.clans.SetGrade(who.account, asked.MG);
     });
+    if (const auto clan = realm_.clans.Joined(own.account); asked.MG == kLeader)
+        Write(who.account, clan->CN, kLeads, clan->CN);
     return {};
 }
 

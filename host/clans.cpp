@@ -80,6 +80,12 @@ std::optional<ClanInfo> Clans::Named(const std::string& name) {
     const std::string plain = engine::ToLower(name);
     return FirstOf(Read("SELECT * FROM shown_clan WHERE plain_name = ?", plain));
 }
+bool Clans::IsTaken(const std::string& name) {
+    bool isTaken = Named(name).has_value();
+    database_.Run("SELECT name FROM clan", {},
+                  [&](const Database::Row& row) { isTaken |= LookOf(row.Text(0)) == LookOf(name); });
+    return isTaken;
+}
 std::optional<ClanInfo> Clans::LedBy(const std::string& player) {
     return FirstOf(Read("SELECT * FROM shown_clan WHERE leader = ? COLLATE NOCASE", player));
 }
@@ -96,8 +102,18 @@ std::optional<ClanPlace> Clans::Of(std::int64_t account) {
 }
 
 std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
-    const auto place = Of(account);
-    return place && place->grade != kWaiting ? Find(place->clan) : std::nullopt;
+    std::optional<ClanInfo> clan;
+    database_.Run(
+        "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"
+        " WHERE account = ? AND grade >= 0",
+        {account}, [&](const Database::Row& row) {
+            const auto byte = [&](int column) { return static_cast<std::uint8_t>(row.Number(column)); };
+            clan.emplace();
+            clan->CU = ClanKey(row.Number(0));
+            clan->CN = row.Text(1);
+            clan->MI = {byte(2), byte(3), byte(4)};
+        });
+    return clan;
 }
 
 std::vector<ClanPlace> Clans::In(std::int64_t clan, bool areWaiting) {

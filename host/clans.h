@@ -26,11 +26,13 @@ public:
 
     std::optional<Info> Find(std::int64_t id);
     std::optional<Info> Named(const std::string& name);
+    bool IsTaken(const std::string& name);  // also by one that only looks like it
     std::optional<Info> LedBy(const std::string& player);
     std::vector<Info> WithRoom();  // the fullest first
 
     std::optional<ClanPlace> Of(std::int64_t account);
-    std::optional<Info> Joined(std::int64_t account);  // none for who only waits
+    // Only the key, the name and the mark of whose member he is, for all who see him. None for who only waits.
+    std::optional<Info> Joined(std::int64_t account);
     std::vector<ClanPlace> In(std::int64_t clan, bool areWaiting);
 
     std::int64_t Found(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& wish, std::int64_t now);

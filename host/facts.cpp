@@ -13,7 +13,17 @@ FIELDS(MapArea, void, Map, Site, Low, High)
 
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
+
+// As somebody reads it who isn't careful: "5YSTEM" and "system" are the same.
+std::string Read(const std::string& name) {
+    std::string read = engine::ToLower(name);
+    for (char& letter : read)
+        if (const std::size_t digit = std::string_view("0134578i").find(letter); digit != std::string_view::npos)
+            letter = "oleastbl"[digit];
+    return read;
 }
+
+}  // namespace
 
 Facts::Facts(std::string_view json) {
     simdjson::dom::parser parser;
@@ -72,11 +82,8 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
-    return std::ranges::any_of(forbiddenNames.Infos.Info, [&](const auto& row) {
-        const std::string small = engine::ToLower(row.Text), large = engine::ToUpper(row.Text);
-        return !row.Text.empty() && (engine::ToLower(name).find(small) != name.npos ||
-                                     LookOf(name).find(LookOf(small)) != name.npos ||
-                                     LookOf(name).find(LookOf(large)) != name.npos);
+    return std::ranges::any_of(forbiddenNames.Infos.Info, [read = Read(name)](const auto& row) {
+        return !row.Text.empty() && read.find(Read(row.Text)) != read.npos;
     });
 }
 

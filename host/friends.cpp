@@ -1,5 +1,7 @@
 #include "host/friends.h"
 
+#include <random>
+
 namespace host {
 
 Friends::Friends(Database& database) : database_(database) {}
@@ -26,24 +28,36 @@ int Friends::Count(std::int64_t account, State state) {
     return count;
 }
 
-std::vector<std::int64_t> Friends::WhoWatch(std::int64_t account) {
-    std::vector<std::int64_t> all;
-    database_.Run("SELECT account FROM friend WHERE other = ? AND state IN (?, ?)",
-                  {account, std::int64_t(State::Friend), std::int64_t(State::Temp)},
-                  [&](const Database::Row& row) { all.push_back(row.Number(0)); });
+std::vector<Friends::Known> Friends::WhoKnow(std::int64_t account) {
+    std::vector<Known> all;
+    database_.Run("SELECT account, state FROM friend WHERE other = ?", {account},
+                  [&](const Database::Row& row) { all.push_back({row.Number(0), State(row.Number(1))}); });
     return all;
 }
 
+bool Friends::AreStrangers(std::int64_t account, std::int64_t other) {
+    const State knows = Of(other, account);
+    return account != other && Of(account, other) == State::None && knows != State::Request &&
+           knows != State::BlockList;
+}
+
+// From any account on, and from the first one if there are too few behind it: nobody has to go through all.
 std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
+    static std::minstd_rand random{std::random_device()()};
+    std::int64_t last = 0;
+    database_.Run("SELECT MAX(id) FROM account", {},
+                  [&](const Database::Row& row) { last = row.Number(0); });
+    const std::int64_t from = std::uniform_int_distribution<std::int64_t>(0, last)(random);
     std::vector<std::int64_t> all;
-    database_.Run(
-        "SELECT id FROM account WHERE name IS NOT NULL AND id != ?"
-        " AND id NOT IN (SELECT other FROM friend WHERE account = ?)"
-        " AND id NOT IN (SELECT account FROM friend WHERE other = ? AND state IN (?, ?))"
-        " ORDER BY RANDOM() LIMIT ?",
-        {account, account, account, std::int64_t(State::Request), std::int64_t(State::BlockList),
-         std::int64_t{most}},
-        [&](const Database::Row& row) { all.push_back(row.Number(0)); });
+    for (const auto& [first, end] : {std::pair(from, last + 1), std::pair(std::int64_t{0}, from)})
+        database_.Run(
+            "SELECT id FROM account WHERE id >= ? AND id < ? AND name IS NOT NULL AND id != ?"
+            " AND id NOT IN (SELECT other FROM friend WHERE account = ?)"
+            " AND id NOT IN (SELECT account FROM friend WHERE other = ? AND state IN (?, ?))"
+            " ORDER BY id LIMIT ?",
+            {first, end, account, account, account, std::int64_t(State::Request),
+             std::int64_t(State::BlockList), most - static_cast<std::int64_t>(all.size())},
+            [&](const Database::Row& row) { all.push_back(row.Number(0)); });
     return all;
 }
 

@@ -22,8 +22,9 @@ public:
     bool Blocks(std::int64_t account, std::int64_t other) { return Of(account, other) == State::BlockList; }
     std::vector<Known> All(std::int64_t account);
     int Count(std::int64_t account, State state);
-    std::vector<std::int64_t> WhoWatch(std::int64_t account);             // those who see whether he is there
+    std::vector<Known> WhoKnow(std::int64_t account);                     // and what he is to them
     std::vector<std::int64_t> Strangers(std::int64_t account, int most);  // any who have a name
+    bool AreStrangers(std::int64_t account, std::int64_t other);          // so that one can be suggested
 
     void Set(std::int64_t account, std::int64_t other, State state);  // None: forgets him
     void Forget(std::int64_t account, State state);                   // all of that kind

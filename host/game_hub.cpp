@@ -241,15 +241,8 @@ Room& GameHub::Enter(Player& player, Room& room) {
     Remove(player);
     const auto his = room.match ? room.match->TeamKeptFor(player) : std::nullopt;
     const int team = his.value_or(room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0);
-    const Seat seat = room.Add(player, team);
-    room.TellEach(
-        [&](const Player& viewer) {
-            SYNC_WATING_ROOM_USER_INFO news;
-            news.RN = room.info.RN;
-            news.RUI = {room.UserFor(viewer, seat)};
-            return news;
-        },
-        &player);
+    room.Add(player, team);
+    room.Introduce(player, &player);
     return room;
 }
 

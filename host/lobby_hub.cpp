@@ -28,7 +28,7 @@ constexpr Allowance kNotesOfOne{.atOnce = 20, .pause = 10};
 
 LobbyHub::LobbyHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyHub::Enter, &LobbyHub::Leave, &LobbyHub::Time, &LobbyHub::State,
-                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::StarterItems,
+                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Speak, &LobbyHub::StarterItems,
                 &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
                 &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Mails, &LobbyHub::Notes,
                 &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
@@ -50,7 +50,6 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     FreeExpired(player);
 
     const Account& account = player.account;
-    const auto mails = realm_.accounts.Mails(account.id, kItemMail, realm_.Now());
     ANS_XJ_LOBBY_ENTER answer;
     answer.NN = account.name;
     answer.GI.LBP = account.bag;
@@ -58,7 +57,7 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     answer.GI.D = account.baseLog[kDeaths];
     answer.GI.A = account.baseLog[kAssists];
     answer.GI.CUID = account.character;
-    answer.GI.INM = std::ranges::any_of(mails, [](const MailBox& mail) { return !mail.IT; });
+    answer.GI.INM = realm_.accounts.HasNews(account);
     if (const auto clan = realm_.clans.Joined(account.id)) answer.GI.CU = clan->CU;
     answer.OD = account.options;
     answer.GD = account.counts;
@@ -121,6 +120,10 @@ ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
     answer.userlog = realm_.ProfileOf(player.account);
     return answer;
+}
+
+void LobbyHub::Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice) {
+    player.language = notice.lang;
 }
 
 void LobbyHub::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
@@ -274,7 +277,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
-    if (asked.LUID <= 0) player.newestMail[asked.MT] = answer.ML.empty() ? 0 : answer.ML[0].UID;
+    if (asked.LUID <= 0) HasSeen(player, asked.MT, answer.ML.empty() ? 0 : answer.ML[0].UID);
     for (MailBox& mail : answer.ML)
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
@@ -284,8 +287,15 @@ ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) 
 ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
-    if (asked.LUID <= 0) player.newestMail[kNotes] = answer.ML.empty() ? 0 : answer.ML[0].UID;
+    if (asked.LUID <= 0) HasSeen(player, kNotes, answer.ML.empty() ? 0 : answer.ML[0].UID);
     return answer;
+}
+
+void LobbyHub::HasSeen(Player& player, std::size_t box, int newest) {
+    player.newestMail[static_cast<int>(box)] = newest;
+    const auto& read = player.account.readMail;
+    if (box < read.size() && newest > read[box])
+        realm_.Change(player, [&] { player.account.readMail[box] = newest; });
 }
 
 ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {

@@ -1,6 +1,7 @@
 // The lobby: what a player has, wears and sets, his mails and notes.
 #pragma once
 
+#include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
 #include "host/methods.h"
@@ -24,6 +25,7 @@ private:
     lobby::ANS_CHANGE_USER_BLOB_DATA ChangeState(Player& player,
                                                  const lobby::REQ_CHANGE_USER_BLOB_DATA& asked);
     lobby::ANS_USER_PROFILE Profile(Player& player, const lobby::REQ_USER_PROFILE& asked);
+    void Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice);
     void KeepOptions(Player& player, const lobby::UPDATE_GAME_OPTION& notice);
 
     // ---- items and bags ----
@@ -41,6 +43,7 @@ private:
     // ---- mails and notes ----
     lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);
     lobby::ANS_NOTEBOX_LIST Notes(Player& player, const lobby::REQ_NOTEBOX_LIST& asked);
+    void HasSeen(Player& player, std::size_t box, int newest);
     lobby::ANS_TAKE_MAILBOX Take(Player& player, const lobby::REQ_TAKE_MAILBOX& asked);
     lobby::ANS_DELETE_MAILBOX Delete(Player& player, const lobby::REQ_DELETE_MAILBOX& asked);
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);

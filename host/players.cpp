@@ -3,7 +3,6 @@
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "engine/core/cipher.h"
-#include "engine/core/text.h"
 
 using namespace engine;
 
@@ -24,6 +23,7 @@ PlayerPtr Players::Enter(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = NewSecret();
     if (const auto said = auth.query.find("lang"); said != auth.query.end()) player->language = said->second;
+    byId_[player->account.id] = player;
     PlayerPtr& known = byKey_[player->account.key];
     if (const PlayerPtr old = std::exchange(known, player)) {
         old->isReplaced = true;
@@ -46,16 +46,9 @@ PlayerPtr Players::Inside(const std::string& key, const std::string& name) const
     return player && player->isInLobby && player->account.name == name ? player : nullptr;
 }
 
-PlayerPtr Players::Named(const std::string& name) const {
-    for (const auto& [key, player] : byKey_)
-        if (EqualIgnoringCase(player->account.name, name)) return player;
-    return nullptr;
-}
-
 PlayerPtr Players::WithId(std::int64_t account) const {
-    for (const auto& [key, player] : byKey_)
-        if (player->account.id == account) return player;
-    return nullptr;
+    const auto found = byId_.find(account);
+    return found == byId_.end() ? nullptr : found->second;
 }
 
 std::vector<PlayerPtr> Players::All() const {
@@ -108,6 +101,7 @@ void Players::ForgetLater(const PlayerPtr& player) {
         if (!left || !isAlone(*left) || WithKey(left->account.key) != left) return;
         LeaveLobby(*left);
         byKey_.erase(left->account.key);
+        byId_.erase(left->account.id);
     });
 }
 

@@ -68,7 +68,6 @@ public:
     PlayerPtr Enter(Connection& auth, Account account);                       // the newest sign-in wins
     PlayerPtr WithKey(const std::string& key) const;                          // none if he isn't here
     PlayerPtr Inside(const std::string& key, const std::string& name) const;  // the same, of the lobby
-    PlayerPtr Named(const std::string& name) const;                           // case doesn't matter
     PlayerPtr WithId(std::int64_t account) const;
     std::vector<PlayerPtr> All() const;
     int InLobby() const;
@@ -77,13 +76,15 @@ public:
     void Lost(Connection& connection);
     void LeaveLobby(Player& player);
 
-    std::function<void(Player&)> onGone = [](Player&) {};  // from the lobby or the game hub
+    std::function<void(Player&)> onGone = [](Player&) {};     // from the lobby or the game hub
+    std::function<void(Player&)> onRenamed = [](Player&) {};  // who knows him has to hear of it
 
 private:
     void ForgetLater(const PlayerPtr& player);
 
     Timers& timers_;
     std::unordered_map<std::string, PlayerPtr> byKey_;
+    std::unordered_map<std::int64_t, PlayerPtr> byId_;  // the same
 };
 
 std::string NewSecret();

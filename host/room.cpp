@@ -40,6 +40,18 @@ void Room::SetMaster(Player& player) {
     info.RT = engine::FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
 }
 
+void Room::Introduce(const Player& player, const Player* sender) const {
+    const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
+    TellEach(
+        [&](const Player& viewer) {
+            SYNC_WATING_ROOM_USER_INFO news;
+            news.RN = info.RN;
+            news.RUI = {UserFor(viewer, *seat)};
+            return news;
+        },
+        sender);
+}
+
 Seat& Room::Add(Player& player, int team) {
     int number = 0;
     while (number < static_cast<int>(seats.size()) && seats[number].number == number) ++number;

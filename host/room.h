@@ -45,6 +45,7 @@ public:
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
     void SetMaster(Player& player);  // the room bears his name
+    void Introduce(const Player& player, const Player* sender = nullptr) const;  // as TellEach()
 
     Seat& Add(Player& player, int team);
     void Remove(Player& player);
@@ -64,7 +65,7 @@ public:
     }
     // For pushes that name players by their keys: `push(viewer)`.
     template <class Make>
-    void TellEach(const Make& push, const Player* sender = nullptr) {
+    void TellEach(const Make& push, const Player* sender = nullptr) const {
         for (const Seat& seat : seats)
             if (seat.player.get() != sender) seat.player->Tell(Hub::Game, push(*seat.player));
     }

@@ -320,7 +320,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
         }
         state.turns.push_back(asked.AttendanceTurn);
         if (isOnTime) state.last = realm_.Today();
-        realm_.Mail(player, {.sender = "Local",
+        realm_.Mail(player, {.sender = "#110721",
                              .title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
                              .text = "#110709",
                              .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
@@ -341,7 +341,7 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
         int& rewarded = player.account.rewardedLevel;
         for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
             const Gift gift{kGoldItem, kLevelGold * ++rewarded};
-            realm_.Mail(player, {.sender = "Local",
+            realm_.Mail(player, {.sender = "#110721",
                                  .title = "#110710 " + std::to_string(rewarded),
                                  .text = "#110711",
                                  .gift = gift});

@@ -44,9 +44,17 @@ constexpr std::string_view kLooks[] = {
     "PRAGMA user_version = 2",
 };
 
+// Whoever had another name is still found by it, for a while.
+constexpr std::string_view kFormerNames[] = {
+    "CREATE TABLE former_name (plain_name TEXT PRIMARY KEY, look TEXT, account INTEGER REFERENCES account,"
+    " until INTEGER)",
+    "CREATE INDEX former_look ON former_name (look)",
+    "PRAGMA user_version = 3",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
 // the end. Views are made anew at every start, see clans.cpp, and gone meanwhile.
-constexpr Step kSteps[] = {kFirst, kLooks};
+constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {

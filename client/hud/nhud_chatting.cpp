@@ -90,11 +90,11 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
-    if (_TextInput) _TextInput->text = ChattingManager::NextLine(line);
     _closedByEnter = true;
     HideChatting();
     if (line.empty()) return;
-    ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match);
+    if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
+        _TextInput->text = ChattingManager::NextLine(line);
 }
 
 void NHUDChatting::OnFrame() {

@@ -170,7 +170,8 @@ void LobbyScene::OnStart() {
 void LobbyScene::OnFrame() {
     if (bgm) bgm->volume = SoundMgr::MusicVolume() / 2;
     ShowPoints();
-    ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN);
+    const auto* const me = GameRoom::me();
+    ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);
     if (Ui::now && Ui::now->blocked) return;
     if (Controls::Now().Pressed(keys::Escape)) OnExitCommand();
     TakeQualityKeys();

@@ -25,7 +25,7 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
     _focusController.Add(_passwordInput);
 
     _loginBtn->onClick.Set({this, &XJLoginPopupImpl::OnClickLogin});
-    _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::ShowRegisterPopup});
+    _registerBtn->onClick.Set({owner.Get(), &XJLoginScene::OnClickXJRegister});
     root->Find("ExitBTN")->Get<Button>()->onClick.Set({this, &XJLoginPopupImpl::OnClickExit});
     if (ServiceManager::Instance().servicePlatform != eServicePlatform::mobile_ios) return;
     _registerBtn->Owner().SetActive(false);

@@ -145,6 +145,19 @@ void XJLoginScene::ReqHasGuestAcnt(bool orCreate) {
     AuthHub::Instance().HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
 }
 
+// Who has played as a guest hears first that the new account has nothing of that one.
+void XJLoginScene::OnClickXJRegister() {
+    constexpr int kBeginsAnew = 110143;
+    _xjLoginPopupUIImpl->SetInteractable(false);
+    const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
+        _xjLoginPopupUIImpl->SetInteractable(true);
+        if (answer.RS != 0) return ShowRegisterPopup();
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
+                                      {this, &XJLoginScene::ShowRegisterPopup}, {});
+    };
+    AuthHub::Instance().HasGuestAcnt(ByDevice<REQ_CHECK_EXIST_GUEST>(), {this, answered});
+}
+
 namespace {
 
 void AccountsOutOfReach() {

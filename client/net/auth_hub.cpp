@@ -13,6 +13,8 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/standing_pushes.h"
+#include "engine/application/application.h"
+#include "engine/core/cipher.h"
 
 using namespace QivServerCommon::AuthProtocol;
 
@@ -83,7 +85,8 @@ AuthHub& AuthHub::Instance() { return static_cast<AuthHub&>(*Manager::GetHub(eHu
 void AuthHub::Connecting(Handler<> onConnected) {
     Manager::Connect(eConnectAddressType::auth, {eHubType::auth}, std::move(onConnected), {},
                      &ShowConnectionClosed, &ShowConnectionError,
-                     {{"lang", ServiceManager::Instance().GetStringTableSuffix()}});
+                     {{"lang", ServiceManager::Instance().GetStringTableSuffix()},
+                      {"udid", engine::HashOf("auth " + engine::Application::Now().DeviceId())}});
 }
 
 void AuthHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::auth); }

@@ -75,6 +75,24 @@ TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
     EXPECT_NE(bruno.Record("Anna").find(R"("BS":2,"US":3)"), std::string::npos);
 }
 
+TEST_F(Buddies, WhoChangesHisNameIsStillKnown) {
+    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    Visitor clara(port, "Clara");
+    const auto rename = [](Visitor& who, const std::string& name) {
+        return Field(who.Lobby("ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\""), "RS");
+    };
+    anna.Code("ANS_REQUEST_BUDDY", "Bruno");
+    bruno.Code("ANS_PROCESS_BUDDY_REQUEST", "Anna", ",\"R\":1");
+    EXPECT_EQ(rename(bruno, "Bertram"), "0");
+    anna.Hears(R"(SYNC_NEW_REQUEST_BUDDY {"bi":{"UKey":"p2","NN":"Bertram","BS":1)");
+    for (const char* name : {"Bruno", "bruno"}) EXPECT_EQ(rename(clara, name), "2008");
+    anna.chat->Tell("UPDATE_USER_CHAT", anna.Said(R"("CT":4,"_msg":"Hello","UN":"Bruno")"));
+    EXPECT_EQ(bruno.chat->Push(), R"(SYNC_USER_CHAT {"CT":4,"NN":"Anna","_msg":"Hello"})");
+    EXPECT_TRUE(clara.chat->HearsNothing());
+    EXPECT_EQ(rename(bruno, "BERTRAM"), "0") << "his own name";
+    EXPECT_EQ(rename(bruno, "Bruno"), "0") << "he may have it back";
+}
+
 // Neither hears of it from the other again, and nobody is told.
 TEST_F(Buddies, WhoIsBlockedReachesNobody) {
     Friendly anna(port, "Anna"), bruno(port, "Bruno");

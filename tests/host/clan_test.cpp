@@ -44,6 +44,7 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     EXPECT_EQ(anna.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + anna.key + "\""), "308");
 
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":250)"), "0");
+    EXPECT_EQ(bruno.lobby->Push() + bruno.lobby->Push(), "SYNC_NEW_MAIL {}SYNC_NEW_MAIL {}") << "he leads";
     EXPECT_EQ(anna.Code("ANS_CLAN_CHANGE_MEMBER_GRADE", R"("MU":"p2","MG":0)"), "301");
     EXPECT_EQ(bruno.Code("ANS_CLAN_LEAVE", R"("MU":"p3")"), "0");
     EXPECT_EQ(Field(clara.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
@@ -60,6 +61,14 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     EXPECT_EQ(again.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + again.key + "\""), "0");
     EXPECT_EQ(leader.Code("ANS_BREAK_CLAN"), "0");
     EXPECT_EQ(Field(asking.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+}
+
+TEST_F(Clans, TheirNamesDeceiveNobody) {
+    ClanGuest anna(port, "Anna"), bruno(port, "Bruno");
+    const std::string text = R"(","DSC":"All are welcome here","JT":1,"MI":{"M":1,"BG":2,"F":3})";
+    EXPECT_EQ(anna.Code("ANS_CLAN_CREATE", R"("CN":"Wolves)" + text), "0");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"WoIves)" + text), "2702");
+    EXPECT_EQ(bruno.Code("ANS_CLAN_CREATE", R"("CN":"Adm1ns)" + text), "2009");
 }
 
 }  // namespace

@@ -102,13 +102,15 @@ TEST_F(Harm, NobodyTakesUpAllConnectionsBySayingNothing) {
 }
 
 TEST_F(Harm, PasswordsCantBeTriedOut) {
-    const auto signIn = [&](const std::string& who, const std::string& password) {
-        RawClient auth(port, "AuthHub");  // a new connection is nothing new
+    const auto signIn = [&](const std::string& who, const std::string& password,
+                            const std::string& device = "") {
+        RawClient auth(port, "AuthHub", device);  // a new connection is nothing new
         return Field(auth.Ask("ANS_XJ_AUTH", R"({"UKey":"","Email":")" + who + R"(@b.example","PW":")" +
                                                  password + "\",\"Platform\":1}"),
                      "XjCode");
     };
-    RawClient auth(port, "AuthHub");
+    const std::string known = "&udid=tablet";
+    RawClient auth(port, "AuthHub", known);
     for (const char* name : {"Anna", "Berta"})
         EXPECT_EQ(Code(auth.Ask("ANS_XJ_REGISTER", R"({"UKey":"","Email":")" + std::string(name) +
                                                        R"(@b.example","PW":"secret","NN":")" + name +
@@ -116,6 +118,7 @@ TEST_F(Harm, PasswordsCantBeTriedOut) {
                   "0");
     for (int i = 0; i < 10; ++i) EXPECT_EQ(signIn("anna", "secret" + std::to_string(i)), "100");
     EXPECT_EQ(signIn("anna", "secret"), "100") << "not even the right one, for a while";
+    EXPECT_EQ(signIn("anna", "secret", known), "0") << "but her own device isn't locked out";
     EXPECT_EQ(signIn("berta", "secret"), "0");
 
     Visitor mallory(port, "Mallory"), owner(port, "Owner"), guest(port, "Friend");

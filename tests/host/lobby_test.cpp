@@ -35,6 +35,7 @@ TEST_F(Lobby, NamesFollowTheRules) {
                                      {"An<b>", "2009"},
                                      {"TheSystem", "2009"},
                                      {"Adm1n", "2009"},
+                                     {"5YSTEM", "2009"},
                                      {"\u0410nna", "2009"},  // the first letter is a Russian one
                                      {"AnnaI", "2008"},      // somebody is called Anna1
                                      {"한국", "0"},
@@ -77,6 +78,7 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.entry.find(R"("GD":[0,6000,)"), std::string::npos) << anna.entry;
     EXPECT_NE(anna.entry.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
     EXPECT_NE(anna.entry.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos);
+    EXPECT_EQ(Field(anna.entry, "INM"), "1") << "a note that she hasn't read";
     EXPECT_EQ(anna.Lobby("ANS_INVENTORY_NEW_ITEM"), R"({"RS":0,"NewItemList":[21]})")
         << "he may not have seen it";
     EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find(R"("SN":"Bruno","DES":"\"hi\"")"),
@@ -84,6 +86,7 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),
               std::string::npos);
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
+    EXPECT_EQ(Field(Guest(port, "Anna").entry, "INM"), "0");
 }
 
 TEST_F(Lobby, WhoDeletesAllMailKeepsWhatHeHasNotSeen) {

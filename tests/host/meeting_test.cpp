@@ -4,7 +4,7 @@
 
 #include "client/net/protocol/room_protocol.h"
 #include "host/bonus.h"
-#include "tests/host/small_host.h"
+#include "tests/host/still_host.h"
 
 namespace {
 
@@ -224,10 +224,40 @@ TEST_F(Meeting, ChatReachesWhomItIsMeantFor) {
     say(bruno, 4, "psst", "anna");
     EXPECT_EQ(clara.chat->Push(), R"(SYNC_USER_CHAT {"CT":0,"NN":"Bruno","_msg":"lobby"})");
     EXPECT_EQ(anna.chat->Push(), R"(SYNC_USER_CHAT {"CT":4,"NN":"Bruno","_msg":"psst"})");
+    say(bruno, 4, "psst", "Nobody");
+    EXPECT_TRUE(bruno.chat->Push().starts_with(R"(SYNC_USER_CHAT {"CT":5,"NN":"")")) << "he is told";
     say(bruno, 5, "I am the system");
     say(bruno, 0, std::string(51, 'x'));
     say(bruno, 1, "no room");
     for (Visitor* each : {&anna, &bruno, &clara}) EXPECT_TRUE(each->chat->HearsNothing());
+}
+
+// He is back, still loads, and the others have left: his place is where he is.
+TEST_F(StillHost, AQuickMatchFromTheRoomThatKeepsHisPlaceStaysThere) {
+    Person anna(*this, "Anna");
+    auto bruno = std::make_unique<Person>(*this, "Bruno");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    bruno->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Person* each : {&anna, bruno.get()}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+    bruno.reset();
+    bruno = std::make_unique<Person>(*this, "Bruno");
+    EXPECT_EQ(SmallHost::Field(bruno->Game("ANS_QUICK_JOIN"), "MC"), "2");
+    anna.Game("UPDATE_EXIT_WORLD");
+    EXPECT_EQ(SmallHost::Field(bruno->Game("ANS_QUICK_JOIN"), "MC"), "1");
+}
+
+TEST_F(StillHost, ALineASecondIsHeard) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    Line hers("lobbychathub"), his("lobbychathub");
+    anna.Ask(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    bruno.Ask(his, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Bruno")");
+    for (int second = 0; second < 100; ++second) {
+        anna.Ask(hers, "UPDATE_USER_CHAT", R"("CT":0,"_msg":"hi")");
+        Wait(1);
+    }
+    EXPECT_EQ(his.pushes.size(), 100u);
+    for (Line* line : {&hers, &his}) hubs->Left(*line);
 }
 
 }  // namespace

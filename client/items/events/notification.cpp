@@ -59,6 +59,8 @@ void Notification::DoFunctionByType() {
 TAKES_PUSH("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
+    eNoticeType& type = Now().currentNotificationType;
+    if (type == eNoticeType::Normal) type = eNoticeType::Emergency;  // news don't reach who is in a match
     Now().notificationLineText = notice.M;
     Now().notificationLineTiming = static_cast<float>(notice.I);
     Now().onNotificationLine(notice.M, notice.I, 1);
@@ -67,6 +69,8 @@ void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push)
 TAKES_PUSH("SYNC_CANCEL_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE, chatLobby,
            chatGame)
 void Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(HubProxy&, const HubMessage&) {
+    eNoticeType& type = Now().currentNotificationType;
+    if (type == eNoticeType::Emergency) type = eNoticeType::Normal;
     Now().notificationLineText.clear();
     Now().onNotificationLineCancel();
 }

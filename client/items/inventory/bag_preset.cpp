@@ -17,25 +17,26 @@ FIELDS(BagPreset, UiContents, upperBtns, slots)
 METHODS(BagPreset, OnClickUpperBtn, OnClickUiBtn_ChangeMainWeapon, OnClickUiBtn_Hide)
 REGISTER_COMPONENT(BagPreset)
 
-Ref<BagPreset>& BagPreset::staticBag() {
-    struct Last : Object {
-        Ref<BagPreset> bag;
-    };
-    return ProcessState::Of<Last>().bag;
-}
+struct BagPreset::Last : Object {
+    Ref<BagPreset> bag;
+    int without = -1;  // a bag that he had chosen although it has no gun
+
+    static Last& Now() { return ProcessState::Of<Last>(); }
+};
 
 void BagPreset::UpdateUI(eEquipSlot slot) {
-    if (staticBag()) staticBag()->UpdateBag(slot);
+    if (const auto& last = Last::Now().bag) last->UpdateBag(slot);
 }
 
 bool BagPreset::Show() {
-    staticBag() = this;
+    Last::Now().bag = this;
     const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
     return begins;
 }
 
-// Who has looked into an empty bag doesn't go into the next match with bare hands.
+// Who has looked into an empty bag doesn't go into the next match with bare hands. Who chooses it once more
+// wants to.
 void BagPreset::Exit() {
     UiContents::Exit();
     const ItemManager& mine = ItemManager::Instance();
@@ -43,7 +44,8 @@ void BagPreset::Exit() {
         return mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1, bag) ||
                mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, bag);
     };
-    if (hasGun(mine.currentBagIndex)) return;
+    const int chosen = mine.currentBagIndex;
+    if (hasGun(chosen) || std::exchange(Last::Now().without, chosen) == chosen) return;
     for (int bag = 0; bag < static_cast<int>(upperBtns.size()); ++bag) {
         if (!hasGun(bag)) continue;
         Inventory::update_ChangeBag(bag);

@@ -33,7 +33,7 @@ public:
 private:
     void UpdateBag(eEquipSlot slot);
     void OnChangedMainWeapon(int result);
-    static engine::Ref<BagPreset>& staticBag();
+    struct Last;
 
     int waiting = 0;  // until the server has heard
 };

@@ -258,6 +258,9 @@ Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     for (const auto& name : localizing.UpdateLocalizing(languageType))
         QivLog::LogError("GameOptionUi waitForDownloadLocalizingAssets() : !! asset not found : " + name);
     localizing.SaveUserLocalizeInfomation();
+    AuthProtocol::UPDATE_LANGUAGE update;  // mails and news come in it from now on
+    update.lang = ServiceManager::Instance().GetStringTableSuffix();
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }
 
 // ---- the region ----

@@ -223,6 +223,12 @@ struct ANS_XJ_SET_NICKNAME : ANS_BASE {
     HAS_FIELDS(ANS_XJ_SET_NICKNAME)
 };
 
+// To the lobby hub, like another name.
+struct UPDATE_LANGUAGE : UPDATE_BASE {
+    std::string lang;  // "ENG", as when he signed in
+    HAS_FIELDS(UPDATE_LANGUAGE)
+};
+
 struct REQ_XJ_AUTH : REQ_BASE {
     int Platform = 0;
     std::string Email, PW;

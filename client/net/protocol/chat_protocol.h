@@ -7,6 +7,12 @@ namespace QivServerCommon::ChatProtocol {
 
 using namespace BaseProtocol;
 
+// How many lines one player may say within how many seconds. Clients keep to it, and servers see to it.
+struct ChatLimit {
+    static constexpr int kLines = 50;
+    static constexpr double kSeconds = 20;
+};
+
 struct REQ_LOBBY_CHAT_LOGIN : REQ_BASE {
     std::string NN;
     HAS_FIELDS(REQ_LOBBY_CHAT_LOGIN)

@@ -29,7 +29,14 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
+// He may have another name than before.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
+    for (const auto& list : State::Now().lists) {
+        const auto same = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
+        if (info.UKey.empty() || same == list.list().end() || same->NN == info.NN) continue;
+        RemoveBuddyInfo(std::string(same->NN));
+        break;
+    }
     const QivBuddyInfo* known = Find(info.NN);
     if (known && known->BS != info.BS) RemoveBuddyInfo(info.NN);
     if (info.BS > eBuddyState::None && info.BS <= eBuddyState::BlockList)

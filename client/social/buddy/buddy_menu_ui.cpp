@@ -120,6 +120,9 @@ void SearchBuddySub::OnClick_Search() {
 }
 
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
-    const auto asked = [this](const std::string&) { _searchResult->UpdateUi(nullptr); };
+    const auto asked = [this](const std::string& nickName) {
+        Buddy_Interwork::RemoveBuddyInfo(nickName);  // whom he asks he no longer blocks
+        _searchResult->UpdateUi(nullptr);
+    };
     Buddy_Interwork::buddyHub().req_request_buddy(_searchResult->NickName(), {this, asked});
 }

@@ -9,11 +9,14 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/match_view.h"
+#include "client/net/protocol/chat_protocol.h"
 #include "client/social/chat/lobby_chat_hub.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/markup.h"
+
+using QivServerCommon::ChatProtocol::ChatLimit;
 
 namespace {
 
@@ -60,44 +63,45 @@ std::string ChattingManager::NextLine(const std::string& message) {
 
 bool ChattingManager::CheckChattingRule(double now) {
     if (now - SendChattingTime < CHATTING_DELAY) return false;
-    if (SameMessagecCount >= MAX_REPEATS) {
-        SameMessagecCount = 0;
-    } else if (ChattingCount >= MAX_LINES && now - FirstChatTime < MAX_LINES_SECONDS) {
-        FirstChatTime = 0;
+    if (now - FirstChatTime >= ChatLimit::kSeconds) {
+        FirstChatTime = now;
         ChattingCount = 0;
-    } else {
-        return true;
     }
+    const bool repeats = SameMessagecCount >= MAX_REPEATS;
+    if (!repeats && ChattingCount < ChatLimit::kLines) return true;
+    (repeats ? SameMessagecCount : ChattingCount) = 0;
     GotpaneltyTime = now + CHATTING_PANELITY;
+    ShowPenalty(now);
     return false;
 }
 
-void ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
+void ChattingManager::ShowPenalty(double now) {
+    ShowSystemLine(
+        engine::Format(UILabelEx::GetString(200172), engine::Format("{0:N0}", GotpaneltyTime - now)));
+}
+
+bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget target) {
     const double now = engine::World::now->clock.real;
-    if (GotpaneltyTime > now) {
-        const auto left = engine::Format("{0:N0}", GotpaneltyTime - now);
-        return ShowSystemLine(engine::Format(UILabelEx::GetString(200172), left));
-    }
-    if (!CheckChattingRule(now)) return;
+    if (GotpaneltyTime > now) return ShowPenalty(now), false;
+    if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ReadLine(message);
-    if (line.Message.empty()) return;
+    if (line.Message.empty()) return true;  // there was nothing to say
 
     SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
     priveChatting = line.Message;
     if (line.type == ChattingType::GroupMessage && !IsInRoom())
-        return ShowSystemLine(UILabelEx::GetString(110371));
+        return ShowSystemLine(UILabelEx::GetString(110371)), false;
     if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
-        return OnGetChattingExeption(ChattingException::NoGuild);
+        return OnGetChattingExeption(ChattingException::NoGuild), false;
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
-        return OnGetChattingExeption(ChattingException::CantFindID);
+        return OnGetChattingExeption(ChattingException::CantFindID), false;
 
     const bool toLobby = line.type == ChattingType::NormalMessage && GameRoom::currentRoomInfo().RN <= 0;
     const ChattingType sentAs = toLobby ? ChattingType::LobbyMessage : line.type;
     const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
                       LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
-    if (!sent) return ShowSystemLine(UILabelEx::GetString(100914));
+    if (!sent) return ShowSystemLine(UILabelEx::GetString(100914)), false;
     ++ChattingCount;
-    if (FirstChatTime == 0) FirstChatTime = now;
     SendChattingTime = now;
 
     constexpr int kToWhom = 110324;
@@ -107,6 +111,7 @@ void ChattingManager::SendChatting(const std::string& userName, const std::strin
         OnGetChatting_Game(speaker, line.type, line.Message);
     else
         OnGetChatting_Lobby(speaker, line.type, line.Message);
+    return true;
 }
 
 // ---- lines to show ----
@@ -165,27 +170,32 @@ void ChattingManager::ConnectChat_Lobby() {
         messageHistory.clear();
         _newestLine.clear();
         whisperTargetUser.clear();
-        _room = 0;
+        _room = _team = 0;
     }
     LobbyChatHub::Connect();
 }
 
 void ChattingManager::OnLogin() {
     _state = eState::eEnable;
+    _room = _team = 0;  // the server has to hear it anew
     ShowSystemLine(UILabelEx::GetString(100411));
     ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
 // What was meant for a team or a room would reach nobody in the next place.
-void ChattingManager::FollowRoom(int roomNumber) {
-    const int room = std::max(roomNumber, 0);
-    if (_state != eState::eEnable || std::exchange(_room, room) == room) return;
-    ChangeChattingType_Command(ChattingType::NormalMessage);
-    room > 0 ? LobbyChatHub::JoinWaitGameRoom(room, 0) : LobbyChatHub::ExitWaitGameRoom();
+void ChattingManager::FollowRoom(int roomNumber, int teamIndex) {
+    const int room = std::max(roomNumber, 0), team = room > 0 ? teamIndex : 0;
+    if (_state != eState::eEnable || (room == _room && team == _team)) return;
+    if (room != _room) ChangeChattingType_Command(ChattingType::NormalMessage);
+    _room = room;
+    _team = team;
+    room > 0 ? LobbyChatHub::JoinWaitGameRoom(room, team) : LobbyChatHub::ExitWaitGameRoom();
 }
 
-void ChattingManager::OnChangeRoom(bool isInRoom) {
+void ChattingManager::OnChangeRoom(int roomNumber) {
     _state = eState::eEnable;
+    const bool isInRoom = roomNumber > 0;
+    if (std::exchange(_saidRoom, roomNumber) == roomNumber) return;  // he has only changed sides
     ChangeChattingType_Command(ChattingType::NormalMessage);
     if (isInRoom) return ShowSystemLine(UILabelEx::GetString(100413));
     ShowSystemLine(UILabelEx::GetString(100415));

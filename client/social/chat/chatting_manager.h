@@ -41,8 +41,9 @@ public:
 
     // ---- what the player says ----
 
-    // "/w Kim Hello" goes to Kim only, whatever the current type is.
-    void SendChatting(const std::string& userName, const std::string& message, eTarget target);
+    // "/w Kim Hello" goes to Kim only, whatever the current type is. Answers false if the line is still to be
+    // sent; the player has been told why.
+    bool SendChatting(const std::string& userName, const std::string& message, eTarget target);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
@@ -71,8 +72,8 @@ public:
     // It stays when the player leaves the lobby, and carries what is said in a match, too.
     void ConnectChat_Lobby();
     void OnLogin();
-    void FollowRoom(int roomNumber);  // where the player is now; 0 or less is the lobby
-    void OnChangeRoom(bool isInRoom);
+    void FollowRoom(int roomNumber, int teamIndex);  // where the player is now; 0 or less is the lobby
+    void OnChangeRoom(int roomNumber);
     eState State() const { return _state; }
     void LobbyChatting_ChangeState(eState state) { _state = state; }
 
@@ -88,19 +89,19 @@ private:
 
     static constexpr double CHATTING_DELAY = 0.3;    // seconds from line to line
     static constexpr double CHATTING_PANELITY = 15;  // seconds of silence for whoever floods the chat,
-    static constexpr int MAX_REPEATS = 2;            // by saying the same again and again
-    static constexpr int MAX_LINES = 50;             // or so many lines
-    static constexpr double MAX_LINES_SECONDS = 20;  // within this time
+    static constexpr int MAX_REPEATS = 2;            // by more lines than servers take, or always the same
 
     Chatting_Struct ReadLine(const std::string& message);
     bool CheckChattingRule(double now);
+    void ShowPenalty(double now);
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
     std::string _userKey;  // another account finds nothing of what was said to this one
     eState _state = eState::eNone;
-    int _room = 0;
+    int _room = 0, _team = 0;  // as the chat's server knows them …
+    int _saidRoom = 0;         // … and as the player does
     OnGetMessageLobby _LobbyChattingCallBack;
     std::deque<ChattingHistory> messageHistory;  // while there is no window
     std::string _newestLine;

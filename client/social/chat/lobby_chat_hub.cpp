@@ -56,8 +56,8 @@ void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     request.RN = roomNumber;
     request.team = static_cast<std::uint8_t>(team);
     auto& chat = ChattingManager::Instance();
-    const auto answered = [&chat, isInRoom = roomNumber != kNoRoom](const ANS_JOIN_WATING_ROOM& answer) {
-        if (answer.RS == 0) chat.OnChangeRoom(isInRoom);
+    const auto answered = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
+        if (answer.RS == 0) chat.OnChangeRoom(roomNumber);
     };
     Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered}, true);
 }

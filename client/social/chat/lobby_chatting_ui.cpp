@@ -61,10 +61,10 @@ void LobbyChattingUI::OnFrame() {
 
 void LobbyChattingUI::SendChatting() {
     const std::string line = TextInput->text;
-    SetChatString(ChattingManager::NextLine(line));
     if (line.empty()) return;
     _TextList->scroll = 1;  // he sees what he said
-    ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby);
+    if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby))
+        SetChatString(ChattingManager::NextLine(line));
 }
 
 void LobbyChattingUI::SetChatString(const std::string& text) {

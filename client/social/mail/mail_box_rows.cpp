@@ -134,7 +134,7 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     } else if (mail) {
         ShowText(_letterDetail._sender, mail->SN);
         ShowText(_letterDetail._msg, mail->DES);
-        ShowText(_letterDetail._recieveDay, mail->RD);
+        ShowText(_letterDetail._recieveDay, ServiceManager::Instance().localizing.ShowDay(mail->RD));
     }
 }
 

@@ -148,9 +148,11 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
         servers.sent.clear();
         return count;
     };
-    for (int i = 0; i < 60; ++i) stage.Advance(0.32), Say("line " + std::to_string(i));
-    EXPECT_EQ(sent(), 50u);
-    stage.Advance(16);
+    for (int time = 0; time < 3; ++time) {
+        for (int i = 0; i < 60; ++i) stage.Advance(0.32), Say("line " + std::to_string(i));
+        EXPECT_EQ(sent(), 50u) << time;
+        stage.Advance(60);
+    }
 
     Say("one");
     stage.Advance(0.2);
@@ -418,7 +420,9 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
         SCOPED_TRACE(answer.code);
         servers.answers["FUNC_ANS_REQUEST_BUDDY"] = servers.answers["FUNC_ANS_PROCESS_BUDDY_REQUEST"] =
             R"({"RS":)" + std::to_string(answer.code) + "}";
-        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Kim","BS":2})"));
+        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kimberley","BS":2})"));
+        Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kim","BS":2})"));
+        EXPECT_FALSE(Buddy_Interwork::Find("Kimberley")) << "that was her name";
         Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"NN":"Lee","BS":4})"));
         stage.Frames(2);
         Tap("mates/players/friend/ask");

@@ -43,6 +43,16 @@ TEST_F(Notices, NewsRunAcrossAsOftenAsAsked) {
     EXPECT_EQ(Notification::Now().notificationLineText, "Hello") << "the next scene shows it again";
 }
 
+TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
+    client->UserSceneStays = QivClient::eGame;
+    Tell(0, "A new map", 0, 1);
+    EXPECT_FALSE(Line());
+    Notification::FUNC_SYNC_EMERGENCY_NOTICE(hub, {"SYNC_EMERGENCY_NOTICE", {R"({"M":"Leave now","I":5})"}});
+    EXPECT_TRUE(Line());
+    Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(hub, {"SYNC_CANCEL_EMERGENCY_NOTICE", {"{}"}});
+    EXPECT_FALSE(Line());
+}
+
 TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
     Tell(1, "Maintenance", 3700, 1);
     stage.Advance(1.1);
