@@ -78,8 +78,8 @@ bool Opens(std::string_view password, std::string_view sealed);
 
 class Accounts {
 public:
-    // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all begin
-    // anew.
+    // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all
+    // begin anew.
     Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
     ~Accounts();       // makes that copy …
     void CopyDaily();  // … and so does this, if the last one is a day old

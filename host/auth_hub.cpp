@@ -1,5 +1,6 @@
 #include "host/auth_hub.h"
 
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
 #include "host/room.h"
 

@@ -217,7 +217,8 @@ void BuddyHub::Watch() {
         news.US = StateOf(account);
         if (std::exchange(told_[account], news.US) == news.US) continue;
         for (const auto& [other, known] : realm_.friends.WhoKnow(account))
-            if (const PlayerPtr here = realm_.players.WithId(other); here && (known == Friend || known == Temp))
+            if (const PlayerPtr here = realm_.players.WithId(other);
+                here && (known == Friend || known == Temp))
                 here->Tell(Hub::Buddy, news);
         if (news.US == eUserState::Playing) RememberMates(*player);
     }

@@ -16,7 +16,8 @@ enum Kind : int { kToLobby, kToRoom, kToTeam, kToClan, kWhisper, kSystem };  // 
 
 constexpr std::size_t kLongestLine = 50;
 // As clients hold it themselves. A bad line brings several at once.
-constexpr Allowance kLines{.atOnce = ChatLimit::kLines + 10, .pause = ChatLimit::kSeconds / ChatLimit::kLines};
+constexpr Allowance kLines{.atOnce = ChatLimit::kLines + 10,
+                           .pause = ChatLimit::kSeconds / ChatLimit::kLines};
 
 }  // namespace
 
@@ -68,7 +69,8 @@ std::vector<PlayerPtr> ChatHub::Listeners(const Player& player, const UPDATE_USE
 void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
     constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
-    if (!realm_.allowances.Take(kLines, "lines of " + player.account.key)) return Explain(player, kPause, "1");
+    if (!realm_.allowances.Take(kLines, "lines of " + player.account.key))
+        return Explain(player, kPause, "1");
     const auto listeners = Listeners(player, line);
     if (line.CT == kWhisper && listeners.empty())
         return Explain(player, realm_.accounts.Named(line.UN) ? kAway : kNobody);

@@ -89,8 +89,8 @@ ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
     if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
     const bool hasMark = asked.MI.M && asked.MI.BG && asked.MI.F;
-    if (!IsName(asked.CN) || realm_.facts.IsForbiddenName(asked.CN) || text < kShortestText || text > kLongestText || asked.JT > kWhenAccepted ||
-        !hasMark)
+    if (!IsName(asked.CN) || realm_.facts.IsForbiddenName(asked.CN) || text < kShortestText ||
+        text > kLongestText || asked.JT > kWhenAccepted || !hasMark)
         throw Refusal{eRtn_NameInvalid};
     if (realm_.clans.IsTaken(asked.CN)) throw Refusal{eRtn_Clan_Name_Already_Use};
     ANS_CLAN_CREATE answer;

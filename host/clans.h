@@ -31,7 +31,8 @@ public:
     std::vector<Info> WithRoom();  // the fullest first
 
     std::optional<ClanPlace> Of(std::int64_t account);
-    // Only the key, the name and the mark of whose member he is, for all who see him. None for who only waits.
+    // Only the key, the name and the mark of whose member he is, for all who see him. None for who only
+    // waits.
     std::optional<Info> Joined(std::int64_t account);
     std::vector<ClanPlace> In(std::int64_t clan, bool areWaiting);
 

@@ -18,7 +18,8 @@ constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one
 std::string Read(const std::string& name) {
     std::string read = engine::ToLower(name);
     for (char& letter : read)
-        if (const std::size_t digit = std::string_view("0134578i").find(letter); digit != std::string_view::npos)
+        if (const std::size_t digit = std::string_view("0134578i").find(letter);
+            digit != std::string_view::npos)
             letter = "oleastbl"[digit];
     return read;
 }

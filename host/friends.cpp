@@ -16,7 +16,9 @@ Friends::State Friends::Of(std::int64_t account, std::int64_t other) {
 std::vector<Friends::Known> Friends::All(std::int64_t account) {
     std::vector<Known> all;
     database_.Run("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", {account},
-                  [&](const Database::Row& row) { all.push_back({row.Number(0), State(row.Number(1))}); });
+                  [&](const Database::Row& row) {
+                      all.push_back({row.Number(0), State(row.Number(1))});
+                  });
     return all;
 }
 
@@ -31,7 +33,9 @@ int Friends::Count(std::int64_t account, State state) {
 std::vector<Friends::Known> Friends::WhoKnow(std::int64_t account) {
     std::vector<Known> all;
     database_.Run("SELECT account, state FROM friend WHERE other = ?", {account},
-                  [&](const Database::Row& row) { all.push_back({row.Number(0), State(row.Number(1))}); });
+                  [&](const Database::Row& row) {
+                      all.push_back({row.Number(0), State(row.Number(1))});
+                  });
     return all;
 }
 
@@ -45,8 +49,7 @@ bool Friends::AreStrangers(std::int64_t account, std::int64_t other) {
 std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
     static std::minstd_rand random{std::random_device()()};
     std::int64_t last = 0;
-    database_.Run("SELECT MAX(id) FROM account", {},
-                  [&](const Database::Row& row) { last = row.Number(0); });
+    database_.Run("SELECT MAX(id) FROM account", {}, [&](const Database::Row& row) { last = row.Number(0); });
     const std::int64_t from = std::uniform_int_distribution<std::int64_t>(0, last)(random);
     std::vector<std::int64_t> all;
     for (const auto& [first, end] : {std::pair(from, last + 1), std::pair(std::int64_t{0}, from)})

@@ -313,7 +313,8 @@ ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WA
     info.RO = rules;
     info.RO.TB = false;
     if (!mode->CanObserver && std::exchange(info.AO, 0) != 0)
-        player.Tell(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
+        player.Tell(Hub::Game,
+                    SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
     room.Tell(room.Rules(), &player);
     for (Seat& seat : room.seats) {
         if (!toRaid || seat.team != 1) continue;

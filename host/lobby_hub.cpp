@@ -28,8 +28,8 @@ constexpr Allowance kNotesOfOne{.atOnce = 20, .pause = 10};
 
 LobbyHub::LobbyHub(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &LobbyHub::Enter, &LobbyHub::Leave, &LobbyHub::Time, &LobbyHub::State,
-                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Speak, &LobbyHub::StarterItems,
-                &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
+                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Speak,
+                &LobbyHub::StarterItems, &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
                 &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Mails, &LobbyHub::Notes,
                 &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyHub::NewItems);

@@ -1,6 +1,7 @@
 #include "host/room.h"
 
 #include "client/net/protocol/game_define.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
 #include "host/match/match.h"
 

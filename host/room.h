@@ -7,6 +7,10 @@
 #include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
+namespace QivServerCommon::LobbyProtocol {
+struct SYNC_CHANGE_WAITING_ROOM_INFO;
+}
+
 namespace host {
 
 inline constexpr int kObservers = 2;  // team 0 and team 1 play
@@ -44,7 +48,7 @@ public:
     int TeamHolds(int team) const;
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
-    void SetMaster(Player& player);  // the room bears his name
+    void SetMaster(Player& player);                                              // the room bears his name
     void Introduce(const Player& player, const Player* sender = nullptr) const;  // as TellEach()
 
     Seat& Add(Player& player, int team);
