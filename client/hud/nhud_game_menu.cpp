@@ -67,7 +67,7 @@ void NHUDGameMenu::OnFrame() {
     if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn()) return calls->Hide();
     const auto watching = NHUDManager::Find<NHUDObserveMenu>();
     if (watching && watching->CloseHelp()) return;
-    if (Controls::Now().locked || GameCameraManager::isObserverTeam()) Show();
+    if (Controls::Now().locked || Controls::Now().byFinger || GameCameraManager::isObserverTeam()) Show();
 }
 
 void NHUDGameMenu::Onclick_OptionButton() {

@@ -175,8 +175,9 @@ float NHUDMinimap::Turned() const {
 
 void NHUDMinimap::OnUpdate() {
     const Controls& controls = Controls::Now();
-    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) PlusScale();
-    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) MinusScale();
+    const auto step = static_cast<float>(World::now->clock.delta);
+    if (controls.Held('=') || controls.Held(keys::KeypadPlus)) UpdateMinimapScale(_miniMapScale + step);
+    if (controls.Held('-') || controls.Held(keys::KeypadMinus)) UpdateMinimapScale(_miniMapScale - step);
     const auto watched = hud::Watched();
     if (_isActive && watched) {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});

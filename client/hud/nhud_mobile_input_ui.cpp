@@ -56,29 +56,33 @@ Ref<BombGamePlayer> BombPlayer() {
 
 // ---- how the fire button follows the finger ----
 
-class FireButtonHandler {  // it jumps to the finger and stays on its half of the screen
+class FireButtonHandler {  // it jumps to the finger, stays on its half of the screen, and comes back
 public:
-    explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) { Grow(button, false); }
+    explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
+        Grow(button, false);
+        if (button) _home = button->Owner().Local().position;
+    }
     virtual ~FireButtonHandler() = default;
     virtual void OnClickEvent() { MoveTo(Finger()); }
     virtual void OnDragStartEvent() { MoveTo(Finger()); }
     virtual void OnDragEvent() { MoveTo(Finger()); }
-    virtual void OnDragEndEvent() {}
+    virtual void OnDragEndEvent() {
+        if (_button) _button->Owner().SetLocalPosition(_home);
+    }
 
 protected:
     void MoveTo(const glm::vec2& place) {
         if (_button) _button->Owner().SetPosition({std::max(place.x, 0.0f), place.y, 0});
     }
     Ref<TouchArea> _button;
+    glm::vec3 _home{0};
 };
 
 namespace {
 
-class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
+class FixedPositionHandler : public FireButtonHandler {  // it gives way a little
 public:
-    explicit FixedPositionHandler(const Ref<TouchArea>& button) : FireButtonHandler(button) {
-        if (button) _home = button->Owner().Local().position;
-    }
+    using FireButtonHandler::FireButtonHandler;
     void OnClickEvent() override {
         if (glm::length(Way()) > kNear) return;
         Grow(_button, true);
@@ -96,7 +100,7 @@ public:
     }
     void OnDragEndEvent() override {
         _moves = false;
-        if (_button) _button->Owner().SetLocalPosition(_home);
+        FireButtonHandler::OnDragEndEvent();
         Grow(_button, false);
     }
 
@@ -109,7 +113,6 @@ private:
     }
     glm::vec2 Way() const { return Finger() - Home(); }
 
-    glm::vec3 _home{0};
     bool _moves = false;
 };
 
@@ -301,7 +304,7 @@ void NHUDMobileInputUI::SetKeyCode(int key) {
     ButtonKeyCode = key;
 }
 
-void NHUDMobileInputUI::SwapWeapon() { ButtonKeyCode = _currentWeapon = _currentWeapon == '1' ? '2' : '1'; }
+void NHUDMobileInputUI::SwapWeapon() { ButtonKeyCode = 'q'; }
 
 void NHUDMobileInputUI::SetDuckMode(bool isDuck) {
     IsDuckMode = isDuck;

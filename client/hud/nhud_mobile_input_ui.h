@@ -91,7 +91,6 @@ private:
     float stickAreaSize = 1;
     bool _isMoveDragging = false;
     int _currTouchID = -9999;
-    int _currentWeapon = '1';
     bool showZoomBtn = true;
     double _infoTapEnds = 0;  // real time until which letting go of the scores' button leaves them open
 };

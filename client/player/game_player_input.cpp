@@ -57,6 +57,9 @@ void GamePlayer::UpdateCheckInputMobile() {
             case 'z':
                 OnCommandOn_WeaponSpecial();
                 break;
+            case 'q':  // before the first change there is no other yet
+                if (!ChangePreWeapon()) FindChangeEnableWeapon(1);
+                break;
             default:
                 break;
         }

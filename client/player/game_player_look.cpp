@@ -128,7 +128,8 @@ void GamePlayer::SetTargetTm(const glm::vec3& place) {
     const glm::vec3 pixels =
         GameCameraManager::Instance().GetWorldToScreenPoint(GameCameraManager::CameraType::GameCamera, place);
     IsAsissted = true;
-    moveAssistPos = glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f);
+    moveAssistPos =  // as the layout counts: a sharper screen pulls no harder
+        (glm::vec2(pixels) - glm::floor(Screen::Now().size / 2.0f)) / Screen::Now().PixelsPerUnit();
 }
 
 void GamePlayer::ClearAssistAim() { IsAsissted = false; }

@@ -31,6 +31,7 @@ int KeyOf(SDL_Keycode code) {
                                         {SDLK_KP_PERIOD, SDLK_KP_PERIOD, keys::KeypadPeriod},
                                         {SDLK_KP_DIVIDE, SDLK_KP_ENTER, keys::KeypadDivide},
                                         {SDLK_F1, SDLK_F12, keys::F1},
+                                        {SDLK_AC_BACK, SDLK_AC_BACK, keys::Escape},  // of a phone
                                         {SDLK_UP, SDLK_UP, keys::Up},
                                         {SDLK_DOWN, SDLK_DOWN, keys::Down},
                                         {SDLK_RIGHT, SDLK_RIGHT, keys::Right},
@@ -68,7 +69,7 @@ int PlaceOf(const SDL_Keysym& pressed) {
 bool Answers(const SDL_Event& event) {
     const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
     const SDL_Keycode key = isKey ? event.key.keysym.sym : 0;
-    return key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE;
+    return key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE || key == SDLK_AC_BACK;
 }
 
 // Some keys mean something besides the field that one writes in; the others are only letters there.

@@ -8,6 +8,7 @@
 #include "client/items/events/notification.h"
 #include "engine/application/application.h"
 #include "engine/input/controls.h"
+#include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -90,7 +91,9 @@ void NoticeMessageLineElement::SetTextStyle() {
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
     flowText->fontSize = isUrgent ? 42 : 20;
     lineWidget->size.y = isUrgent ? 66 : strip > 0 ? strip : 45;
-    if (strip > 0) lineWidget->top.offset = lineWidget->size.y - strip;
+    const Screen& screen = Screen::Now();  // a phone's own bar may lie at its foot
+    if (strip > 0)
+        lineWidget->top.offset = lineWidget->size.y - strip + screen.hiddenLow.y / screen.PixelsPerUnit();
 }
 
 Routine NoticeMessageLineElement::Flow(float timing, float speed) {

@@ -9,6 +9,7 @@
 #include "engine/assets/settings.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
+#include "engine/input/controls.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 
@@ -55,8 +56,10 @@ void GameOption::InitDefaultOption() {
     Values& now = Now();
     now.GunPointFlash = now.BulletTraceEffect = now.BulletHits = eEffectLevel::High;
     now.BgmSound = now.EffectSound = 1;
-    QivInputManager::SetMouseSensitivity(0.5f);
-    QivInputManager::ZoomMouseSensitivity() = 0.5f;
+    // With less than a quarter a thumb turns to the sides as fast as up and down.
+    const float sensitivity = engine::Controls::Now().byFinger ? 0.2f : 0.5f;
+    QivInputManager::SetMouseSensitivity(sensitivity);
+    QivInputManager::ZoomMouseSensitivity() = sensitivity;
     SetGraphicQuality(eGraphicQuality::Medium);
     IsFireButtonFix();
 }
