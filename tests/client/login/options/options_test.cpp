@@ -137,7 +137,7 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     EXPECT_EQ(Saved(), "");
     Click("general/save");
     Answer(true);
-    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":51,"AMS":12}})");
+    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})");
     EXPECT_FALSE(page->IsOptionChanged());
 
     Click("general/defaults");
@@ -146,7 +146,7 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     EXPECT_EQ(GameOption::Now().GraphicQuality, eGraphicQuality::Low);
     Click("general/defaults");
     Answer(true);
-    EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":50,"AMS":50}})");
+    EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":20,"AMS":20}})");
 }
 
 // A match was left with its sound off.
