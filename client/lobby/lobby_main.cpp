@@ -157,8 +157,10 @@ void LobbyMain::OnRoomListRequestResult(int code) {
         ShowRoomError(code);
 }
 
+// Another round is one press away; the first shows what can be chosen.
 void LobbyMain::OnClickUiBtn_Training() {
-    Open(eLoadContents::training);
+    LobbyScene::instance()->LoadContents(eLoadContents::training,
+                                         GameRoom::HasTrained() ? GameRoomUi::kStart : "");
     TellAnalytics("Training");
 }
 

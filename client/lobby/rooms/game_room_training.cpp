@@ -1,5 +1,6 @@
 // The room that needs no server: the player against bots.
 #include <cstdlib>
+#include <optional>
 
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
@@ -9,6 +10,7 @@
 #include "client/login/service_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/room_protocol.h"
+#include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 
@@ -47,9 +49,17 @@ std::vector<int> Known(std::vector<int> ids) {
 constexpr const char* kNames[] = {"Mako",  "Pepper", "Rook",   "Tilda", "Dingo", "Juno",   "Copper", "Wren",
                                   "Sable", "Otter",  "Bishop", "Nico",  "Hazel", "Domino", "Kite",   "Briar"};
 
+struct LastTraining {
+    std::optional<GameRoom::RoomInfo> room;
+    static LastTraining& Now() { return engine::ProcessState::Of<LastTraining>(); }
+};
+
 }  // namespace
 
+bool GameRoom::HasTrained() { return LastTraining::Now().room.has_value(); }
+
 void GameRoom::CreateTrainingRoom() {
+    if (HasTrained()) return SetTrainingRoomAIPlayer(*LastTraining::Now().room);
     const auto* row = ModeRow(ModeIndex_BotMode_TD);
     RoomInfo room;
     room.RN = sAIRoomNo;
@@ -100,6 +110,8 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
 }
 
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
+    LastTraining::Now().room = currentRoomInfo();
+    LastTraining::Now().room->S = 1;
     using Items = Utils::LoopList<int>;
     Items characters(Known({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
                             1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));

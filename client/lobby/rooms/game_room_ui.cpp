@@ -13,6 +13,7 @@
 #include "client/world/sound/scene_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/ui.h"
@@ -106,8 +107,10 @@ void GameRoomUi::Exit() {
         GameRoom::update_leave_waiting_room();
 }
 
-// A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
 void GameRoomUi::OnFrame() {
+    if (Controls::Now().Pressed(keys::Mouse0))
+        _start.Stop();  // he wants to change something, or starts himself
+    // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
     const bool isCounting = Ui::now && !Ui::now->only.empty();
     if (isCounting && _isGameCountDownStarted && PopupManager::IsShowingPopup()) CountDown(false);
 }
@@ -257,7 +260,10 @@ void GameRoomUi::RefuseStart(int why) {
     MessageManager::Refuse(why, kSeconds);
 }
 
+// It comes up where the start button was: who presses in that moment wants to start.
 void GameRoomUi::UiBtn_ClickCancleBtn() {
+    constexpr double kMeansStart = 0.7;  // seconds
+    if (World::now->clock.real < _countBegan + kMeansStart) return;
     if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
@@ -299,9 +305,10 @@ void GameRoomUi::CountDown(bool start) {
     _giveUp.Stop();
     SetStartButtonInteractable();
     SetUiInteract(!start);
-    if (start)
+    if (start) {
+        _countBegan = World::now->clock.real;
         _coroutineCountDown = StartRoutine(CountDowner());
-    else
+    } else
         _coroutineBgmControl = StartRoutine(FadeInBgm());
 }
 

@@ -78,6 +78,7 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
+    double _countBegan = 0;                // real time
     static constexpr double kNever = -10;
     double _refusedAt = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;

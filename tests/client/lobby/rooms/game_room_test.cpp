@@ -328,6 +328,23 @@ TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     stage.TakeLog();
 }
 
+// It stands where the start button was.
+TEST_F(WaitingRoom, TheCancelButtonTakesNoPressThatWasMeantToStart) {
+    GameRoom::User me;
+    me.UKey = MyInfo::Instance().UKey;
+    me.RM = true;
+    GameRoom::sData().Set(me.UKey, me);
+    Push("SYNC_GAME_START_GAME_COUNT", "{}");
+    Sent();
+    stage.Advance(0.3);
+    page->UiBtn_ClickCancleBtn();
+    EXPECT_EQ(Sent(), Lines{});
+    stage.Advance(0.7);
+    page->UiBtn_ClickCancleBtn();
+    EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
+    stage.TakeLog();
+}
+
 // Only the cancel button takes touches then.
 TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     engine::Create("GameMain")->Add<QivClient>();
