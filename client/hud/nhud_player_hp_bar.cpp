@@ -9,17 +9,22 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_util.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/weapon_info.h"
 #include "engine/input/controls.h"
+#include "engine/physics/casts.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
+using Cameras = GameCameraManager;
 
 FIELDS(NHUDHpBarProp, void, PlayerName)
 FIELDS(NHUDPlayerHpBar, NHUDBase, Origin)
@@ -27,6 +32,15 @@ FIELDS(NHUDPlayerName, NHUDBase, UserNameLabel)
 REGISTER_COMPONENT(NHUDPlayerName)
 REGISTER_COMPONENT(NHUDHpBarProp)
 REGISTER_COMPONENT(NHUDPlayerHpBar)
+
+namespace {
+
+bool IsBehindWall(const glm::vec3& place) {
+    const glm::vec3 way = place - Cameras::Eye();
+    return bool(CastRay(Cameras::Eye(), way, glm::length(way), World::now->layers.Mask({"WorldModel"})));
+}
+
+}  // namespace
 
 void NHUDPlayerHpBar::OnInit() {
     Switch(Origin, false);
@@ -67,6 +81,9 @@ void NHUDPlayerHpBar::OnUpdate() {
     const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
     constexpr float kLine = 22;
     std::array<float, 2> waiting{};  // on the left and on the right
+    const WEAPONINFO* const weapon = hud::Me() ? hud::Me()->CurWeaponInfo() : nullptr;
+    const bool looksThroughScope =  // all is black around it
+        weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER && hud::Me()->GetZoomStep() != 0;
     std::vector<NHUDHpBarProp*> placed;
     const auto place = [&](NHUDHpBarProp& plate, glm::vec2 at) {  // who stands behind another is above him
         const auto width = [](const NHUDHpBarProp& one) {
@@ -103,16 +120,19 @@ void NHUDPlayerHpBar::OnUpdate() {
         const auto point = player->Gv_InfoPos();
         const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
-        constexpr float kNear = 12;  // metres: of mates out of view only these are named, the map has all
+        constexpr float kNear = 29;  // 12 metres: of mates out of view only these are named, the map has all
         const auto own = mine->Gv_InfoPos();
         const bool isNear =
             point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
-        const bool isShown =
-            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear);
+        const bool isShown = point && !player->IsDead &&
+                             (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear) &&
+                             (!looksThroughScope || glm::length(glm::vec2(seen)) < 0.8f * half.y);
         Switch(plate, isShown);
         ++at;
         if (!isShown) continue;
-        if (plate->PlayerName) plate->PlayerName->alpha = isInView ? 1 : 0.6f;
+        // Behind a wall he is a hint: an enemy may stand before it.
+        if (plate->PlayerName)
+            plate->PlayerName->alpha = !isInView ? 0.6f : IsBehindWall(point->Global().position) ? 0.35f : 1;
         if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
             const float side = (seen.z > 0) == (seen.x > 0) ? 0.93f : -0.93f;
             constexpr float kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right

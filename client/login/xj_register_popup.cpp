@@ -120,8 +120,7 @@ void XJRegisterPopupImpl::ResetValues() {
     _yearDropDown->CurrentHold->SetValue(Say(kYear));
     _monthDropDown->CurrentHold->SetValue(Say(kMonth));
     _dayDropDown->CurrentHold->SetValue(Say(kDay));
-    _isAcceptEmail = true;
-    _emailReciveSprite->Owner().SetActive(true);
+    _emailReciveSprite->Owner().SetActive(_isAcceptEmail);  // his choice stays
     for (const auto& label : {_emailErrorText, _emailRetypeErrorText, _passwordErrorText,
                               _passwordRetypeErrorText, _nickNameErrorText})
         label->SetText("");
