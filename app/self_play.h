@@ -119,7 +119,7 @@ private:
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
         const auto me = mode ? mode->GetGamePlayer() : nullptr;
         const bool aims = engine::Controls::Now().locked;  // else the mouse is for a menu
-        if (aims && me && !me->GetDeadState() && !me->isRoundReady && me->GetMy3rdPlayer()) {
+        if (aims && me && me->CanAct() && me->GetMy3rdPlayer()) {
             if (Fights() || deed_ == Deed::Meet) Fight(*mode, *me, wanted);
             if (deed_ == Deed::Collect) Collect(*me, wanted);
             if (deed_ == Deed::Use) Use(*me, wanted);

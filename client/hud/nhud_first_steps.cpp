@@ -122,7 +122,7 @@ void NHUDFirstSteps::Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots)
     if (!_seen) {
         _shotAt = 0;
         _foeAt = hud::Now();
-    } else if (!me.isRoundReady) {
+    } else if (!me.isRoundReady()) {
         const bool isSameGun = now.slot == _seen->slot, hasFired = isSameGun && now.ammo < _seen->ammo;
         const glm::vec3 way = now.place - _seen->place;
         if (glm::length(glm::vec2(way.x, way.z)) > kStep && ++_walked >= kSome) Learn(Walk);
@@ -156,7 +156,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::Next(const GamePlayer& me,
     constexpr float kFar = 45;                // from there on sights are a help
     if (!Knows(Walk)) return Walk;
     if (!Knows(Look)) return Look;
-    if (me.isRoundReady) return {};
+    if (me.isRoundReady()) return {};
     const auto weapon = slots.GetCurPlayerWeapon();
     const bool isFight = _foe < kNone;
     if (!Knows(Fire) && isFight) return Fire;

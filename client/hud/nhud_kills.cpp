@@ -181,10 +181,7 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
     const auto colour = [](const Game3rdPlayer& player) {
         if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
         const BombGameMode* bomb = BombGameMode::Now();  // there the attackers are red
-        const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
-        if (!me) return player.team == 0 ? hud::kRed : hud::kBlue;
-        return (player.team == me->team) == (me->PlayerRule == BombGamePlayer::BombRule::Attack) ? hud::kRed
-                                                                                                 : hud::kBlue;
+        return player.team == (bomb ? bomb->currentAttackTeam : 0) ? hud::kRed : hud::kBlue;
     };
     if (killer) hud::Paint(KillerNameText, colour(*killer));
     hud::Paint(KilledNameText, colour(killed));

@@ -25,7 +25,6 @@
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/hud/nhud_zoom_scope.h"
-#include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/match_view.h"
 
@@ -76,24 +75,19 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDMatchInfo>(hud, match.roundOver, &NHUDMatchInfo::OnRecRoundStartReady);
 
     Pass<NHUDTabBoard>(hud, match.playerIn, &NHUDTabBoard::OnMsgSCPlayerIn);
-    Pass<NHUDPlayerHpBar>(hud, match.joinedLate, &NHUDPlayerHpBar::OnPlayersIn);
-    Hides<NHUDPlayerHpBar>(hud, match.joinedLate);
-    Pass<NHUDScoreBoard>(hud, match.joinedLate, [](NHUDScoreBoard& scores, const auto&) {
-        const auto& rules = GameRoom::currentRoomInfo().RO;
-        scores.SetGameInfo(rules.GRW, -1, rules.GK);
-        scores.OnMsgSCRoundStart();
-    });
-    Hides<NHUDCrossHair>(hud, match.joinedLate);
-    Hides<NHUDRoundStart>(hud, match.joinedLate);
+    Pass<NHUDPlayerHpBar>(hud, match.playerIn,
+                          [](NHUDPlayerHpBar& names, int index, int) { names.OnPlayerIn(index); });
+    Hides<NHUDPlayerHpBar>(hud, match.goesOn);
+    Pass<NHUDScoreBoard>(hud, match.goesOn, &NHUDScoreBoard::GoOn);
+    Hides<NHUDRoundStart>(hud, match.goesOn);
 
     // ---- the local player ----
 
+    Hides<NHUDObservInfo>(hud, match.appears);
     Shows<NHUDPlayerInfomation>(hud, match.appears);
+    Shows<NHUDPlayerHpBar>(hud, match.appears);  // who came late had none
     Shows<NHUDMobileInputUI>(hud, match.appears);
-    Hides<NHUDObservInfo>(hud, match.lives);
-    Pass<NHUDMobileInputUI>(hud, match.lives, &NHUDMobileInputUI::ShowLiveUI);
-    Shows<NHUDPlayerInfomation>(hud, match.lives);
-    Shows<NHUDPlayerHpBar>(hud, match.lives);  // who came late had none
+    Pass<NHUDMobileInputUI>(hud, match.appears, &NHUDMobileInputUI::ShowLiveUI);
     Pass<NHUDMobileInputUI>(hud, match.watches, &NHUDMobileInputUI::ShowObserverUI);
     Hides<NHUDPlayerInfomation>(hud, match.watches);
     Shows<NHUDObservInfo>(hud, match.watches);

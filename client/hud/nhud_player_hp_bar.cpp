@@ -11,7 +11,6 @@
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
@@ -22,7 +21,6 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
-using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
 using Cameras = GameCameraManager;
 
@@ -50,28 +48,15 @@ void NHUDPlayerHpBar::OnInit() {
     }
 }
 
-void NHUDPlayerHpBar::AddPacketListner() {
-    AddListner("SYNC_PLAYER_IN", hud::Reads<SYNC_PLAYER_IN>(
-                                     this, [this](const SYNC_PLAYER_IN& push) { OnPlayerIn(push.UKey); }));
-    AddListner(
-        "SYNC_INTRUSION_START_PLAYER_INFO",
-        hud::Reads<SYNC_INTRUSION_START_PLAYER_INFO>(
-            this, [this](const SYNC_INTRUSION_START_PLAYER_INFO& push) { OnPlayerIn(push.PSI.UKey); }));
-}
-
-void NHUDPlayerHpBar::OnPlayersIn(const std::vector<std::string>& ukeys) {
-    for (const auto& ukey : ukeys) OnPlayerIn(ukey);
-}
-
-void NHUDPlayerHpBar::OnPlayerIn(const std::string& ukey) {
+void NHUDPlayerHpBar::OnPlayerIn(int index) {
     GameMode* mode = hud::Mode();
-    const auto player = mode ? mode->Get3rdPlayer(ukey) : nullptr;
-    if (!player || !Origin || player == hud::MyRecord() || playerHpBarList.contains(player->playerIndex) ||
+    const auto player = mode ? mode->Get3rdPlayer(index) : nullptr;
+    if (!player || !Origin || player == hud::MyRecord() || playerHpBarList.contains(index) ||
         QivData::MapInfoTable::RootObject::GetModeSetCategory(mode->gameModeIndex) ==
             eModeSettingCategory::Category_DM)
         return;
     if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
-    playerHpBarList[player->playerIndex] = Offlist.back();
+    playerHpBarList[index] = Offlist.back();
     Offlist.pop_back();
 }
 

@@ -21,12 +21,10 @@ public:
     engine::Ref<NHUDHpBarProp> Origin;
     HAS_FIELDS(NHUDPlayerHpBar)
 
-    void OnPlayersIn(const std::vector<std::string>& ukeys);
-    void OnPlayerIn(const std::string& ukey);
+    void OnPlayerIn(int characterIndex);
     bool Names(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
 
     void OnInit() override;
-    void AddPacketListner() override;
     void OnUpdate() override;
     void ExitWorld() override;
 

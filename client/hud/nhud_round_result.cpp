@@ -4,9 +4,10 @@
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_round_start.h"
-#include "client/match/game_mode.h"
+#include "client/match/team_modes.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/tween_player.h"
 #include "engine/ui/tweens.h"
@@ -29,11 +30,22 @@ void NHUDRoundResult::SetResult(int winTeam) {
     if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
+    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner == gameWin) NameWinner(winTeam);
     Show();
     const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
     if (!player) return OnTweenFinished();
     player->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
     player->Play();
+}
+
+// For one who has only watched.
+void NHUDRoundResult::NameWinner(int team) {
+    constexpr int kBlue = 589, kRed = 590, kWins = 110680;
+    const auto text = gameWin ? gameWin->GetBelow<Label>() : nullptr;
+    const auto* alone = hud::Deathmatch();
+    const auto best = alone && !alone->GetUserRank().empty() ? alone->GetUserRank()[0] : nullptr;
+    hud::Write(text, Format(UILabelEx::GetString(kWins),
+                            best ? best->strUserName : UILabelEx::GetString(team == 0 ? kRed : kBlue)));
 }
 
 void NHUDRoundResult::OnTweenFinished() {

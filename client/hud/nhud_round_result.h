@@ -18,6 +18,7 @@ public:
     void SetResult(int winTeam);  // -1 is a draw
 
 private:
+    void NameWinner(int team);
     void OnTweenFinished();
     engine::Routine _waitForChangeScene();
 

@@ -24,7 +24,6 @@ REGISTER_COMPONENT(NHUDRoundStart)
 
 void NHUDRoundStart::OnInit() {
     IsFirstRoundByRule = true;
-    _hasBegun = false;
     Hide();
     for (const auto& part : {Filter, ModeGoalPanel}) Switch(part, false);
     for (const auto& text : {CountDownText, WaitMessage}) Switch(text, false);
@@ -41,19 +40,19 @@ void NHUDRoundStart::AddPacketListner() {
 // Before the match for those who still load, later for one who has lost his line.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
     constexpr int kLoading = 110604, kMayComeBack = 110678;
+    const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;
     _coRoundStart.Stop();
     Show();
     Switch(CountDownText, false);
     Switch(ModeGoalPanel, false);
     Switch(WaitMessage, true);
-    Write(WaitMessage, UILabelEx::GetString(_hasBegun ? kMayComeBack : kLoading));
+    Write(WaitMessage, UILabelEx::GetString(isLoading ? kLoading : kMayComeBack));
     Switch(Filter, true);
 }
 
 void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     Switch(WaitMessage, false);
     Switch(Filter, false);  // who waited sees as much as who came last
-    _hasBegun = true;
     Show();
     _coRoundStart.Stop();
     _coRoundStart = StartRoutine(RoundStart(waitTime));
@@ -91,6 +90,7 @@ Routine NHUDRoundStart::RoundStart(float waitTime) {
     Switch(ModeGoalPanel, false);
     Switch(CountDownText, true);
     for (int n = kNumbers; n > 0; --n) {
+        if (Now() >= begins - n + 1) continue;  // he has come later than that
         hud::PlaySound(Format("sound_count_{0:00}", n));
         Write(CountDownText, std::to_string(n));
         if (CountDownScaleTween) CountDownScaleTween->Restart();

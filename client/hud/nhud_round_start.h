@@ -33,5 +33,4 @@ private:
     engine::Routine RoundStart(float waitTime);
 
     engine::RoutineHandle _coRoundStart;
-    bool _hasBegun = false;  // the match
 };

@@ -5,6 +5,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_tab_board.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/team_modes.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -38,7 +39,7 @@ void ShowUnits(const std::vector<Ref<Sprite>>& units, int team) {
 
 void NHUDScoreBoard::AddPacketListner() {
     AddListner("SYNC_ROUND_START",
-               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { OnMsgSCRoundStart(); }));
+               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { GameStarted = true; }));
     AddListner("SYNC_ROUND_START_READY",
                hud::Reads<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
                    GameEndTime = hud::Now() + push.goalTime + push.waitingTime;
@@ -72,12 +73,18 @@ void NHUDScoreBoard::SetGameInfo(int goalRoundWin, int goalTime, int goalKill) {
     rim(EnemyScore, isAlone || isRed ? kNobody : hud::kBlueTeam);
 }
 
+void NHUDScoreBoard::GoOn() {
+    const auto& rules = GameRoom::currentRoomInfo().RO;
+    SetGameInfo(rules.GRW, rules.GT, rules.GK);
+    GameStarted = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Playing;
+}
+
 void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }
 
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
     if (!mode) return;
-    if (mode->isGamePlaying || !GameStarted)  // it stands once the match is over
+    if (!IsOver(mode->phase) || !GameStarted)  // it stands once the match is over
         hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
     if (const auto* alone = hud::Deathmatch()) {
         const auto mine = hud::MyRecord();

@@ -54,7 +54,7 @@ void NHUDWeaponChange::OnTweenFinished() {
 
 void NHUDWeaponChange::OnFrame() {
     const GameMode* match = hud::Mode();
-    if (!match || !match->isGamePlaying || (hud::Me() && hud::Me()->GetDeadState()))
+    if (!match || IsOver(match->phase) || (hud::Me() && hud::Me()->GetDeadState()))
         HideWeaponChange(_currentShow);
     if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f'))
         OnClickWeaponChangeBtn();

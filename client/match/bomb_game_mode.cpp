@@ -30,6 +30,9 @@ int C4Item() { return ItemManager::GetFixedItemID(eFixedItem::C4); }
 
 }  // namespace
 
+BombGameMode::BombGameMode() = default;
+BombGameMode::~BombGameMode() = default;
+
 BombGameMode* BombGameMode::Now() {
     const auto client = Define::QivClient();
     return client ? dynamic_cast<BombGameMode*>(client->GetGameMode()) : nullptr;
@@ -142,13 +145,7 @@ void BombGameMode::RegisterPacketMessages() {
         });
     Listen(
         "SYNC_BLASTING_MODE_STATE_INFO", +[](Mode& mode, const SYNC_BLASTING_MODE_STATE_INFO& m) {
-            const glm::vec3 place(m.PX, m.PY, m.PZ);
-            if (m.BS >= BOBMSITE_A && m.BS <= BOBMSITE_C)
-                mode.bombStateInfoFunc = [&mode, place, time = m.RBT, site = m.BS] {
-                    mode.OnSetC4(place, static_cast<float>(time), site);
-                };
-            else if (m.BS == BOBMSITE_NONE && m.HBCI < 0)
-                mode.bombStateInfoFunc = [&mode, place] { mode.LetGoOfC4(place, {0, -1, 0}); };
+            mode._bombState = std::make_unique<BombState>(m);
         });
 }
 
@@ -156,19 +153,23 @@ void BombGameMode::RegisterPacketMessages() {
 
 void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
-void BombGameMode::OnGetC4(int playerIndex) {
+void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
     MatchView::Now().marked(DropedC4, false);
     c4HavePlayerIndex = playerIndex;
-    const auto player = GetBombPlayer();
     const bool mine = IsLocal(playerIndex);
     MatchView::Now().carriesBomb(mine);
-    const Player record = Get3rdPlayer(playerIndex);
+    const auto player = GetBombPlayer();
     if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(mine, kC4Slot);
-    if (!record) return;
-    if (!mine) return record->ChangeWeapon(C4Item());
+}
 
-    player->SendChangeWeaponSlot(kC4Slot);
+void BombGameMode::OnGetC4(int playerIndex) {
+    SetCarrier(playerIndex);
+    const Player record = Get3rdPlayer(playerIndex);
+    if (!record) return;
+    if (!IsLocal(playerIndex)) return record->ChangeWeapon(C4Item());
+
+    GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
     OnVisibleGVModel(record, false);
     playerDatas()[record->ukey]._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();
 }
@@ -277,11 +278,6 @@ void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::s
     ChangeRule();  // team A begins as the attackers
 }
 
-void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) MatchView::Now().lives();
-}
-
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
     return GameMode::GetLookPosOnSpawn(team == currentAttackTeam ? 0 : 1, index);
 }
@@ -295,14 +291,24 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
 }
 
 void BombGameMode::ObserveAfterDeath(const Player&) {
-    if (!ObserveNextPlayer() && _curBombSite != BOBMSITE_NONE)
+    if (!ObserveMates() && _curBombSite != BOBMSITE_NONE)
         GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
 }
 
-void BombGameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
-    const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    currentAttackTeam = answer.GSI.TS ? 1 : 0;
-    GameMode::OnReceiveIntrusionLoadingEnd(text);
-    if (answer.RS != 0) return;
-    if (const auto show = std::exchange(bombStateInfoFunc, nullptr)) show();
+// Between rounds there is no bomb, and nothing has been said of one.
+void BombGameMode::GoOn(const GameSnapshotInfo& match) {
+    currentAttackTeam = match.TS ? 1 : 0;
+    ChangeRule();
+    GameMode::GoOn(match);
+    SetCarrier(NOBODY);
+    const auto bomb = std::exchange(_bombState, nullptr);
+    if (!bomb) return;
+    const glm::vec3 place(bomb->PX, bomb->PY, bomb->PZ);
+    const bool isPlanted = bomb->BS >= BOBMSITE_A && bomb->BS <= BOBMSITE_C;
+    if (isPlanted) {
+        OnSetC4(place, static_cast<float>(bomb->RBT), bomb->BS);
+        IsReceiveFindOutC4 = bomb->FO;
+    } else if (bomb->BS == BOBMSITE_NONE) {
+        bomb->HBCI < 0 ? LetGoOfC4(place, {0, -1, 0}) : SetCarrier(bomb->HBCI);
+    }
 }

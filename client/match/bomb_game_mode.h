@@ -7,11 +7,19 @@
 #include "client/net/protocol/room_info.h"
 #include "client/player/bomb_game_player.h"
 
+namespace QivServerCommon::GameProtocol {
+struct SYNC_BLASTING_MODE_STATE_INFO;
+}
+
 enum eBombSite : int { BOBMSITE_NONE, BOBMSITE_A, BOBMSITE_B, BOBMSITE_C };
 
 class BombGameMode : public GameMode {
 public:
     static constexpr int NOBODY = -1;
+    using BombState = QivServerCommon::GameProtocol::SYNC_BLASTING_MODE_STATE_INFO;
+
+    BombGameMode();
+    ~BombGameMode() override;
 
     static BombGameMode* Now();  // none outside a bomb match
 
@@ -32,11 +40,10 @@ public:
     void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
-    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetRoundStart() override;
-    void OnReceiveIntrusionLoadingEnd(const std::string& answer) override;
+    void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                     const glm::vec3& _vel, const glm::quat& _rot) override;
 
@@ -56,6 +63,7 @@ public:
 
 private:
     void OnGetC4(int playerIndex);
+    void SetCarrier(int playerIndex);
     void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
     void OnDefuseC4();
     void LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity);
@@ -67,5 +75,5 @@ private:
 
     engine::Ref<SoundObject> _c4PlacedBGM;
     bool _isSendFindOutC4 = false;
-    std::function<void()> bombStateInfoFunc;  // what a late player has to be shown once he is in
+    std::unique_ptr<BombState> _bombState;  // for one who comes late: what he is shown once he is in
 };

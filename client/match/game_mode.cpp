@@ -184,6 +184,7 @@ void GameMode::SetTeamBeacon() {
 
 void GameMode::OnVisibleGVModel(const Player& player, bool visible) {
     if (!player) return;
+    visible = visible && player->isParticipate;  // until then he stands nowhere
     player->SetGVModelRender(visible);
     player->SetGVWeaponRender(visible);
     player->SetHitBoxActiveCollider(visible);
@@ -219,7 +220,6 @@ void GameMode::Clear() {
     _UserRankTaeamB.clear();
     _3rdPlayers.clear();
     _3rdPlayersByUkey.clear();
-    intrusionUserKeys.clear();
 }
 
 // ---- the local player and his HUD ----
@@ -265,7 +265,6 @@ void GameMode::Initialize() {
     _gameHud = MatchView::Now().hud;
     InitHud();
     SetShowGameHudRoot(false);
-    _gamePlayer->SetIsRoundReady(true);
 }
 
 void GameMode::InitHud() {
@@ -299,16 +298,13 @@ void GameMode::ExitWorld() {
     _pvPlayerViewer = nullptr;
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();
-    intrusionUserKeys.clear();
 }
 
 void GameMode::FirstUpdate() {
     if (_gamePlayer) _gamePlayer->FirstUpdate();
 }
 
-void GameMode::OnKeyInputUpdate() {
-    if (isGamePlaying) QivInputManager::OnUpdate();
-}
+void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 
 void GameMode::Update() {
     const auto delta = static_cast<float>(World::now->clock.delta);

@@ -13,6 +13,7 @@
 #include "client/match/attack_ray_result.h"
 #include "client/match/mode_index.h"
 #include "client/net/hub.h"
+#include "client/net/protocol/match_phase.h"
 #include "client/player/weapons/weapon_types.h"
 #include "engine/net/hub_client.h"
 
@@ -22,6 +23,8 @@ struct EquipWeaponInfo;
 }
 namespace GameProtocol {
 struct DropItem;
+struct GameSnapshotInfo;
+struct PlayerSnapshotInfo;
 struct SYNC_GAME_END;
 struct SYNC_INTRUSION_START_PLAYER_INFO;
 }  // namespace GameProtocol
@@ -63,6 +66,7 @@ public:
     using Push = engine::HubMessage;
     using WeaponList = std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>;
     using DropItem = QivServerCommon::GameProtocol::DropItem;
+    using Phase = QivServerCommon::GameProtocol::MatchPhase;
 
     GameMode();
     ~GameMode() override;
@@ -250,9 +254,8 @@ public:
     void SetModeIndex(eModeIndex mode) { gameModeIndex = mode; }
 
     eModeIndex gameModeIndex = ModeIndex_None;
-    int RedTeamScore = 0, BlueTeamScore = 0;     // of team 0 and team 1
-    bool isGamePlaying = true;                   // input reaches the player; not between rounds
-    std::vector<std::string> intrusionUserKeys;  // who joined while it ran
+    int RedTeamScore = 0, BlueTeamScore = 0;  // of team 0 and team 1
+    Phase phase = Phase::Loading;
 
 protected:
     // Pushes are taken only until the match is left: some still come while the next scene loads.
@@ -266,6 +269,13 @@ protected:
     }
     void ListenToPlayers();  // all that matches with rounds and those without have in common
 
+    // ---- coming in: at the start of the match, late, or after a lost line ----
+
+    void ComeIn(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);  // with all that he is now
+    virtual void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);  // it runs already
+
+    void WatchAnother();  // whom he watched has gone
+    bool ObserveMates();  // or, for who has only come to watch, the map
     void RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation);
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();

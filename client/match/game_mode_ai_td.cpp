@@ -185,7 +185,7 @@ void GameMode_AI_TD::SendSuicide() {
 
 void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
-    if (isGamePlaying && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
+    if (!IsOver(phase) && std::max(RedTeamScore, BlueTeamScore) >= _aiLocalServer->GoalKill)
         req_training_end();
 }
 
@@ -225,5 +225,5 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     }
     LobbyEventManager::SetEventInfo(end.ES);
     _aiLocalServer->PacketSendTimer(0, end);
-    isGamePlaying = false;
+    phase = Phase::Over;
 }

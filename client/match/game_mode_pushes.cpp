@@ -15,6 +15,7 @@
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/ingame_loader.h"
 #include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
@@ -129,6 +130,7 @@ void GameMode::ListenToPlayers() {
             sync_game_end() = std::make_unique<SYNC_GAME_END>(m);
             constexpr int kAllLeft = 110673;
             mode.OnRecevieSetRoundEnd();
+            mode.phase = Phase::Over;
             mode.OnReceiveGameEnd(m.winTeam);
             if (!mode.HasMonsters() && !mode.HasOpponents()) MessageManager::AddMessage(kAllLeft, 4);
             MissionUI::GameEndSync(mode.gameModeIndex);
@@ -188,6 +190,10 @@ void GameMode::RegisterPacketMessages() {
         "SYNC_ROUND_START", +[](Mode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); });
     Listen("SYNC_ROUND_START_READY", &GameMode::OnMsgSCRoundStartReady);
     Listen(
+        "SYNC_WAIT_OTHER_PLAYER", +[](Mode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
+            if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
+        });
+    Listen(
         "SYNC_USER_ZOOM_STEP", +[](Mode& mode, const SYNC_USER_ZOOM_STEP& m) {
             Cameras::Instance().OnChangeZoom(m.charIndex, m.zoomStep);
             mode.OnRecevieSetUserZoomStep(m.charIndex, m.zoomStep);
@@ -221,8 +227,34 @@ void GameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::strin
 
 void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
     const auto in = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
-    OnRecevieSetPlayerIn(in.UKey, in.charIndex, playerDatas()[in.UKey]._characterID, in.team, in.nickName,
-                         in.respawnTime, in.equipWeaponInfos);
+    PlayerSnapshotInfo player;
+    player.UKey = in.UKey;
+    player.CI = in.charIndex;
+    player.CID = playerDatas()[in.UKey]._characterID;
+    player.T = in.team;
+    player.NN = in.nickName;
+    player.RT = in.respawnTime;
+    player.PWI = in.equipWeaponInfos;
+    player.PRI.DS = true;  // nobody lives before the first round
+    ComeIn(player);
+}
+
+void GameMode::ComeIn(const PlayerSnapshotInfo& info) {
+    const bool isIn = _3rdPlayers.contains(info.CI);
+    OnRecevieSetPlayerIn(info.UKey, info.CI, info.CID, info.T, info.NN, info.RT, info.PWI);
+    const Player player = Get3rdPlayer(info.UKey);
+    if (isIn || !player || player->playerIndex != info.CI) return;
+    for (const auto& weapon : info.PWI) IngameLoader::Instance().Fetch(weapon.WID);  // some he has found
+    OnRecevieSetWeaponInfo(info.CI, info.CWID, info.CWS, true);
+    player->Stand(info.vPos, info.rot, static_cast<CharPoseState>(info.state));
+    const auto& counts = info.PRI;
+    OnRecevieSetReplicationInfoAll(info.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG, counts.DS);
+    OnRecevieSetReplicationInfo(info.CI, Score, counts.S);
+    player->replicationData._ap = info.AP;
+    const bool isSeen = !player->IsDead && !IsLocal(info.CI) && info.T != Game3rdPlayer::OBSERVER_TEAM;
+    OnVisibleGVModel(player, isSeen);
+    MatchView::Now().playerIn(info.CI, info.T);
+    UpdateUserRank();
 }
 
 void GameMode::OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
@@ -269,10 +301,10 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     constexpr int kLeft = 110672;
     if (player->team != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kLeft, player->strUserName);
     const std::string ukey = player->ukey;
-    std::erase(intrusionUserKeys, ukey);
     player->LogoutPlayer();
     Remove3rdplayer(charIndex, ukey);
     UpdateUserRank();
+    if (Cameras::Instance().IsPVObserve(charIndex)) WatchAnother();
     const auto loading = sPlayRoomUserList().find(ukey);  // nobody waits for him any longer
     if (loading == sPlayRoomUserList().end()) return;
     for (const int model : std::vector(loading->second)) RemoveCreatingList(ukey, model);
@@ -353,19 +385,12 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
         OnVisibleGVModel(player, true);
         player->SetAnimLayerWeight(1, 1);
     }
-    MatchView::Now().watchesNobody();
     SetTeam(*player);
     player->replicationData._hp = 100;
     player->replicationData._ap = WearsArmour(playerDatas()[player->ukey]._armors) ? 100 : 0;
 }
 
 void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
-    if (std::ranges::count(intrusionUserKeys, mine.ukey) > 0 && _gamePlayer->isRoundReady) {  // it came late
-        MatchView::Now().roundRuns();
-        _gamePlayer->SetIsRoundReady(false);
-        isGamePlaying = true;
-        MatchView::Now().lives();
-    }
     GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
     slots.RestoreToOriginal();
     PlayerData& data = playerDatas()[mine.ukey];

@@ -9,7 +9,9 @@
 #include "client/login/my_info.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/ingame_loader.h"
 #include "client/match/match_view.h"
+#include "client/match/qiv_scene_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/return_type.h"
@@ -80,11 +82,9 @@ int WhyNotIn(int result) {
 
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    const std::string& myKey = MyInfo::Instance().UKey;
-    const auto mine = std::ranges::find(answer.PSIL, myKey, &PlayerSnapshotInfo::UKey);
+    const auto mine = std::ranges::find(answer.PSIL, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
     if (answer.RS != 0 || mine == answer.PSIL.end())  // without a place in the match there is nothing to join
         return Define::QivClient()->LeaveMatch(WhyNotIn(answer.RS));
-    intrusionUserKeys.push_back(myKey);
     OnRecevieSetEnterMyInfo(mine->CI, mine->T, mine->NN);
     std::vector<std::string> keys;
     for (const PlayerSnapshotInfo& player : answer.PSIL) {
@@ -92,24 +92,25 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
         if (!playerDatas().contains(player.UKey)) SetPlayerEquipData(EquipmentOf(player));
     }
     OnRecevieSetEnterWorld(keys);
-    MatchView& view = MatchView::Now();
-    for (const PlayerSnapshotInfo& player : answer.PSIL) {
-        OnRecevieSetPlayerIn(player.UKey, player.CI, player.CID, player.T, player.NN, player.RT, player.PWI);
-        const auto& counts = player.PRI;
-        OnRecevieSetReplicationInfoAll(player.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG,
-                                       counts.DS);
-        OnRecevieSetReplicationInfo(player.CI, Score, counts.S);
-        OnRecevieSetWeaponInfo(player.CI, player.CWID, player.CWS, true);
-        view.playerIn(player.CI, player.T);
-        UpdateUserRank();
-    }
-
+    for (const PlayerSnapshotInfo& player : answer.PSIL) ComeIn(player);
+    GoOn(answer.GSI);
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);
-    OnRecevieSetGameReplicationInfoAll(answer.GSI.ATS, answer.GSI.BTS);
-    view.joinedLate(keys);
     Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
     StartDieCamera({});
+}
+
+void GameMode::GoOn(const GameSnapshotInfo& match) {
+    phase = match.PH;
+    OnRecevieSetGameReplicationInfoAll(match.ATS, match.BTS);
+    for (const DropItem& thing : match.DI) {
+        IngameLoader::Instance().Fetch(thing.ID);
+        if (thing.RM > 0) DropItemElement::Create(thing);  // else it is one of the map's own
+    }
+    MatchView& view = MatchView::Now();
+    view.goesOn();
+    if (phase == Phase::Ready) view.roundReady(static_cast<float>(match.LT));
+    view.aims(false, 0);
     view.watches();
 }
 
@@ -128,17 +129,10 @@ void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO
     GameRoom::sData().Set(player.UKey, user);
 
     SetPlayerEquipData(EquipmentOf(player));
+    IngameLoader::Instance().Fetch(player.UKey);
     AddCreatingModelList(player.UKey, player.CID);
-    auto made = Create3rdPlayer();
-    made->DownloadGvModel(player.CID);
-    made->DownloadGvWeaponModel(player.BID);
-    Add3rdPlayer(player.UKey, std::move(made));
-    OnRecevieSetPlayerIn(player.UKey, player.CI, player.CID, player.T, player.NN, player.RT, player.PWI);
-    const auto& counts = player.PRI;
-    OnRecevieSetReplicationInfoAll(player.CI, counts.KC, counts.DC, counts.AC, counts.HP, counts.PG,
-                                   counts.DS);
-    UpdateUserRank();
-    if (std::ranges::count(intrusionUserKeys, player.UKey) == 0) intrusionUserKeys.push_back(player.UKey);
+    Add3rdPlayer(player.UKey, Create3rdPlayer());
+    ComeIn(player);
     constexpr int kHasCome = 110679;
     if (player.T != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kHasCome, player.NN);
 }
@@ -150,23 +144,20 @@ void GameMode::OnMsgSCRoundStartReady(Hub&, const Push& push) {
 }
 
 void GameMode::OnRecevieSetRoundStartReady(float waitingTime) {
-    if (_gamePlayer) {
-        _gamePlayer->SetIsRoundReady(true);
-        _gamePlayer->ClearDropWeaponList();
-    }
+    phase = Phase::Ready;
+    if (_gamePlayer) _gamePlayer->ClearDropWeaponList();
     EventObjectManager::SetEventObjectActive(true);
     DropItemElement::ClearManagedElement();
     MatchView::Now().roundReady(waitingTime);
 }
 
 void GameMode::OnRecevieSetRoundStart() {
-    if (_gamePlayer && _gamePlayer->team != Game3rdPlayer::OBSERVER_TEAM) _gamePlayer->SetIsRoundReady(false);
-    isGamePlaying = true;
+    phase = Phase::Playing;
     Define::SoundMgr().PlaySound("sound_ann_round_start", nullptr, false);
 }
 
 void GameMode::OnRecevieSetRoundEnd() {
-    isGamePlaying = false;
+    phase = Phase::Between;
     Profile::sData().Clear();
 }
 
@@ -211,6 +202,25 @@ Routine GameMode::DieCamera(Player killer) {
     co_await Seconds(2);
     if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;  // he is back already
     ObserveAfterDeath(killer);
+}
+
+void GameMode::WatchAnother() {
+    auto& cameras = Cameras::Instance();
+    if (!_gamePlayer || Cameras::isObserverTeam()) return;  // the observer's menu finds one
+    ObserveAfterDeath({});
+    if (cameras.currentState != Cameras::CameraState::ObservePV || Get3rdPlayer(cameras.currentPlayer))
+        return;
+    cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);
+    MatchView::Now().watchesNobody();
+}
+
+// Who has come late has no body that he could look at.
+bool GameMode::ObserveMates() {
+    if (ObserveNextPlayer()) return true;
+    if (!QivSceneManager::IsCovered()) return false;
+    Cameras::Instance().SetCameraMode(Cameras::CameraState::BombCam);
+    QivSceneManager::UnLoadInGameLoadingScene({});
+    return true;
 }
 
 bool GameMode::ObserveNextPlayer() {

@@ -44,6 +44,7 @@ IngameLoader& IngameLoader::Instance() { return ProcessState::Of<IngameLoader>()
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
     if (Ui::now) Ui::now->only.clear();  // the waiting room let only its cancel button be pressed
     Define::SoundMgr().StopBGM();
+    _weapons.clear();
     _loading = Define::QivClient()->StartRoutine(Loading(mode, mapInfo.ID, mapInfo.WeaponSpawnNum));
 }
 
@@ -73,6 +74,16 @@ Routine IngameLoader::Loading(eModeIndex mode, int map, int weaponSpawns) {
     Define::QivClient()->QivSceneManager().LoadMap(mode, map);
 }
 
+void IngameLoader::Fetch(const std::string& ukey) {
+    SetDownLoadResourcesData(ukey);
+    DownloadWeaponSounds();
+}
+
+void IngameLoader::Fetch(int weaponItemID) {
+    DownLoadWeaponDatas(weaponItemID);
+    DownloadWeaponSounds();
+}
+
 // ---- what one player brings along ----
 
 void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
@@ -95,7 +106,7 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
 
 void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
-    if (!weapon) return;
+    if (!weapon || !_weapons.insert(weaponItemID).second) return;
     WeaponButeManager::InitPassive(weaponItemID);
     const auto* items = GameData::getItemInfoTable();
     const auto* item = items ? items->GetItem(weaponItemID) : nullptr;

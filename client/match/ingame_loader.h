@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,10 @@ public:
     void Stop() { _loading.Stop(); }
     void DownLoadWeaponDatas(int weaponItemID);
 
+    // What comes into a match that runs: with somebody, or in his hands.
+    void Fetch(const std::string& ukey);
+    void Fetch(int weaponItemID);
+
 private:
     engine::Routine Loading(eModeIndex mode, int map, int weaponSpawns);
     void SetDownLoadResourcesData(const std::string& ukey);
@@ -27,4 +32,5 @@ private:
 
     engine::RoutineHandle _loading;
     std::vector<std::pair<std::string, std::vector<std::string>>> WeaponBundleSoundList;  // names by bundle
+    std::set<int> _weapons;                                                               // of this match
 };

@@ -31,22 +31,21 @@ public:
 
     // ---- the match and its rounds ----
 
-    Signal<> begins;                                     // and who plays in it is known
-    Signal<> entered, left;                              // its world
-    Signal<bool> firstCamera;                            // begins, or ends
-    Signal<bool> shown;                                  // whether there is anything of it to be seen
-    Signal<bool> unveiled;                               // whether its loading picture has gone
-    Signal<float> roundReady;                            // and starts in so many seconds
-    Signal<> roundRuns;                                  // for whom nothing counts down any more
-    Signal<int, bool> roundOver;                         // who won, and whether the teams change sides
-    Signal<int, int> playerIn;                           // his number and team, in a match that runs
-    Signal<const std::vector<std::string>&> joinedLate;  // who plays there, by user key
+    Signal<> begins;              // and who plays in it is known
+    Signal<> entered, left;       // its world
+    Signal<bool> firstCamera;     // begins, or ends
+    Signal<bool> shown;           // whether there is anything of it to be seen
+    Signal<bool> unveiled;        // whether its loading picture has gone
+    Signal<float> roundReady;     // and starts in so many seconds
+    Signal<> roundRuns;           // for whom nothing counts down any more
+    Signal<int, bool> roundOver;  // who won, and whether the teams change sides
+    Signal<int, int> playerIn;    // his number and team
+    Signal<> goesOn;              // for one who comes into it late, or again
 
     // ---- the local player ----
 
     Signal<> appears;                             // at a place to start from
-    Signal<> lives, watches;                      // for the rest of the round
-    Signal<> watchesNobody;                       // for now
+    Signal<> watches, watchesNobody;              // until then
     Signal<const std::string&, int> fell;         // by whose hand, and with which weapon
     Signal<int, int, int> hurt;                   // who, by how much, and by whom
     Signal<float> blinded;                        // for so many seconds

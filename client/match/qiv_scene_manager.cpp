@@ -99,6 +99,8 @@ void QivSceneManager::DoAfterSceneLoad() {
     Define::QivDataLoader()->UnLoadGameMapAssets();
 }
 
+bool QivSceneManager::IsCovered() { return bool(World::now->Find<InGameLoadingScene>()); }
+
 void QivSceneManager::UnLoadInGameLoadingScene(Handler<> callback) {
     if (const auto loading = World::now->Find<InGameLoadingScene>())
         loading->RemoveLoadingUI(std::move(callback));

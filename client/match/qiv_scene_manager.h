@@ -17,6 +17,7 @@ class QivSceneManager : public engine::Object {
 public:
     void LoadMap(eModeIndex _modeType, int _mapIndex);
     void Stop();                                                       // the map no longer comes
+    static bool IsCovered();                                           // by the loading screen
     static void UnLoadInGameLoadingScene(engine::Handler<> callback);  // the loading screen goes
 
     std::string curMapName;  // the scene's, as bundles name it

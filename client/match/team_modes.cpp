@@ -8,6 +8,7 @@
 #include "client/net/protocol/room_info.h"
 #include "client/player/mode_players.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/drop_item_element.h"
 #include "client/world/map/weapon_spawns.h"
 #include "engine/scene/scene_object.h"
 
@@ -42,7 +43,7 @@ void DMGameMode::UpdateUserRank() {
 }
 
 void DMGameMode::ObserveAfterDeath(const Player& killer) {
-    if (!killer || !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
+    if (killer && !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
 }
 
 // ---- heads only ----
@@ -78,6 +79,7 @@ void GameMode_Eliminate::OnRecevieSetRoundStartReady(float startWaitTime) {
     GameMode::OnRecevieSetRoundStartReady(startWaitTime);
     const auto weapons = WeaponSpawns::instance();
     if (!weapons) return;
+    weapons->RoundEnd();  // one that waited for somebody begins anew without having ended
     weapons->SpawnWeapons();
     MatchView::Now().slotsChanged();
 }
@@ -96,14 +98,19 @@ void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     MatchView::Now().roundOver(end.winTeam, false);
 }
 
-void GameMode_Eliminate::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
-    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
-    if (IsLocal(charIndex)) MatchView::Now().lives();
-}
-
 void GameMode_Eliminate::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) {
     GameMode::OnRecevieSetDie(charIndex, killerIndex, killWeaponIndex, hitNode);
     if (IsLocal(charIndex)) MatchView::Now().watches();
+}
+
+void GameMode_Eliminate::GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) {
+    GameMode::GoOn(match);
+    const auto weapons = WeaponSpawns::instance();
+    if (!weapons) return;
+    if (IsOver(phase)) return weapons->RoundEnd();
+    weapons->SpawnWeapons();
+    for (int place = 1; place <= weapons->Places(); ++place)
+        if (std::ranges::count(match.DI, place, &DropItem::GUID) == 0) DropItemElement::Remove(place);
 }
 
 void GameMode_Eliminate::ExitWorld() {

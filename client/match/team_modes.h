@@ -8,7 +8,7 @@ class TMGameMode : public GameMode {
 public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
-    void ObserveAfterDeath(const Player&) override { ObserveNextPlayer(); }
+    void ObserveAfterDeath(const Player&) override { ObserveMates(); }
 };
 
 // Everybody for himself, whatever team the server puts him in.
@@ -51,9 +51,9 @@ public:
     using GameMode::UpdateModeItem;
     void OnRecevieSetRoundStartReady(float startWaitTime) override;
     void OnRecevieSetRoundEnd() override;
-    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
-    void ObserveAfterDeath(const Player&) override { ObserveNextPlayer(); }
+    void ObserveAfterDeath(const Player&) override { ObserveMates(); }
+    void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void ExitWorld() override;
 
 private:

@@ -85,10 +85,7 @@ void GamePlayer::SetMy3rdPlayer(const Ref<Game3rdPlayer>& record) {
     slots.OnAmmoChange.Add({this, [this](eEquipSlot slot, int, int) { OnSlotEvent(slot); }});
 }
 
-void GamePlayer::SetIsRoundReady(bool ready) {
-    isRoundReady = ready;
-    _isMoveEnable = _isPVAnimationEnable = !ready;
-}
+bool GamePlayer::isRoundReady() const { return !LetsAct(Mode().phase); }
 
 void GamePlayer::SetDeadState(bool dead) {
     _bDead = dead;
@@ -132,14 +129,6 @@ void GamePlayer::Face(const glm::quat& rot) {
     m_fMouseYaw = glm::radians(ToAngles(rot).y);
     cameraLookRotation = FromAngles({0, glm::degrees(m_fMouseYaw), 0});
     ClearAssistAim();
-}
-
-void GamePlayer::RespawnWait(float time) { StartRoutine(StartRespawnWait(time)); }
-
-Routine GamePlayer::StartRespawnWait(float time) {
-    _isMoveEnable = false;
-    co_await Seconds(time);
-    _isMoveEnable = !isRoundReady;
 }
 
 void GamePlayer::OnDamage(int weaponID) {

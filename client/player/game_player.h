@@ -125,16 +125,13 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    virtual void RespawnWait() { RespawnWait(1); }
     void Face(const glm::quat& rot);      // straight ahead
-    void RespawnWait(float time);         // he stands still for so long
     virtual void OnDamage(int weaponID);  // of whoever he watches
     void OnDie();
     void OnExitWorld() {}
     void OnMessageReloadFinish();
     void SetMy3rdPlayer(const engine::Ref<Game3rdPlayer>& record);
     engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const { return _my3rdPlayer; }
-    void SetIsRoundReady(bool isRoundReady);  // until the round starts he can't act
 
     void FirstUpdate();  // before the input is read
     void OnUpdate(float deltaTime);
@@ -147,14 +144,14 @@ public:
     bool IsPlayer(int index) const { return m_nPlayerIndex == index; }
     virtual bool GetDeadState() const { return _bDead; }
     virtual void SetDeadState(bool dead);
-    virtual bool GetIsPVAnimationEnable() const { return _isPVAnimationEnable; }
+    bool isRoundReady() const;  // until the round starts he can only look
+    bool CanAct() const { return !_bDead && !isRoundReady(); }
     engine::Ref<GameWeaponSlotMgr> weaponSlotMgr() const;  // its third-person record's
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
 
-    int team = 0;  // 2 watches
-    bool isRoundReady = false;
+    int team = 0;                    // 2 watches
     bool isStartEnGagement = false;  // the server knows that it has joined the fight
     int multikillCount = 0;
     glm::quat cameraLookRotation{1, 0, 0, 0};
@@ -242,7 +239,6 @@ protected:
     // life
     GameMode& Mode() const;
     void InitVars();
-    engine::Routine StartRespawnWait(float time);
     engine::Routine StartMultiKillTime(float time);
 
     // feet
@@ -325,7 +321,7 @@ protected:
     int Capped(int count) const;  // within what a magazine holds
 
     std::int16_t m_nPlayerIndex = 0;
-    bool _bDead = true, _isMoveEnable = true, _isPVAnimationEnable = true, _isFirstRespawn = false;
+    bool _bDead = true, _isFirstRespawn = false;
     engine::Ref<GamePlayerObject> _PlayerObj;
     engine::Ref<Game3rdPlayer> _my3rdPlayer;
     Weapon _curWeapon;

@@ -83,8 +83,8 @@ void GamePlayer::UpdateMovement(float dt) {
         m_fRatioBeforeJump = ratio = GetMoveRatio();
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) ratio += GameOption::Now().MoveingRate;
 
-    if (!_isMoveEnable) velocity.y = -9.8f;
-    if (!_bDead && _isMoveEnable) {
+    if (isRoundReady()) velocity.y = -9.8f;
+    if (CanAct()) {
         ratio *= 1 - weapon->GetWeaponWeightPenalty(m_uCurZoomStep);
         const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
         velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
@@ -145,7 +145,7 @@ void GamePlayer::AdjustToGround() {
 // ---- jumping and falling ----
 
 void GamePlayer::OnCommandOn_Jump() {
-    if (!_isMoveEnable || InAir(m_ePlayerInAirState) || !_PlayerObj->_IsOnGround) return;
+    if (isRoundReady() || InAir(m_ePlayerInAirState) || !_PlayerObj->_IsOnGround) return;
     Define::SoundMgr().PlaySound("jump", _PlayerObj->Position());
     AddInputDir({0, 1, 0}, 1);
 }

@@ -110,7 +110,7 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 // ---- the fire key ----
 
 void GamePlayer::OnCommandOn_Shoot() {
-    if (_bDead || !_isPVAnimationEnable) return;
+    if (!CanAct()) return;
     _trigger.Pull();
     if (_trigger.Works()) OnAttackKeyDown(false);
 }
@@ -118,7 +118,7 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() {
     const bool wasEarly = _trigger.Begins() && GetHandAct() == HANDACT_SELECT;
     _trigger.Release();
     if (wasEarly) ThrowWhenReady();
-    if (!_bDead && _isPVAnimationEnable) OnCancelAttackKeyDown(true);
+    if (CanAct()) OnCancelAttackKeyDown(true);
 }
 
 // A short tap while the hand still takes the grenade up counts, too.

@@ -117,8 +117,8 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
 
 void GamePlayer::OnCommandOn_WeaponReaload() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || _bDead ||
-        !_isPVAnimationEnable || weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
+    if (!weapon || !_curWeapon->CanReload() || GetHandAct() == HANDACT_RELOAD || !CanAct() ||
+        weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN)
         return;
     SetZoom(*weapon, 0, true);
     Mode().GetPvPlayerViewer().StartReload(
@@ -149,7 +149,7 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 void GamePlayer::OnCommandOn_WeaponSpecial() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead || !_isPVAnimationEnable || GetHandAct() == HANDACT_RELOAD) return;
+    if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode) || weapon->fZoomInFireAnimMultiplier > 0) {
         OnZoomKeyDown();
         return;

@@ -8,7 +8,6 @@
 using namespace engine;
 
 void TMGamePlayer::Initialize() { GamePlayer::Initialize(); }
-void TMGamePlayer::RespawnWait() { GamePlayer::RespawnWait(5); }
 void DMGamePlayer::Initialize() { GamePlayer::Initialize(); }
 int DMGamePlayer::GetEnemyHitBoxLayer() const {
     return static_cast<int>(World::now->layers.Mask({"HitBox_GR", "HitBox_BL"}));

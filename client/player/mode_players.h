@@ -6,7 +6,6 @@
 class TMGamePlayer : public GamePlayer {
 public:
     void Initialize() override;
-    void RespawnWait() override;
 };
 
 class DMGamePlayer : public GamePlayer {

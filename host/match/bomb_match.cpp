@@ -28,7 +28,7 @@ int BombMatch::StartsFor(const Fighter& fighter) const {
 }
 
 void BombMatch::Deal() {
-    isPlanted_ = false;
+    isPlanted_ = isFound_ = false;
     workingSince_.clear();
     std::vector<int> possible;
     for (const auto& fighter : fighters_)
@@ -50,14 +50,17 @@ void BombMatch::ChangeSides() {
     if (rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1)) attackers_ = 1 - attackers_;
 }
 
+// Between rounds there is none.
 void BombMatch::Admit(const Fighter& joiner) {
+    if (phase_ != Phase::Ready && phase_ != Phase::Playing) return;
     SYNC_BLASTING_MODE_STATE_INFO bomb;
     bomb.BS = isPlanted_ ? site_ : 0;
-    bomb.RBT = isPlanted_ ? static_cast<int>(explodes_ - realm_.timers.Now()) : 0;
+    bomb.RBT = isPlanted_ ? TimeLeft() : 0;
     bomb.HBCI = static_cast<std::int16_t>(carrier_);
     bomb.PX = bombPlace_.x;
     bomb.PY = bombPlace_.y;
     bomb.PZ = bombPlace_.z;
+    bomb.FO = isFound_;
     joiner.player->Tell(Hub::Game, bomb, Connection::Weight::Ahead);
 }
 
@@ -113,7 +116,7 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     push.Rot = notice.Rot;
     Tell(push);
     bombPlace_ = notice.Pos;
-    explodes_ = realm_.timers.Now() + kBombTicks;
+    ends_ = realm_.timers.Now() + kBombTicks;
     InThisRound(kBombTicks, [this] { Explode(); });
 }
 
@@ -155,6 +158,7 @@ void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
     Tell(push);
+    isPlanted_ = false;
     EndRound(1 - attackers_, 0);
 }
 
@@ -205,6 +209,7 @@ void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
 
 void BombMatch::FindBomb(Fighter& from, const UPDATE_FIND_OUT_C4& notice) {
     if (!isPlanted_ || from.team == attackers_) return;
+    isFound_ = true;
     SYNC_FIND_OUT_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;

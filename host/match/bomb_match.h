@@ -37,10 +37,9 @@ private:
     bool IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later);
 
     int carrier_ = kNobody;
-    bool isPlanted_ = false;
+    bool isPlanted_ = false, isFound_ = false;
     int site_ = 0;  // where
     glm::vec3 bombPlace_{};
-    double explodes_ = 0;
     std::map<int, double> workingSince_;  // who plants or defuses it: several may try at once
 };
 

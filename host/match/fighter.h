@@ -47,6 +47,9 @@ struct Fighter {
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
+    game::float4 look;                               // as his client said last
+    int pose = 0;                                    // the same
+    bool moves = false;                              // the same
     glm::vec3 place{}, start{};                      // where he is, and where he was last put …
     double started = 0;                              // … and when
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now

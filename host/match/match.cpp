@@ -81,6 +81,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.kit = KitOf(player);
+    fighter.trail.clear();
     Arm(fighter);
     return fighter;
 }
@@ -327,6 +328,20 @@ std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {
     return all;
 }
 
+GameSnapshotInfo Match::Snapshot() const {
+    const double now = realm_.timers.Now();
+    GameSnapshotInfo seen;
+    seen.ATS = score_[0];
+    seen.BTS = score_[1];
+    seen.TS = attackers_ == 1;
+    seen.PH = phase_;
+    seen.LT = std::max(static_cast<int>(std::lround(ends_ - now)), 0);
+    for (const auto& [number, thing] : dropped_)
+        seen.DI.push_back({number, thing.item, std::max(static_cast<int>(thing.until - now), 0),
+                           Falling(thing.place.value_or(glm::vec3(0)))});
+    return seen;
+}
+
 PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter) const {
     PlayerSnapshotInfo seen;
     seen.UKey = fighter.player->KeyFor(viewer);
@@ -341,13 +356,18 @@ PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter)
     seen.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
     seen.PRI.AC = static_cast<std::int16_t>(fighter.assists);
     seen.PRI.HP = static_cast<std::int16_t>(fighter.health);
-    seen.PRI.PG = true;
+    seen.PRI.PG = !fighter.trail.empty();  // he has stood somewhere
     seen.PRI.DS = !fighter.isAlive;
     seen.PWI = fighter.weapons;
     const auto* weapon = fighter.WeaponIn(fighter.slot);
-    seen.CWID = weapon ? weapon->WID : 0;
+    const bool holdsBomb = fighter.slot == kWeaponSlots && fighter.index == Carrier();
+    seen.CWID = weapon ? weapon->WID : holdsBomb ? GameDefine::C4_ITEM_CODE : 0;
     seen.CWS = fighter.slot;
     seen.RT = GameDefine::TD_RespawnTime;
+    seen.vPos = fighter.place;
+    seen.rot = fighter.look;
+    seen.state = static_cast<std::int16_t>(fighter.pose);
+    seen.AP = static_cast<std::uint8_t>(fighter.armour);
     return seen;
 }
 
@@ -356,9 +376,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     const Fighter& joiner = Add(player, team);
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI.ATS = score_[0];
-    answer.GSI.BTS = score_[1];
-    answer.GSI.TS = attackers_ == 1;
+    answer.GSI = Snapshot();
     for (const auto& fighter : fighters_) {
         answer.PSIL.push_back(Snapshot(player, *fighter));
         if (fighter.get() == &joiner) continue;
@@ -407,6 +425,7 @@ void Match::BeginRound() {
     ready.goalRoundWin = rules.GRW;
     ready.HBCI = static_cast<std::int16_t>(Carrier());
     Tell(ready);
+    ends_ = realm_.timers.Now() + kReady;
     InThisRound(kReady, [this] {
         if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
@@ -456,6 +475,8 @@ void Match::Place(Fighter& fighter) {
         back.rot.w = std::cos(half);
     }
     Put(fighter, back.vPos);
+    fighter.look = back.rot;
+    fighter.pose = 0;
     Arm(fighter);  // what he had dropped or found is forgotten
     fighter.isAlive = true;
     fighter.health = kFullHealth;
@@ -488,14 +509,19 @@ void Match::EndRound(int winner, int how) {
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     if (!Walk(from, notice.vPos)) return;
+    from.look = notice.rot;
+    const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
+    const bool stops = std::exchange(from.moves, moves) && !moves;  // that has to arrive: he may stay there
     const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
         push.vPos = notice.vPos;
         push.vVel = notice.vVel;
         push.rot = notice.rot;
     };
-    Relay<SYNC_VELOCITY_ROTATION>(from, fill, Connection::Weight::Fleeting);
+    Relay<SYNC_VELOCITY_ROTATION>(from, fill,
+                                  stops ? Connection::Weight::Kept : Connection::Weight::Fleeting);
 }
 void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
+    from.pose = notice.state;
     Relay<SYNC_PLAYER_POS_STATE>(from, [&](auto& push) { push.state = notice.state; });
 }
 void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {

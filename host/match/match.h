@@ -69,10 +69,11 @@ public:
     virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
 
 protected:
-    enum class Phase { Loading, Ready, Playing, Between, Waiting, Over };  // Waiting: for who lost his line
+    using Phase = game::MatchPhase;
     struct Dropped {
         int item = 0, magazine = 0, spare = 0;
         std::optional<glm::vec3> place;  // none: where the map has it
+        double until = 0;                // it lies there
     };
 
     // ---- where modes differ ----
@@ -97,7 +98,7 @@ protected:
     virtual void CheckSides() {}   // whether one has lost
     virtual void TimeIsUp() {}
     virtual bool EndsSoon() const = 0;                 // too soon for anybody to join
-    virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late
+    virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late, and hears the rest next
     virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
@@ -121,6 +122,8 @@ protected:
         fill(push);
         Tell(push, from.player, weight);
     }
+    game::GameSnapshotInfo Snapshot() const;  // of the match, and of one who plays in it
+    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
     void TellOut(const Fighter& fighter);
@@ -167,6 +170,7 @@ protected:
     int score_[2] = {};
     int attackers_ = 0;               // the team that plants, where there is a bomb
     double began_ = 0;                // the first round
+    double ends_ = 0;                 // the wait for this round, then its time
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
@@ -180,7 +184,6 @@ private:
 
     void Open(std::function<void()> onOver);
     std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
-    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void BeginWhenLoaded();
     bool EndIfAlone();
     void Pause();
@@ -197,6 +200,7 @@ private:
     double TakenByArmour(const Fighter& victim, int node, double damage) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Remember(Fighter& attacker, int node);
+    void Leave(int number, Dropped thing);  // on the ground, for a while
 
     // ---- its end ----
     double Lasted() const;        // seconds
@@ -209,7 +213,6 @@ private:
 
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
-    double ends_ = 0;  // this round's time
     bool isFirstKill_ = true;
     bool isForsaken_ = false;  // nobody is left to fight
     std::size_t nextStart_[5] = {};

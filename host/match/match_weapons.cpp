@@ -262,8 +262,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     if (!victim.weapons.empty()) {
         const auto& first = victim.weapons.front();
         push.dp.ID = first.WID;
-        dropped_[push.dp.GUID] = {first.WID, first.MG, first.CMA, victim.place};
-        InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
+        Leave(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.place});
     }
     Tell(push);
     LetGo(victim);
@@ -302,6 +301,12 @@ bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& 
 
 // ---- what lies about ----
 
+void Match::Leave(int number, Dropped thing) {
+    thing.until = realm_.timers.Now() + kDropLives;
+    dropped_[number] = thing;
+    InThisRound(kDropLives, [this, number] { dropped_.erase(number); });
+}
+
 void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
     if (!from.isAlive || weapon == from.weapons.end()) return;
@@ -316,9 +321,8 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     const int left = from.rounds[weapon->WID],
               magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
     const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));
-    dropped_[push.dp.GUID] = {weapon->WID, magazine, spare, from.place};
+    Leave(push.dp.GUID, {weapon->WID, magazine, spare, from.place});
     from.rounds[weapon->WID] -= magazine + spare;
-    InThisRound(kDropLives, [this, number = push.dp.GUID] { dropped_.erase(number); });
     from.weapons.erase(weapon);
     from.slot = notice.NEWSI;
     Tell(push);

@@ -86,6 +86,7 @@ struct Match : MatchRules {
         MyInfo::Instance().NickName = "Heron_7";
         QivInputManager::Init();
         Open(kind);
+        mode->phase = GameMode::Phase::Playing;
         mode->OnRecevieSetEnterMyInfo(myTeam == 2 ? 20 : Me, myTeam, "Heron_7");
         for (const char* name : {"Heron_7", "Rail_Rat", "Mira", "Sidekick"}) Join(name);
         if (myTeam != 2) mode->GetGamePlayer()->SetMy3rdPlayer(Who(Me));

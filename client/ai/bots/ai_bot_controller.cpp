@@ -57,7 +57,7 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
 
 // The figure follows its agent as others follow what the server tells of them.
 void AIBotController::OnUpdate() {
-    if (!botGameMode->isGamePlaying && !gamePlayer->IsDead)
+    if (IsOver(botGameMode->phase) && !gamePlayer->IsDead)
         ChangeState(eAIBotState::Dead);  // nobody fights on
     if (_nextState != _curState) {
         LeaveState();

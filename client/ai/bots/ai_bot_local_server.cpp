@@ -96,7 +96,7 @@ AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
 
 // Only what explodes can hurt one's own team, and that much less.
 bool AIBotLocalServer::CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const {
-    if (!weapon || !attacker || !victim || victim->IsDead || !_gameMode->isGamePlaying) return false;
+    if (!weapon || !attacker || !victim || victim->IsDead || IsOver(_gameMode->phase)) return false;
     const bool isBlast =
         weapon->nWeaponClass == WEAPON_CLASS_THROWN || weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
     return isBlast || !_gameMode->IsSameTeam(*attacker, *victim);

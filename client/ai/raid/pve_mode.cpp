@@ -384,7 +384,7 @@ int PVEMode::StageEnd(int NextStageID) {
     }
     SetGameHudRootAlpha(false, 0);
     StageChangeUI(NextStageID);
-    if (_gamePlayer) _gamePlayer->SetIsRoundReady(true);
+    phase = Phase::Ready;
 
     if (const auto world = QivWorld::instance())
         world->PlayMapAnimation(DataUtil::StringToList(stages.playingStageData()->_stageStartAnimation));
@@ -406,7 +406,7 @@ void PVEMode::OnCutSceneEnd() {
         _gamePlayer->Face(Stages().GetLookRot(place));
         if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kBehindThem});
     }
-    if (_gamePlayer) _gamePlayer->SetIsRoundReady(false);
+    phase = Phase::Playing;
     Stages().SetPause(false);
     SetGameHudRootAlpha(true, 0);
     if (stage) ShowStageStartUi(*stage);

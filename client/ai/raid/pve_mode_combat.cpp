@@ -107,10 +107,6 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
     if (_gameHud) UpdateRanks();  // it may still load
-    auto& cameras = Cameras::Instance();
-    if (!_isOut || cameras.currentPlayer != charIndex || ObserveNextPlayer()) return;
-    cameras.SetPlayer(_gamePlayer->GetPlayerIndex(), Cameras::CameraState::DeadCam);  // nobody is left
-    MatchView::Now().watchesNobody();
 }
 
 // ---- who has fallen for good watches the others ----
@@ -139,7 +135,7 @@ void PVEMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float su
         _gamePlayer->Face(Manager::Instance().GetLookRot(vPos));
         GetPvPlayerViewer().SetSuperMode(superModeTime);
         if (MayComeBack()) RaidView::Now().reviveWithdrawn();
-        return MatchView::Now().lives();
+        return;
     }
     if (!_isOut) return;
     if (Cameras::Instance().currentState != Cameras::CameraState::ObservePV) {

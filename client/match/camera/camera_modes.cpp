@@ -126,10 +126,12 @@ void BombCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     const auto client = Define::QivClient();
     const auto& world = client->QivSceneManager().qivWorld;
     const int site = client->GetGameMode() ? client->GetGameMode()->CurrentBombSite() : 0;
-    if (!world || site < 1 || site > static_cast<int>(world->BombSiteCamera.size())) return;
-    const Pose& pose = world->BombSiteCamera[static_cast<std::size_t>(site - 1)]->Global();
-    camera->Owner().SetPosition(pose.position);
-    camera->Owner().SetRotation(pose.rotation);
+    const bool ticks = world && site >= 1 && site <= static_cast<int>(world->BombSiteCamera.size());
+    const Ref<SceneObject> eye =
+        ticks ? world->BombSiteCamera[static_cast<std::size_t>(site - 1)] : World::now->Find("StartCamera");
+    if (!eye) return;
+    camera->Owner().SetPosition(eye->Global().position);
+    camera->Owner().SetRotation(eye->Global().rotation);
 }
 
 void WorldCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {

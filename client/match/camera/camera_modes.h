@@ -41,7 +41,7 @@ private:
     double _entered = 0;
 };
 
-struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies
+struct BombCameraMode : GameCameraManager::ICameraMode {  // at the site where the bomb lies, or over the map
     void EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) override;
     void Update(const Camera&, const Camera&) override {}
 };

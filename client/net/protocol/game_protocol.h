@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/net/protocol/belongings.h"
+#include "client/net/protocol/match_phase.h"
 
 namespace QivServerCommon::GameProtocol {
 
@@ -123,10 +124,30 @@ struct SYNC_SERVER_BROADCAST : SYNC_BASE {
 
 // ---- joining a match that runs ----
 
+// How a thrown thing flies.
+struct InGamePos {
+    float3 vP;    // place
+    float3 vVel;  // velocity
+    float4 rot;
+    HAS_FIELDS(InGamePos)
+};
+
+// What lies on the ground.
+struct DropItem {
+    int GUID = 0;  // this one
+    int ID = 0;    // what it is
+    int RM = 0;    // for so many seconds
+    InGamePos pos;
+    HAS_FIELDS(DropItem)
+};
+
 struct GameSnapshotInfo {
-    int ATS = 0, BTS = 0;
+    int ATS = 0, BTS = 0;  // scores
     std::uint8_t GS = 0;
-    bool TS = false;
+    bool TS = false;  // team B attacks
+    MatchPhase PH = MatchPhase::Playing;
+    int LT = 0;                // seconds until the round starts, or ends
+    std::vector<DropItem> DI;  // what lies about
     HAS_FIELDS(GameSnapshotInfo)
 };
 
@@ -163,6 +184,10 @@ struct PlayerSnapshotInfo {
     int CWS = 0;   // its slot
     int RT = 0;
     std::uint8_t RF = 0;
+    float3 vPos;             // where he is …
+    float4 rot;              // … and looks
+    std::int16_t state = 0;  // his pose
+    std::uint8_t AP = 0;     // armour
     HAS_FIELDS(PlayerSnapshotInfo)
 };
 
@@ -683,20 +708,9 @@ struct SYNC_BLASTING_MODE_STATE_INFO {
     std::uint8_t BS = 0;
     std::int16_t HBCI = 0;
     float PX = 0, PY = 0, PZ = 0;
+    bool FO = false;  // the defenders have found it
     HAS_FIELDS(SYNC_BLASTING_MODE_STATE_INFO)
 };
-
-// ---- dropped weapons ----
-
-// How a thrown thing flies.
-struct InGamePos {
-    float3 vP;    // place
-    float3 vVel;  // velocity
-    float4 rot;
-    HAS_FIELDS(InGamePos)
-};
-
-// ---- the bomb ----
 
 struct UPDATE_DROP_C4_POS : UPDATE_BASE {
     std::int16_t CI = 0;
@@ -708,16 +722,6 @@ struct SYNC_DROP_C4_POS : SYNC_BASE {
     std::int16_t CI = 0;
     InGamePos Pos;
     HAS_FIELDS(SYNC_DROP_C4_POS)
-};
-
-// ---- dropped weapons ----
-
-struct DropItem {
-    int GUID = 0;  // this one
-    int ID = 0;    // what it is
-    int RM = 0;
-    InGamePos pos;
-    HAS_FIELDS(DropItem)
 };
 
 // ---- what players do: each UPDATE_ reaches the others as the SYNC_ of that name ----

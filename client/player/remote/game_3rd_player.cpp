@@ -86,11 +86,6 @@ void Game3rdPlayer::CreateModel(bool checkCreatingList) {
         done();
 }
 
-void Game3rdPlayer::DownloadGvModel(int id) { Define::QivGVModelFactory().DownloadCharacterAsset(id); }
-void Game3rdPlayer::DownloadGvWeaponModel(const std::vector<int>& ids) {
-    for (const int id : ids) Define::QivGVModelFactory().DownloadWeaponAssets(id, {});
-}
-
 void Game3rdPlayer::ExitWorld() {
     const auto viewer = std::exchange(gv_Viewer, nullptr);
     if (!viewer) return;

@@ -65,13 +65,12 @@ public:
                       const std::string& UserName, const WeaponList* equipWeaponInfos);
     virtual void CreateGvViewer();
     virtual void CreateModel(bool checkCreatingList);
-    void DownloadGvModel(int id);
-    void DownloadGvWeaponModel(const std::vector<int>& ids);
     void LogoutPlayer();
     void ExitWorld();
 
     // ---- what the server says it does ----
 
+    void Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);  // there, and not on the way
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
     virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime);

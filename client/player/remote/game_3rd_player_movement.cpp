@@ -179,6 +179,16 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
 
 // ---- coming back ----
 
+void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
+    SetPos(pos);
+    m_vGoalPos = m_vOldPos = pos;
+    m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
+    m_nLastTime = Milliseconds();
+    _isOnWay = false;
+    SetPoseState(pose);
+    SetLookRot(rot, true);
+}
+
 void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::now->clock.game;
     IsDead = false;
@@ -187,15 +197,9 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     Set_Gv_EnableLookIK(true);
     PlayAnimation(GVAnimType::Default, 1);
     const LayerMask ground = World::now->layers.Mask({"WorldModel"});
-    if (const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, ground)) {
-        SetPos(hit.point);
-        m_vGoalPos = m_vOldPos = hit.point;
-        m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
-        m_nLastTime = Milliseconds();
-        _isOnWay = false;
-    }
+    const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, ground);
+    Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
-    SetLookRot(rot, true);
     if (gv_Viewer && gv_Viewer->gv_CharacterModel)
         gv_Viewer->gv_CharacterModel->SetSuperMode(Define::SUPERMODE_TIME);
     SetGVWeaponRender(true);

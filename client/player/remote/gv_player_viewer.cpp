@@ -33,6 +33,9 @@ bool GvPlayerViewer::TakeModel(int characterID, int team, int index, const OnKey
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
     gv_AssistColMgr.Init(index, team, gv_HitboxMgr);
     for (const auto& request : std::exchange(gv_DownloadCallback, {})) request();
+    gv_HitboxMgr.SetActiveCollider(_canBeHit);
+    SetLookRot(_look, true);
+    SetPose(_pose);
     return true;
 }
 
@@ -129,6 +132,7 @@ void GvPlayerViewer::SetPos(const glm::vec3& pos) {
 }
 
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
+    _look = rRot;
     const bool moves = curSpeed > 0.1f;
     const glm::vec3 angles = ToAngles(rRot);
     Owner().SetRotation(FromAngles({0, angles.y, angles.z}));
@@ -145,6 +149,7 @@ void GvPlayerViewer::SetMoveVelocity(float fx, float fz) {
 }
 
 void GvPlayerViewer::SetPose(CharPoseState state) {
+    _pose = state;
     if (state == CharPoseState::Pose_Dash || !gv_CharacterModel || !gv_CharacterModel->GetAnimator()) return;
     gv_CharacterModel->GetAnimator()->SetBool("sit", state == CharPoseState::Pose_Sit);
     gv_CharacterModel->GetAnimator()->SetBool("walk", state == CharPoseState::Pose_Walk);
@@ -155,7 +160,7 @@ void GvPlayerViewer::SetPose(CharPoseState state) {
 
 // The local player's own figure never stands in his way.
 void GvPlayerViewer::SetHitBoxActiveCollider(bool isActive, bool isLocalPlayer) {
-    gv_HitboxMgr.SetActiveCollider(isActive);
+    gv_HitboxMgr.SetActiveCollider(_canBeHit = isActive);
     WhenThere([this, on = isActive && !isLocalPlayer] {
         if (const auto body = gv_CharacterModel->Owner().Get<BoxCollider>()) body->SetEnabled(on);
     });

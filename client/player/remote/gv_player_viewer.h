@@ -74,6 +74,8 @@ private:
     AssistColliderManager gv_AssistColMgr;
     std::vector<std::function<void()>> gv_DownloadCallback;
     int _weaponID = 0;
-    bool _isWeaponShown = true;
+    bool _isWeaponShown = true, _canBeHit = true;
     float curSpeed = 0;
+    glm::quat _look{1, 0, 0, 0};
+    CharPoseState _pose{};
 };

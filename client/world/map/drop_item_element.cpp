@@ -47,26 +47,32 @@ void DropItemElement::Create(const DropItem& dropItem) {
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     ProcessState::Of<Lying>().elements.push_back(element);
-    auto& models = Define::QivGVModelFactory();
     if (consumable) element->_goKey = consumable->Model;
-    element->Init(dropItem,
-                  consumable ? models.GetModel(consumable->Model) : models.GetWeaponObject(*weapon));
+    element->Init(dropItem);
 }
 
-void DropItemElement::Init(const DropItem& dropItem, const Ref<QivModelObject>& model) {
+void DropItemElement::TakeShape() {
+    if (_object) return;
+    auto& models = Define::QivGVModelFactory();
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
+    _object = !_goKey.empty() ? models.GetModel(_goKey) : weapon ? models.GetWeaponObject(*weapon) : nullptr;
+    if (!_object) return;
+    _object->Owner().SetParent(&Owner());
+    _object->Owner().SetLocal({});
+    _object->Owner().SetActive(true);
+    _object->Show();
+}
+
+void DropItemElement::Init(const DropItem& dropItem) {
     constexpr float kPower = 20, kDropPower = 5;
     _dropItem = std::make_unique<DropItem>(dropItem);
     SceneObject& object = Owner();
     object.layer = Layer("DropWeapon");
     object.SetPosition(dropItem.pos.vP);
     object.SetRotation(FromAngles({0, ToAngles(dropItem.pos.rot).y, 0}));
-    _object = model;
-    if (_object) {
-        _object->Owner().SetParent(&object);
-        _object->Owner().SetLocal({});
-        _object->Owner().SetActive(true);
-        _object->Show();
-    }
+    TakeShape();
+    if (!_object)
+        Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::TakeShape});
     object.Add<SphereCollider>()->radius = 0.1f;
     const auto body = object.Add<RigidBody>();
     body->interpolated = body->continuous = body->frozenRotation = true;

@@ -30,8 +30,8 @@ public:
     static void ClearManagedElement();
 
 private:
-    void Init(const QivServerCommon::GameProtocol::DropItem& dropItem,
-              const engine::Ref<QivModelObject>& model);
+    void Init(const QivServerCommon::GameProtocol::DropItem& dropItem);
+    void TakeShape();  // once it has been fetched
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Routine Rest();

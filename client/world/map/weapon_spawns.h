@@ -11,6 +11,7 @@ public:
 
     void SpawnWeapons();
     void RoundEnd();
+    int Places() const { return static_cast<int>(_spawns.size()); }
 
 private:
     void OnCreated() override;

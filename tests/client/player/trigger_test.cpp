@@ -1,5 +1,4 @@
 // What a finger and a key set off, through the layout and the weapons that ship.
-#include "client/core/define.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
@@ -7,50 +6,16 @@
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/trigger_volume.h"
-#include "client/world/models/ak47_controller.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
-#include "tests/client/match_kit.h"
-#include "tools/weapons.h"
+#include "tests/client/armed_kit.h"
 
 using namespace engine;
 using enum engine::Touch::Phase;
 
 namespace {
 
-struct Triggers : Match {
-    std::map<std::string, int> items;  // by the names of their files
-
-    void Begin(eModeIndex kind) {
-        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        Match::Begin(kind);
-        std::map<std::string, std::string> tables;
-        for (const auto& part : tools::ReadWeapons("content"))
-            for (const char* table : {"ItemInfoTable", "WeaponProperties"})
-                if (const auto* rows = part.source.Find(table)) {
-                    const auto& row = rows->items.at(0);
-                    tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
-                    if (row.Find("LinkID"))
-                        items[std::filesystem::path(part.file).stem().string()] =
-                            static_cast<int>(row.Number("ID"));
-                }
-        QivData::GameData::SetItemInfoTable("[" + tables["ItemInfoTable"] + "]");
-        QivData::GameData::SetWeaponInfo("[" + tables["WeaponProperties"] + "]");
-        WeaponButeManager::Initialize();
-        QivData::GameData::SetMapInfoTable(R"([{"ID":0}])");
-        const auto game = tools::ReadSourceLayout("content", "builtin/scenes/firstScene");
-        Define::QivClient()->_playableObject = Copy(game->Find("player"));
-        mode->Initialize();
-        mode->OnRecevieSetEnterMyInfo(Me, 0, "Heron_7");
-        Player().SetMy3rdPlayer(Who(Me));
-        Player().SetIsRoundReady(false), Player().SetDeadState(false);
-        Who(Me)->characterPassive = std::make_shared<ActionManager::Passive>(0);
-        mode->SetShowGameHudRoot(true);
-        Define::QivClient()->ForceActiveEventSystem(false);
-        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
-        stage.TakeLog();
-    }
-    GamePlayer& Player() { return *mode->GetGamePlayer(); }
+struct Triggers : Armed {
     void Frames(double seconds) {
         for (double passed = 0; passed < seconds; passed += 0.02) {
             stage.Frames(1);

@@ -1,0 +1,42 @@
+// A match whose local player has a body, hands, and the weapons that ship.
+#pragma once
+
+#include "client/core/define.h"
+#include "client/world/models/ak47_controller.h"
+#include "tests/client/match_kit.h"
+#include "tools/weapons.h"
+
+struct Armed : Match {
+    std::map<std::string, int> items;  // by the names of their files
+
+    void Begin(eModeIndex kind) {
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        Match::Begin(kind);
+        std::map<std::string, std::string> tables;
+        for (const auto& part : tools::ReadWeapons("content"))
+            for (const char* table : {"ItemInfoTable", "WeaponProperties"})
+                if (const auto* rows = part.source.Find(table)) {
+                    const auto& row = rows->items.at(0);
+                    tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
+                    if (row.Find("LinkID"))
+                        items[std::filesystem::path(part.file).stem().string()] =
+                            static_cast<int>(row.Number("ID"));
+                }
+        QivData::GameData::SetItemInfoTable("[" + tables["ItemInfoTable"] + "]");
+        QivData::GameData::SetWeaponInfo("[" + tables["WeaponProperties"] + "]");
+        WeaponButeManager::Initialize();
+        QivData::GameData::SetMapInfoTable(R"([{"ID":0}])");
+        const auto game = tools::ReadSourceLayout("content", "builtin/scenes/firstScene");
+        Define::QivClient()->_playableObject = Copy(game->Find("player"));
+        mode->Initialize();
+        mode->OnRecevieSetEnterMyInfo(Me, 0, "Heron_7");
+        Player().SetMy3rdPlayer(Who(Me));
+        Player().SetDeadState(false);
+        Who(Me)->characterPassive = std::make_shared<ActionManager::Passive>(0);
+        mode->SetShowGameHudRoot(true);
+        Define::QivClient()->ForceActiveEventSystem(false);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        stage.TakeLog();
+    }
+    GamePlayer& Player() { return *mode->GetGamePlayer(); }
+};

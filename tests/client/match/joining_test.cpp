@@ -1,0 +1,137 @@
+// Who comes into a match that runs: what he sees of the others, and what he has in his hands.
+#include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_player_hp_bar.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/net/protocol/game_protocol.h"
+#include "engine/physics/collider.h"
+#include "tests/client/armed_kit.h"
+
+using namespace engine;
+using namespace QivServerCommon::GameProtocol;
+
+namespace {
+
+struct Joining : Armed {
+    ANS_INTRUSION_LOADING_END now;
+
+    PlayerSnapshotInfo& Add(const std::string& ukey, int index, int team, const glm::vec3& place) {
+        PlayerSnapshotInfo& player = now.PSIL.emplace_back();
+        player.UKey = player.NN = ukey;
+        player.CI = static_cast<std::int16_t>(index);
+        player.T = static_cast<std::uint8_t>(team);
+        player.PRI.HP = 70;
+        player.PRI.PG = true;
+        player.PWI = {{0, items.at("rifle"), 90, 30}};
+        player.CWID = items.at("rifle");
+        player.vPos = place;
+        return player;
+    }
+    // Two play already: a mate who ducks, and a foe who has fallen.
+    void Come(eModeIndex kind, MatchPhase phase) {
+        Begin(kind);
+        mode->Clear();
+        const auto floor = Create("floor");
+        floor->layer = stage.world.layers.Number("WorldModel");
+        floor->Add<BoxCollider>()->size = {200, 1, 200};
+        MyInfo::Instance().UKey = "late";
+        now = {};
+        now.GSI.PH = phase;
+        now.GSI.LT = 2;
+        Add("mate", 0, 0, {20, 0.5f, 5}).state = 1;
+        Add("foe", 8, 1, {-20, 0.5f, 5}).PRI.DS = true;
+        PlayerSnapshotInfo& me = Add("late", 1, 0, {});
+        me.PRI = {.S = 300, .KC = 1, .DS = true};
+        mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
+        stage.Advance(0.2);
+    }
+    void Appear() {
+        Push("SYNC_RESPAWN", R"({"charIndex":1,"vPos":{"x":0,"y":1,"z":0}})");
+        Push("SYNC_WEAPON_INFO",
+             R"({"charIndex":1,"WS":0,"weaponIndex":)" + std::to_string(items.at("rifle")) + "}");
+        stage.Advance(0.3);
+    }
+};
+
+}  // namespace
+
+TEST_F(Joining, HasAllThatOneNeedsToFight) {
+    for (const MatchPhase phase : {MatchPhase::Playing, MatchPhase::Ready}) {
+        SCOPED_TRACE(static_cast<int>(phase));
+        Come(ModeIndex_TeamDeath, phase);
+        EXPECT_FALSE(At("cross/dot")->Active()) << "there is nothing to aim with";
+        if (phase == MatchPhase::Ready) {
+            EXPECT_EQ(TextOf("start/all/count"), "2");
+            Push("SYNC_ROUND_START", "{}");  // before he appears
+        }
+        Appear();
+        EXPECT_TRUE(Player().CanAct());
+        for (const char* part : {"cross/dot", "live/stick", "weapons/slot0"})
+            EXPECT_TRUE(At(part) && At(part)->Active()) << part;
+        EXPECT_EQ(Who(1)->replicationData._score, 300);
+        TearDown();
+    }
+}
+
+TEST_F(Joining, SeesEverybodyWhereHeIs) {
+    Come(ModeIndex_TeamDeath, MatchPhase::Playing);
+    const auto mate = Who(0), foe = Who(8);
+    ASSERT_TRUE(mate && foe);
+    EXPECT_EQ(mate->GetPos(), glm::vec3(20, 0.5f, 5));
+    EXPECT_EQ(mate->PoseState, CharPoseState::Pose_Sit);
+    EXPECT_EQ(mate->replicationData._hp, 70);
+    EXPECT_EQ(mate->curWeaponItemID, items.at("rifle"));
+    EXPECT_TRUE(foe->IsDead);
+    EXPECT_TRUE(Hud<NHUDPlayerHpBar>()->Names(0));
+}
+
+TEST_F(Joining, SeesTheBombOnlyWhereThereIsOne) {
+    struct Case {
+        const char* said;
+        bool isSeen;
+        int site, carrier;
+    };
+    for (const Case& one : {Case{R"({"BS":2,"RBT":17,"HBCI":-1,"PX":5,"FO":true})", true, 2, -1},
+                            {R"({"BS":0,"HBCI":-1,"PX":5})", true, 0, -1},
+                            {R"({"BS":0,"HBCI":0,"PX":5})", false, 0, 0},
+                            {nullptr, false, 0, -1}}) {
+        SCOPED_TRACE(one.said ? one.said : "between rounds");
+        Begin(ModeIndex_BombMatch);
+        auto* bombs = dynamic_cast<BombGameMode*>(mode);
+        bombs->dropedC4 = Create("C4")->Add<C4Script>();
+        bombs->dropedC4->Init();
+        if (one.said) Push("SYNC_BLASTING_MODE_STATE_INFO", one.said);
+        bombs->GoOn({});
+        EXPECT_EQ(bombs->DroppedC4ActiveSelf(), one.isSeen);
+        EXPECT_EQ(bombs->CurrentBombSite(), one.site);
+        EXPECT_EQ(bombs->c4HavePlayerIndex, one.carrier);
+        EXPECT_EQ(bombs->IsReceiveFindOutC4, one.site > 0);
+        TearDown();
+    }
+}
+
+// Also for those who were there before: he stands nowhere until he appears.
+TEST_F(Joining, IsSeenOnceHeAppears) {
+    Begin(ModeIndex_TeamDeath);
+    SYNC_INTRUSION_START_PLAYER_INFO news;
+    news.PSI = Add("guest", 9, 1, {});
+    news.PSI.PRI = {.S = 300, .KC = 1, .DS = true};
+    Push("SYNC_INTRUSION_START_PLAYER_INFO", ToJson(news));
+    ASSERT_TRUE(Who(9));
+    EXPECT_TRUE(Who(9)->IsDead);
+    EXPECT_EQ(Who(9)->replicationData._score, 300) << "he has been here before";
+    Push("SYNC_RESPAWN", R"({"charIndex":9,"vPos":{"x":3,"y":0,"z":0}})");
+    EXPECT_FALSE(Who(9)->IsDead);
+}
+
+TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {
+    Begin(ModeIndex_Eliminate);
+    Join("Third");
+    for (const int foe : {Foe, Foe2}) Who(foe)->IsDead = true;
+    Player().SetDeadState(true);
+    auto& cameras = GameCameraManager::Instance();
+    cameras.SetPlayer(Mate, GameCameraManager::CameraState::ObservePV);
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    EXPECT_EQ(cameras.currentPlayer, 4);
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":4})");
+    EXPECT_EQ(cameras.currentPlayer, int(Me)) << "nobody is left";
+}
