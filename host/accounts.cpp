@@ -61,6 +61,13 @@ std::string PasswordHash(std::string_view password, std::string_view salt) {
 
 fs::path CopyOf(const fs::path& file) { return file.string() + ".copy"; }
 
+// The same, or with a number if there is such a file already.
+fs::path FreeName(const std::string& name) {
+    fs::path free = name;
+    for (int number = 1; fs::exists(free); ++number) free = name + std::to_string(number);
+    return free;
+}
+
 // The keys of all players that a file has, in order. Throws DamagedData.
 std::vector<std::string> PlayersIn(const fs::path& file) {
     std::vector<std::string> keys;
@@ -93,7 +100,7 @@ const fs::path& Usable(const fs::path& file, const Log& log) {
     const bool hasCopy = StateOf(copy) == State::Good;
     if (state == State::Empty && !hasCopy) return file;  // nobody has played here yet
 
-    const std::string aside = file.string() + ".damaged";
+    const std::string aside = FreeName(file.string() + ".damaged").string();
     std::error_code none;
     for (const char* part : {"", "-wal", "-shm"}) fs::rename(file.string() + part, aside + part, none);
     if (hasCopy) {
@@ -171,9 +178,7 @@ void Accounts::KeepStrange(const fs::path& copy) {
         if (std::ranges::includes(known, PlayersIn(copy))) return;
     } catch (const DamagedData&) {  // who knows what is in it
     }
-    int number = 1;
-    while (fs::exists(copy.string() + std::to_string(number))) ++number;
-    fs::rename(copy, copy.string() + std::to_string(number));
+    fs::rename(copy, FreeName(copy.string()));
 }
 
 void Accounts::Copy() {

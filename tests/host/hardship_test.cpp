@@ -12,7 +12,7 @@
 #include "client/net/protocol/reward_protocol.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/shop_protocol.h"
-#include "tests/host/small_host.h"
+#include "tests/host/still_host.h"
 
 namespace {
 
@@ -307,6 +307,16 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
     host.reset();
     EXPECT_EQ(fs::file_size(copy + "1"), 7u);
     EXPECT_GT(fs::file_size(copy), 7u);
+}
+
+TEST_F(StillHost, AccountsAreCopiedEveryDay) {
+    namespace fs = std::filesystem;
+    const fs::path copy = folder / "data/accounts.db.copy";
+    Start();  // what ran before has left one
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(25);
+    fs::last_write_time(copy, yesterday);
+    Wait(3601);
+    EXPECT_GT(fs::last_write_time(copy), yesterday);
 }
 
 // Gold becomes grenades, one for one: all of it, or nothing.

@@ -8,7 +8,6 @@
 #include "client/social/buddy/buddy_hub.h"
 #include "client/social/buddy/buddy_menu_ui.h"
 #include "client/social/chat/chatting_manager.h"
-#include "client/social/chat/lobby_chat_hub.h"
 #include "client/social/chat/lobby_chatting_ui.h"
 #include "client/social/mail/mail_box_ui.h"
 #include "client/social/profile/profile.h"
@@ -131,12 +130,13 @@ TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
 
 TEST_F(Chat, RoomsHaveTheirOwn) {
     servers.answers["FUNC_ANS_JOIN_WATING_ROOM"] = R"({"RS":0})";
-    LobbyChatHub::JoinWaitGameRoom(7, 1);
-    stage.Frames(2);
-    LobbyChatHub::ExitWaitGameRoom();
-    stage.Frames(2);
+    for (const auto& [room, team] : {std::pair(7, 0), {7, 1}, {7, 1}, {-1, 1}}) {
+        chat.FollowRoom(room, team);
+        stage.Frames(2);
+    }
     EXPECT_EQ(Sent("ANS_JOIN_WATING_ROOM"),
-              (Lines{R"({"UKey":"me","H":0,"RN":7,"team":1})", R"({"UKey":"me","H":0,"RN":-2,"team":0})"}));
+              (Lines{R"({"UKey":"me","H":0,"RN":7,"team":0})", R"({"UKey":"me","H":0,"RN":7,"team":1})",
+                     R"({"UKey":"me","H":0,"RN":-2,"team":0})"}));
     std::string said;
     for (const auto& line : shown) said += line.substr(line.find("1004"), 6) + " ";
     EXPECT_EQ(said, "100413 100415 100416 ");
