@@ -1,5 +1,6 @@
 // Missions on the local servers: who says how far one is, what is paid, and when they are new.
 #include "engine/core/date.h"
+#include "host/bonus.h"
 #include "tests/host/still_host.h"
 
 using engine::Date;
@@ -52,6 +53,24 @@ TEST_F(StillHost, AtMidnightTheDaysMissionsAreNew) {
     Wait(3);
     EXPECT_EQ(anna.lobby.pushes,
               std::vector<std::string>{R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})"});
+}
+
+// Clients hear today what comes tomorrow; matches pay what runs now.
+TEST(Bonus, IsPaidWhileItRuns) {
+    for (int day = 0; day < 14; ++day) {
+        const Date now = Date::Of(2026, 3, 1, 12)->After(day * 86'400.0);
+        const host::Bonus bonus(now);
+        const std::int64_t utc = now.ToUtc().ticks;
+        int running = 0;
+        for (const auto& event : bonus.events) {
+            if (utc < event.TS || event.TE <= utc) continue;
+            ++running;
+            const auto& gain = event.contents.at(0);
+            EXPECT_EQ(bonus.With(host::Bonus::Kind(gain.Key), 100), 100 + gain.Value) << day;
+        }
+        EXPECT_EQ(running, 2) << day;
+        EXPECT_GT(bonus.events.size(), 2u) << day;
+    }
 }
 
 // The machine's clock was set, or it has slept.

@@ -62,12 +62,18 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
     anna.Until("Bruno", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
     anna.Tap("pages/search/friend/ask");
     anna.Until("an answer", [&] { return !anna.Shows("pages/search/friend"); });
+    EXPECT_FALSE(Buddy_Interwork::Find("Bruno")) << "he was suggested before";
     EXPECT_EQ(ask("ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)"), "0");
 
     anna.Tap("tabs/friends");
     anna.Until("a friend", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
     EXPECT_EQ(anna.Text("mine/head/count"), "1 / 1");
     EXPECT_EQ(anna.Text("mine/players/friend/state"), "in the lobby");
+    for (const char* name : {"Bertram", "Bruno"}) {
+        bruno.Lobby("ANS_XJ_SET_NICKNAME", "\"NN\":\"" + std::string(name) + "\"");
+        anna.Until("another name", [&] { return anna.Text("mine/players/friend/name") == name; });
+        EXPECT_EQ(anna.Text("mine/head/count"), "1 / 1");
+    }
     bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     anna.Until("in a room", [&] { return anna.Text("mine/players/friend/state") == "in a room"; });
     bruno.Lobby("ANS_CHANNEL_LEAVE");

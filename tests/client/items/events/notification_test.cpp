@@ -1,8 +1,11 @@
 #include "client/items/events/notification.h"
 
 #include "client/core/qiv_client.h"
+#include "client/items/events/lobby_event_manager.h"
 #include "client/items/events/notification_manager.h"
 #include "client/net/hub.h"
+#include "client/net/protocol/base_protocol.h"
+#include "engine/core/date.h"
 #include "tests/stage.h"
 
 namespace {
@@ -51,6 +54,26 @@ TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
     EXPECT_TRUE(Line());
     Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(hub, {"SYNC_CANCEL_EMERGENCY_NOTICE", {"{}"}});
     EXPECT_FALSE(Line());
+}
+
+// The server also tells what comes next.
+TEST_F(Notices, ABonusShowsWhileItRuns) {
+    using engine::Date;
+    const Date noon = *Date::Of(2026, 3, 4, 12);
+    const auto event = [&](const char* id, double from, double to) {
+        LobbyEventManager::EventInfo info;
+        info.ID = id;
+        info.TS = noon.After(from).ticks;
+        info.TE = noon.After(to).ticks;
+        return info;
+    };
+    LobbyEventManager::SetGameEventInfo({event("today", -9, 9), event("tomorrow", 9, 30)});
+    for (const auto& [now, id] : {std::pair(0, "today"), {9, "tomorrow"}}) {
+        Date::Set(noon.After(now));
+        const auto events = LobbyEventManager::GameEvents();
+        EXPECT_TRUE(events.size() == 1 && events[0].ID == id) << id;
+    }
+    Date::Set({});
 }
 
 TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
