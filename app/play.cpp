@@ -10,6 +10,7 @@
 #include <string>
 
 #include "app/driver_programs.h"
+#include "app/facts.h"
 #include "app/playing.h"
 #include "app/self_play.h"
 #include "app/servers.h"
@@ -85,12 +86,11 @@ std::string ProfileName(const Choices& choices) {
 
 class Touring {
 public:
-    Touring(const fs::path& content, fs::path packed, fs::path player, std::string servers,
-            const fs::path& pictures)
-        : packed_(std::move(packed)),
+    Touring(tools::Tour& tour, const fs::path& content, fs::path packed, fs::path player, std::string servers)
+        : tour_(tour),
+          packed_(std::move(packed)),
           player_(std::move(player)),
-          servers_(std::move(servers)),
-          tour(pictures) {
+          servers_(std::move(servers)) {
         Restart();
         tour.program = [this]() -> Program& { return playing_->Now(); };
         tour.print = [](const std::string& line) { std::printf("%s\n", line.c_str()), std::fflush(stdout); };
@@ -112,6 +112,10 @@ public:
                                               {"take a can", "vending machine", 'e'}})
             tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
         tour.deeds["look at the crane"] = [] { SelfPlay::Begin(Deed::Watch, "load"); };
+        tour.facts["somebody in the picture"] = [this] { return facts_.SeesSomebody(); };
+        tour.facts["the world in the picture"] = [this] { return facts_.SeesTheWorld(); };
+        tour.facts["the ladder below him"] = [] { return Facts::IsUp(); };
+        tour.facts["the load come down"] = [this] { return facts_.IsLoadLowered(); };
         tour.deeds["send the bots away"] = [] { SelfPlay::BotsStandStill(false); };
         for (const auto& file : fs::directory_iterator(content / "weapons")) {
             const auto id = tools::ParseSource(file.path(), tools::ReadFile(file.path())).Number("id");
@@ -124,15 +128,18 @@ public:
 private:
     void Restart() {
         playing_.reset();
-        playing_.emplace(packed_, player_, servers_, Window::Hidden);
+        playing_.emplace(packed_, player_, servers_, Window::Hidden,
+                         [this](const std::string& line) { tour_.Log(line); });
     }
 
+    tools::Tour& tour_;
     const fs::path packed_, player_;
     const std::string servers_;
     std::optional<Playing> playing_;
-
-public:
-    tools::Tour tour;
+    Facts facts_{[this] {
+        tour_.Frame();
+        return playing_->Now().Picture();
+    }};
 };
 
 // Only what an earlier tour left may go.
@@ -148,14 +155,15 @@ void Empty(const fs::path& folder) {
 int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
     Empty(folder);
-    auto host = OpenHost(packed, data, 0);
+    tools::Tour tour(folder);
+    const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
+    auto host = OpenHost(packed, data, 0, log);
     const std::string servers = host->Address();
     const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));
 
-    Touring touring(choices.Folder("content"), packed, data / "player", servers, folder);
-    tools::Tour& tour = touring.tour;
+    Touring touring(tour, choices.Folder("content"), packed, data / "player", servers);
     tour.deeds["stop the servers"] = [&] { host.reset(); };
-    tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port); };
+    tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port, log); };
     tour.deeds["freeze the servers"] = [&] { host->Hang(true); };
     tour.deeds["thaw the servers"] = [&] { host->Hang(false); };
     tour.deeds["close the servers"] = [&] { host->CloseForMaintenance(true); };
@@ -178,15 +186,16 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
 
 int Follow(const Choices& choices, const fs::path& packed) {
     const fs::path pictures = choices.Folder("follow");
-    Touring touring(choices.Folder("content"), packed, pictures / "data" / ProfileName(choices),
-                    choices["server"], pictures);
+    tools::Tour tour(pictures);
+    Touring touring(tour, choices.Folder("content"), packed,
+                          pictures / "data" / ProfileName(choices), choices["server"]);
     bool stalls = false;  // after this step, as slow machines do
-    touring.tour.deeds["stall"] = [&] { stalls = true; };
+    tour.deeds["stall"] = [&] { stalls = true; };
     tools::OtherPlayer::Follow(
-        [&](const std::string& step) { return touring.tour.Play(FromJson<tools::TourStep>(step)); },
+        [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); },
         [&] {
             if (std::exchange(stalls, false)) SDL_Delay(10'000);
-            touring.tour.Frame();
+            tour.Frame();
         });
     return 0;
 }

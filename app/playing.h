@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -19,25 +20,37 @@
 #include "engine/ui/atlas.h"
 #include "engine/ui/shared_font.h"
 
+// Before its world is made: where its files, its player's and its servers are.
+inline void FindGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
+                     const std::string& servers) {
+    std::filesystem::create_directories(profile);
+    engine::Settings::Now().Load(profile / "settings.json");
+    engine::Application::Now().programFolder = packed;
+    engine::Application::Now().dataFolder = profile;
+    engine::Application::Now().DeviceId();  // a second window may open soon, and is the same player's
+    ServiceManager::ConfigHost() = servers;
+}
+
+// Its first scene begins with the world's next frame.
+inline void BeginGame(engine::World& world) {
+    PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());
+    NameLayers(world.layers);
+    const engine::Bundle& own = engine::Bundle::BuiltIn();
+    if (const auto pictures = own.Find<engine::Template>("atlas_ver2"))
+        engine::Atlas::usual = pictures->root->Get<engine::Atlas>();
+    if (const auto letters = own.Find<engine::Template>("dynamicfonttype2"))
+        engine::SharedFont::usual = letters->root->Get<engine::SharedFont>();
+    if (!engine::EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
+}
+
 class Playing {
 public:
     Playing(const std::filesystem::path& packed, const std::filesystem::path& profile,
-            const std::string& servers, engine::Window::Kind kind) {
-        std::filesystem::create_directories(profile);
-        engine::Settings::Now().Load(profile / "settings.json");
-        engine::Application::Now().programFolder = packed;
-        engine::Application::Now().dataFolder = profile;
-        engine::Application::Now().DeviceId();  // a second window may open soon, and is the same player's
-        ServiceManager::ConfigHost() = servers;
-        program_.emplace(engine::Program::Options{.title = "Qiv", .kind = kind});
-        PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());
-        NameLayers(program_->world.layers);
-        const engine::Bundle& own = engine::Bundle::BuiltIn();
-        if (const auto pictures = own.Find<engine::Template>("atlas_ver2"))
-            engine::Atlas::usual = pictures->root->Get<engine::Atlas>();
-        if (const auto letters = own.Find<engine::Template>("dynamicfonttype2"))
-            engine::SharedFont::usual = letters->root->Get<engine::SharedFont>();
-        if (!engine::EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
+            const std::string& servers, engine::Window::Kind kind,
+            std::function<void(const std::string& line)> log = nullptr) {  // none: to the error output
+        FindGame(packed, profile, servers);
+        program_.emplace(engine::Program::Options{.title = "Qiv", .kind = kind, .log = std::move(log)});
+        BeginGame(program_->world);
     }
     ~Playing() {
         program_.reset();

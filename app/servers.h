@@ -19,9 +19,10 @@
 #include "host/host.h"
 
 inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
-                                            const std::filesystem::path& data, unsigned short port) {
-    return std::make_unique<host::Host>(
-        host::HostSettings{.packed = packed, .data = data / "host", .port = port});
+                                            const std::filesystem::path& data, unsigned short port,
+                                            host::Log log = {}) {
+    return std::make_unique<host::Host>(host::HostSettings{
+        .packed = packed, .data = data / "host", .port = port, .log = std::move(log)});
 }
 
 class Servers {

@@ -1,7 +1,10 @@
 #!/bin/bash
-# What a routine takes by reference or captures is gone when it goes on: finds both.
+# What a routine takes by reference or captures is gone when it goes on: finds both, in headers, too.
 #   tools/check_routines.sh BUILD_FOLDER
 checks=-*,cppcoreguidelines-avoid-capturing-lambda-coroutines,cppcoreguidelines-avoid-reference-coroutine-parameters
-found=$(grep -rlE 'co_await|co_return' --include=*.cpp engine client host tools app |
-    xargs -r -P "$(nproc)" -n 4 clang-tidy-19 --quiet -p "$1" --checks="$checks" 2>/dev/null | grep -A3 'warning:')
-[ -z "$found" ] || { echo "$found"; exit 1; }
+said=$(grep -rlE 'co_await|co_return' --include=*.cpp engine client host tools app |
+    xargs -r -P "$(nproc)" -n 4 clang-tidy-19 --quiet -p "$1" --checks="$checks" --warnings-as-errors='*' \
+        --header-filter="^$PWD/(engine|client|host|tools|app)/" 2>&1) && exit
+echo "Routines couldn't be checked, or hold what doesn't last:"
+grep -vE '^[0-9]+ warnings? (generated|treated)' <<<"$said" | head -n 60
+exit 1

@@ -20,6 +20,7 @@ look() {
 export program
 export -f look
 rm -f build/fuzz.failed
-FUZZ= "$program" | xargs -d '\n' -P "$(nproc)" -I{} bash -c 'look "{}" '"$2"
+readers=$(FUZZ= "$program") && [ -n "$readers" ] || { echo "$program doesn't name its readers"; exit 1; }
+xargs -d '\n' -P "$(nproc)" -I{} bash -c 'look "{}" '"$2" <<<"$readers" || exit 1
 rmdir tests/hostile/cases 2>/dev/null
 [ ! -e build/fuzz.failed ]

@@ -11,14 +11,13 @@
 
 #include "engine/application/application.h"
 #include "engine/core/files.h"
+#include "engine/core/log.h"
 #include "engine/core/maths.h"
 #include "engine/core/text.h"
 #include "engine/input/keys.h"
 #include "engine/render/camera.h"
 #include "engine/render/screen.h"
-#include "engine/ui/drawing/shown.h"
-#include "engine/ui/label.h"
-#include "engine/ui/touch_area.h"
+#include "tools/sight.h"
 
 using namespace engine;
 
@@ -26,7 +25,8 @@ namespace tools {
 
 FIELDS(TourThumb, void, on, drag)
 FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, rate, mouse,
-       thumbs, turns, ways, until, gone, says, hears, within, rest, picture)
+       thumbs, turns, ways, until, gone, says, at, changes, sees, hears,
+       logs, within, rest, picture)
 
 namespace {
 
@@ -36,82 +36,10 @@ struct TourFile {
 };
 FIELDS(TourFile, void, steps)
 
-constexpr float kFaint = 0.05f;  // what is fainter can't be seen
 constexpr double kTap = 0.08;    // seconds that a finger stays down
 constexpr double kAnswer = 0.5;  // until something comes of a touch, before another way is tried
 constexpr double kLongestFrame = 1;
 constexpr double kSlowFrame = 0.03;  // of the main thread alone: others on the machine don't count
-
-bool Leads(const std::string& path, const std::string& name) {
-    return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
-}
-
-std::vector<Shown> Seen() {
-    auto shown = Shown::Find(~0u);
-    std::erase_if(shown, [](const Shown& one) {
-        const glm::vec2 size = one.clip.Size();
-        return one.tint.a < kFaint || size.x < 1 || size.y < 1;
-    });
-    return shown;
-}
-
-bool IsBelow(const SceneObject& object, const SceneObject* above) {
-    for (const SceneObject* at = &object; at; at = at->Parent().Get())
-        if (at == above) return true;
-    return false;
-}
-
-std::vector<Ref<SceneObject>> Called(const std::string& name) {
-    std::vector<Ref<SceneObject>> found;
-    const auto look = [&](auto& self, SceneObject& object) -> void {
-        if (!object.Active()) return;
-        if (Leads(object.Path(), name)) found.push_back(&object);
-        for (const auto& child : object.Children()) self(self, *child);
-    };
-    look(look, World::now->Scene());
-    look(look, World::now->Kept());
-    return found;
-}
-
-// Something of it can be seen; what holds no widgets only has to be there.
-Ref<SceneObject> Showing(const std::string& name) {
-    const auto seen = Seen();
-    for (const auto& object : Called(name)) {
-        const bool shows = std::ranges::any_of(
-            seen, [&](const Shown& one) { return IsBelow(one.widget->Owner(), object.Get()); });
-        if (shows || !object->GetBelow<Widget>()) return object;
-    }
-    return {};
-}
-
-bool CanBeRead(const std::string& text) {
-    return std::ranges::any_of(Seen(), [&](const Shown& one) {
-        const auto* label = dynamic_cast<const Label*>(one.widget);
-        return label && label->text.find(text) != std::string::npos;
-    });
-}
-
-// The middle of an object as a finger finds it, if it can be touched there.
-std::optional<glm::vec2> Reach(const std::string& name) {
-    for (const auto& object : Called(name)) {
-        const auto widget = object->GetBelow<Widget>(Among::Active);
-        if (!widget) continue;
-        widget->Size();
-        const auto middle = widget->Owner().Global().Outside({widget->Area().At({0.5f, 0.5f}), 0});
-        const glm::vec2 pixels = Screen::Now().ToPixels(glm::vec2(middle));
-        const auto area = Ui::now->At(pixels);
-        if (Ui::now->Open(area) && (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner())))
-            return pixels;
-    }
-    return {};
-}
-
-std::string WhatCanBeTouched() {
-    std::string list;
-    for (const Shown& one : Seen())
-        if (one.area && one.area->Enabled()) list += "\n      " + one.widget->Owner().Path();
-    return Ui::now->blocked ? list + "\n      (but touches are blocked)" : list;
-}
 
 // ---- the window's events ----
 
@@ -316,6 +244,9 @@ void Tour::TryWays(const TourStep& step) {
 
 bool Tour::Act(const TourStep& step) {
     LiftThumbs();
+    if (!step.sees.empty() && !facts.contains(step.sees))
+        return missed_ = "a fact that nobody knows of: " + step.sees, false;
+    const std::string read = TextOf(step.changes);
     if (!step.deed.empty()) {
         if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
         deeds.at(step.deed)();
@@ -357,9 +288,36 @@ bool Tour::Act(const TourStep& step) {
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
            (step.says.empty() ||
-            Wait(step.within, "the text \"" + step.says + "\"", [&] { return CanBeRead(step.says); })) &&
+            Wait(step.within, "the text \"" + step.says + "\"",
+                 [&] { return CanBeRead(step.says, step.at); })) &&
+           (step.changes.empty() ||
+            Wait(step.within, "another text of \"" + step.changes + "\" than \"" + read + "\"",
+                 [&] { return Showing(step.changes) && TextOf(step.changes) != read; })) &&
+           (step.sees.empty() || Wait(step.within, step.sees, facts.at(step.sees))) &&
            (step.hears.empty() ||
             Wait(step.within, "the sound \"" + step.hears + "\"", [&] { return Heard(step.hears); }));
+}
+
+bool Tour::TellsOfFault(const std::string& line) {
+    static constexpr const char* kOfLines[] = {"connection to http", "didn't answer: ", "[Info] not fetched: "};
+    return !line.starts_with("[Info] ") &&
+           std::ranges::none_of(kOfLines, [&](const char* words) { return line.find(words) != line.npos; });
+}
+
+void Tour::Log(const std::string& line) {
+    PrintLine(line);
+    const std::scoped_lock lock(logMutex_);
+    if (TellsOfFault(line)) logged_.push_back(line);
+}
+
+// Who throws in a callback is heard of only there.
+std::string Tour::TakeSurprises(const std::vector<std::string>& expected) {
+    const std::scoped_lock lock(logMutex_);
+    std::string all;
+    for (const std::string& line : std::exchange(logged_, {}))
+        if (std::ranges::none_of(expected, [&](const auto& words) { return line.find(words) != line.npos; }))
+            all += "\n      " + line;
+    return all;
 }
 
 bool Tour::Play(const TourStep& step) {
@@ -375,9 +333,12 @@ bool Tour::Play(const TourStep& step) {
     const std::string number = Format("{0:00}", ++steps_);
     const double start = World::now->clock.real;
     if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
+    missed_.clear();
     slowest_ = 0, doing_ = number + " " + step.step;
-    const bool reached = Act(step);
+    bool reached = Act(step);
     if (reached) Frames(step.rest);
+    if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
+        reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;
     const std::string slowest =
         slowest_ > kSlowFrame ? Format(", a frame of {0:F0} ms", slowest_ * 1000) : "";
     if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
@@ -392,7 +353,7 @@ bool Tour::Play(const TourStep& step) {
         return true;
     }
     print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
-          "\n    what can be touched:" + WhatCanBeTouched() + "\n    what began to sound:" + WhatBegan());
+          WhatShows() + "\n    what began to sound:" + WhatBegan());
     return false;
 }
 

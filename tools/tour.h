@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <string>
 
@@ -49,8 +50,12 @@ struct TourStep {
 
     std::string until;  // an object that shows at the end
     std::string gone;   // one that doesn't
-    std::string says;   // a text that is to be read somewhere
+    std::string says;   // a text that is to be read …
+    std::string at;     // … there; none is anywhere
+    std::string changes;  // an object whose text must be another one than before
+    std::string sees;     // a fact that the program can tell: see `facts`
     std::string hears;  // a sound that begins, or the start of its name; what is heard is kept in a file, too
+    std::vector<std::string> logs;  // lines of the log with these words are no surprise; others fail the step
     float within = 20;  // seconds, for each of these waits
     float rest = 0.5f;  // seconds until the picture is taken
     bool picture = true;
@@ -60,6 +65,7 @@ struct TourStep {
 class Tour {
 public:
     std::map<std::string, std::function<void()>> deeds;
+    std::map<std::string, std::function<bool()>> facts;  // what no widget shows
     std::function<engine::Program&()> program;  // a restart makes another one
     std::function<void(const std::string& line)> print;
     std::function<bool(const std::string& player, const std::string& step)> elsewhere;
@@ -73,6 +79,9 @@ public:
 
     void Frame();  // one of the program, with its sounds
 
+    void Log(const std::string& line);  // the program's and the servers' lines come here, from any thread
+    static bool TellsOfFault(const std::string& line);  // news and broken lines are none
+
 private:
     void Frames(double seconds);
     bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
@@ -85,12 +94,15 @@ private:
     bool Heard(const std::string& sound) const;
     std::string WhatBegan() const;
     void WriteSlow(double begin, double end, double busy) const;
+    std::string TakeSurprises(const std::vector<std::string>& expected);
 
     std::filesystem::path folder_;
     int steps_ = 0;
     std::set<int> held_;             // keys
     std::vector<glm::vec2> thumbs_;  // where they are, in pixels
     std::string missed_;             // what it waited for in vain
+    std::mutex logMutex_;
+    std::vector<std::string> logged_;  // since the last step
 
     double slowest_ = 0;  // seconds that a frame of this step kept the main thread busy
     std::string doing_;

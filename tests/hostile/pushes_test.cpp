@@ -54,6 +54,7 @@ struct HostilePushes : Match {
             if (i % 4 == 0) stage.Frames(1);
         }
         stage.Advance(1);
+        stage.TakeErrors();  // what can't be read is an error, and nothing more
     }
 };
 

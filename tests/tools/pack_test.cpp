@@ -16,29 +16,13 @@
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
 #include "host/facts.h"
+#include "tests/packed.h"
 #include "tests/stage.h"
 
 using namespace QivData;
 namespace fs = std::filesystem;
 
 namespace {
-
-// The game's own content, made anew only when something changed.
-const fs::path& Packed() {
-    static const fs::path out = [] {
-        const fs::path folder = fs::read_symlink("/proc/self/exe").parent_path() / "packed";
-        for (const auto& mistake : tools::Pack("content", folder).mistakes) ADD_FAILURE() << mistake;
-        return folder;
-    }();
-    return out;
-}
-
-// Some scenes name components that nobody has built yet.
-bool IsStillToCome(const std::string& line) {
-    constexpr const char* kNames[] = {"BoxCollider", "QivWorld", "WeaponSpawns"};
-    return std::ranges::any_of(
-        kNames, [&](const std::string& name) { return line.ends_with("/" + name + ": no such component"); });
-}
 
 struct PackedContent : testing::Test {
     static void SetUpTestSuite() { Packed(); }  // it takes pictures in a world of its own
@@ -108,7 +92,6 @@ TEST_F(PackedContent, EveryAssetCanBeOpened) {
     }
     for (const auto& record : GameData::getResourcesTable()->GetDataList())
         EXPECT_TRUE(open[record.QivABData]->Find(record.Name)) << record.QivABData << ": " << record.Name;
-    std::erase_if(stage.log, IsStillToCome);
 }
 
 // From where players begin one can walk to every monster, to all supplies and into the next stage.

@@ -197,6 +197,7 @@ TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
     Play();
     GameModeAdapter::Instance().SetMode(Owned<GameMode>(new Failing));
     client->OnExitWorld(QivClient::eReasonExit_Btn);
+    EXPECT_NE(stage.TakeErrors().find("no such player"), std::string::npos);
     EXPECT_TRUE(WentTo("endgamescene_new"));
 }
 

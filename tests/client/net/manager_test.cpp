@@ -212,7 +212,7 @@ TEST_F(Hubs, APushReachesEachHandlerOnceInOrderAlsoWhenOneFails) {
     servers.Push("LobbyHub", "SYNC_X", "1");
     stage.Frames(1);
     EXPECT_EQ(heard, (Lines{"a 1", "b 1", "c 1"}));
-    EXPECT_NE(stage.TakeLog().find("b fails"), std::string::npos);
+    EXPECT_NE(stage.TakeErrors().find("b fails"), std::string::npos);
 
     Manager::OnSyncRemove(eHubType::lobby, "SYNC_X", b);
     heard.clear();

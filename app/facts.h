@@ -1,0 +1,111 @@
+// What a tour can ask of a match besides what its widgets show.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
+#include "client/player/game_player.h"
+#include "client/player/remote/game_3rd_player.h"
+#include "engine/application/program.h"
+#include "engine/render/camera.h"
+#include "engine/render/renderer.h"
+#include "engine/scene/world.h"
+
+class Facts {
+public:
+    using Picture = std::shared_ptr<engine::Texture>;
+
+    explicit Facts(std::function<Picture()> draw) : draw_(std::move(draw)) {}  // the next frame
+
+    // Somebody else is in the picture: where he stands it changes as soon as he isn't drawn.
+    bool SeesSomebody() const {
+        using engine::Renderer;
+        const engine::Camera* const eye = Eye();
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        if (!eye || !mode) return false;
+        for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
+            const auto figure = other && !other->IsDead ? other->GetTrans() : nullptr;
+            if (!figure) continue;
+            const auto surfaces = figure->GetAllBelow<engine::SkinnedRenderer>(engine::Among::Active);
+            if (surfaces.empty() || !surfaces[0]->Visible()) continue;
+            const auto place = eye->ToScreen(surfaces[0]->Bounds().Middle());
+            const Picture with = draw_();
+            std::vector<Renderer::Shadows> before;
+            for (const auto& surface : surfaces)
+                before.push_back(std::exchange(surface->shadows, Renderer::Shadows::Only));
+            const Picture without = draw_();
+            for (std::size_t i = 0; i < surfaces.size(); ++i)
+                if (surfaces[i]) surfaces[i]->shadows = before[i];
+            if (Difference(*with, *without, place) > kPlain) return true;
+        }
+        return false;
+    }
+
+    // There is more than darkness around him.
+    bool SeesTheWorld() const {
+        const Picture picture = draw_();
+        const auto& pixels = picture->Pixels();
+        std::size_t light = 0;
+        for (std::size_t at = 0; at < pixels.size(); at += 4)
+            light += std::max({pixels[at], pixels[at + 1], pixels[at + 2]}) > kPlain;
+        return light * 2 > pixels.size() / 4;
+    }
+
+    // He stands at the upper end of something that can be climbed.
+    static bool IsUp() {
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        const auto me = mode ? mode->GetGamePlayer() : nullptr;
+        if (!me) return false;
+        const glm::vec3 feet = me->Owner().Global().position;
+        bool isUp = false;
+        engine::World::now->Scene().Walk([&](engine::SceneObject& each) {
+            const auto top = each.name == "ladder" && each.Active() ? each.Find("top") : nullptr;
+            const glm::vec3 end = top ? top->Global().position : glm::vec3(1e9f);
+            constexpr float kNear = 4;
+            isUp |= feet.y > end.y - 1 && glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z)) < kNear;
+            return isUp;
+        });
+        return isUp;
+    }
+
+    // The crane's load hangs lower than when this was asked first.
+    bool IsLoadLowered() {
+        const auto load = engine::World::now->Find("load");
+        if (!load) return false;
+        const float now = load->Global().position.y;
+        if (!load_) load_ = now;
+        return now < *load_ - 1;
+    }
+
+private:
+    static constexpr int kPlain = 24;  // of 255
+
+    static const engine::Camera* Eye() {
+        for (const engine::Camera* camera : engine::Camera::Running())
+            if (!camera->flat) return camera;
+        return nullptr;
+    }
+
+    // The mean of a few pixels around that place.
+    static int Difference(const engine::Texture& a, const engine::Texture& b, const glm::vec3& place) {
+        const glm::ivec2 size = a.Size(), middle(place.x, static_cast<float>(size.y) - place.y);
+        int sum = 0, count = 0;
+        for (int y = -3; y <= 3; ++y)
+            for (int x = -3; x <= 3; ++x) {
+                const glm::ivec2 at = middle + glm::ivec2(x, y);
+                if (at.x < 0 || at.y < 0 || at.x >= size.x || at.y >= size.y) continue;
+                const std::size_t pixel = static_cast<std::size_t>(at.y * size.x + at.x) * 4;
+                int most = 0;
+                for (std::size_t colour = 0; colour < 3; ++colour)
+                    most = std::max(most, std::abs(a.Pixels()[pixel + colour] - b.Pixels()[pixel + colour]));
+                sum += most, ++count;
+            }
+        return count ? sum / count : 0;
+    }
+
+    const std::function<Picture()> draw_;
+    std::optional<float> load_;
+};

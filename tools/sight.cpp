@@ -1,0 +1,113 @@
+#include "tools/sight.h"
+
+#include <algorithm>
+
+#include "engine/render/screen.h"
+#include "engine/scene/world.h"
+#include "engine/ui/drawing/shown.h"
+#include "engine/ui/label.h"
+#include "engine/ui/touch_area.h"
+#include "engine/ui/ui.h"
+
+using namespace engine;
+
+namespace tools {
+
+namespace {
+
+constexpr float kFaint = 0.05f;  // what is fainter can't be seen
+
+bool Leads(const std::string& path, const std::string& name) {
+    return path.ends_with(name) && (path.size() == name.size() || path[path.size() - name.size() - 1] == '/');
+}
+
+std::vector<Shown> Seen() {
+    auto shown = Shown::Find(~0u);
+    std::erase_if(shown, [](const Shown& one) {
+        const glm::vec2 size = one.clip.Size();
+        return one.tint.a < kFaint || size.x < 1 || size.y < 1;
+    });
+    return shown;
+}
+
+bool IsBelow(const SceneObject& object, const SceneObject* above) {
+    for (const SceneObject* at = &object; at; at = at->Parent().Get())
+        if (at == above) return true;
+    return false;
+}
+
+std::vector<Ref<SceneObject>> Called(const std::string& name) {
+    std::vector<Ref<SceneObject>> found;
+    const auto look = [&](auto& self, SceneObject& object) -> void {
+        if (!object.Active()) return;
+        if (Leads(object.Path(), name)) found.push_back(&object);
+        for (const auto& child : object.Children()) self(self, *child);
+    };
+    look(look, World::now->Scene());
+    look(look, World::now->Kept());
+    return found;
+}
+
+}  // namespace
+
+Ref<SceneObject> Showing(const std::string& name) {
+    const auto seen = Seen();
+    for (const auto& object : Called(name)) {
+        const bool shows = std::ranges::any_of(
+            seen, [&](const Shown& one) { return IsBelow(one.widget->Owner(), object.Get()); });
+        if (shows || !object->GetBelow<Widget>()) return object;
+    }
+    return {};
+}
+
+bool CanBeRead(const std::string& text, const std::string& at) {
+    const auto places = at.empty() ? std::vector<Ref<SceneObject>>() : Called(at);
+    return std::ranges::any_of(Seen(), [&](const Shown& one) {
+        const auto* label = dynamic_cast<const Label*>(one.widget);
+        return label && label->text.find(text) != std::string::npos &&
+               (at.empty() || std::ranges::any_of(places, [&](const auto& place) {
+                    return IsBelow(label->Owner(), place.Get());
+                }));
+    });
+}
+
+std::string TextOf(const std::string& name) {
+    const auto found = name.empty() ? nullptr : Showing(name);
+    const auto label = found ? found->GetBelow<Label>() : nullptr;
+    return label ? label->text : "";
+}
+
+std::optional<glm::vec2> Reach(const std::string& name) {
+    for (const auto& object : Called(name)) {
+        const auto widget = object->GetBelow<Widget>(Among::Active);
+        if (!widget) continue;
+        widget->Size();
+        const auto middle = widget->Owner().Global().Outside({widget->Area().At({0.5f, 0.5f}), 0});
+        const glm::vec2 pixels = Screen::Now().ToPixels(glm::vec2(middle));
+        const auto area = Ui::now->At(pixels);
+        if (Ui::now->Open(area) && (IsBelow(area->Owner(), object.Get()) || IsBelow(*object, &area->Owner())))
+            return pixels;
+    }
+    return {};
+}
+
+std::vector<Touchable> AllTouchable() {
+    std::vector<Touchable> all;
+    for (const Shown& one : Seen())
+        if (one.area && Ui::now->Open(one.area) && !one.Touched().Empty())
+            all.push_back({one.area, one.Touched()});
+    return all;
+}
+
+std::string WhatShows() {
+    std::string list = "\n    what can be touched:";
+    for (const Touchable& one : AllTouchable()) list += "\n      " + one.area->Owner().Path();
+    if (Ui::now->blocked) list += " nothing, touches are blocked";
+    list += "\n    what can be read:";
+    for (const Shown& one : Seen())
+        if (const auto* label = dynamic_cast<const Label*>(one.widget); label && !one.area && !label->text.empty())
+            list += "\n      " + label->text;
+    return list;
+}
+
+}  // namespace tools
