@@ -37,6 +37,10 @@ struct Relay::Work {
                 const auto passed = holds ? std::min(size, left) : size;
                 const bool cuts = holds && left != kAny && (left -= passed) == 0;
                 if (cuts) left = kAny;
+                if (delay > 0) {
+                    asio::steady_timer way(io, std::chrono::milliseconds(delay));
+                    co_await way.async_wait(asio::use_awaitable);
+                }
                 co_await asio::async_write(*to, asio::buffer(bytes, passed), asio::use_awaitable);
                 if (cuts) throw std::runtime_error("cut");
             }
@@ -54,6 +58,7 @@ struct Relay::Work {
     unsigned short server = 0;
     std::set<Socket> open;
     bool refuses = false, holdsBack = false;
+    int delay = 0;
     std::atomic<std::size_t> heldBack = 0;
     static constexpr std::size_t kAny = std::numeric_limits<std::size_t>::max();
     std::size_t left = kAny;  // bytes that the server can still send
@@ -72,6 +77,10 @@ Relay::~Relay() {
 }
 
 unsigned short Relay::Port() const { return work_->acceptor.local_endpoint().port(); }
+
+void Relay::Delay(int milliseconds) {
+    asio::post(work_->io, [milliseconds, work = work_.get()] { work->delay = milliseconds; });
+}
 
 void Relay::Cut() {
     asio::post(work_->io, [work = work_.get()] {

@@ -12,6 +12,7 @@ public:
     ~Relay();
     unsigned short Port() const;
 
+    void Delay(int milliseconds);  // everything, from now on
     void Cut();                    // every connection that is open now
     void CutAfter(int bytes);      // once the server has sent so many more
     void Refuse(bool on);          // cuts new ones at once
