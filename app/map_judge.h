@@ -75,6 +75,62 @@ public:
         return std::move(all_);
     }
 
+    // Where one can get from there, by jumps as well, and no monster with such an arm touches him: it walks
+    // to the nearest ground, see PlaceBy in client/ai/monsters/zombie_states.cpp.
+    std::vector<glm::vec3> OutOfReach(const glm::vec3& home, float arm) {
+        constexpr float kApart = 1.5f, kFar = 95, kHigh = 14, kJump = 3.3f, kAside = 8;
+        constexpr int kLeap = 2, kRow = static_cast<int>(2 * kFar / kApart);
+        const auto floors = world_.layers.Mask({"Character_Collider"});
+        const glm::vec3 chest{0, 1.5f, 0};
+        const auto hasRoom = [floors](const glm::vec3& foot) {  // for his shoulders, and his head
+            constexpr float kShoulders = 0.8f, kHead = 3.5f;
+            for (const float high : {1.0f, 2.0f, 3.0f})
+                for (int side = 0; side < 8; ++side) {
+                    const float angle = 0.7854f * static_cast<float>(side);
+                    if (engine::CastRay(foot + glm::vec3(0, high, 0), {std::sin(angle), 0, std::cos(angle)},
+                                        kShoulders, floors))
+                        return false;
+                }
+            return !engine::CastRay(foot + glm::vec3(0, 0.5f, 0), {0, 1, 0}, kHead, floors);
+        };
+        std::vector<std::vector<glm::vec3>> columns(kRow * kRow);
+        for (int i = 0; i < kRow * kRow; ++i) {
+            const glm::vec3 foot(-kFar + kApart * static_cast<float>(i % kRow), 0,
+                                 -kFar + kApart * static_cast<float>(i / kRow));
+            for (float top = kHigh; top > -1;) {
+                const engine::Hit floor =
+                    engine::CastRay(foot + glm::vec3(0, top, 0), {0, -1, 0}, top + 1, floors);
+                if (!floor) break;
+                top = floor.point.y - 0.1f;
+                if (hasRoom(floor.point)) columns[i].push_back(floor.point);
+            }
+        }
+        std::vector<glm::vec3> out, next{home};
+        for (std::vector<std::vector<glm::vec3>> left = std::move(columns); !next.empty();) {
+            const glm::vec3 place = next.back();
+            next.pop_back();
+            const auto ground = ground_->Nearest(place, kAside);
+            if (!ground || glm::distance(*ground, place) >= arm ||
+                ground_->FindPath(home, *ground).reach != engine::NavPath::Complete)
+                out.push_back(place);
+            const int x = static_cast<int>(std::round((place.x + kFar) / kApart)),
+                      z = static_cast<int>(std::round((place.z + kFar) / kApart));
+            for (int dz = -kLeap; dz <= kLeap; ++dz)
+                for (int dx = -kLeap; dx <= kLeap; ++dx) {
+                    if (x + dx < 0 || x + dx >= kRow || z + dz < 0 || z + dz >= kRow) continue;
+                    std::erase_if(left[(z + dz) * kRow + x + dx], [&](const glm::vec3& there) {
+                        const float high = std::max(there.y, place.y) + chest.y;
+                        const glm::vec3 from(place.x, high, place.z), to(there.x, high, there.z);
+                        const bool gets = there.y - place.y <= kJump &&
+                                          !engine::CastRay(from, to - from, glm::length(to - from), floors);
+                        if (gets) next.push_back(there);
+                        return gets;
+                    });
+                }
+        }
+        return out;
+    }
+
 private:
     bool See(const glm::vec3& one, const glm::vec3& other) const {
         const glm::vec3 way = other - one;
@@ -184,11 +240,14 @@ private:
 };
 
 // `packed`: the packer's folder. Throws if there is no such map.
-inline MapJudgement JudgeMap(const std::filesystem::path& packed, const std::string& map) {
+inline Judge OpenMap(const std::filesystem::path& packed, const std::string& map) {
     const auto bytes = engine::ReadFile(packed / "files" / map);
     const auto bundle = bytes ? engine::Bundle::Open(map, *bytes) : nullptr;
     if (!bundle) throw std::runtime_error("no map is called " + map);
-    return Judge(*bundle, map).Take();
+    return Judge(*bundle, map);
+}
+inline MapJudgement JudgeMap(const std::filesystem::path& packed, const std::string& map) {
+    return OpenMap(packed, map).Take();
 }
 
 }  // namespace maps

@@ -33,13 +33,9 @@ constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
 // Monsters, by the room's difficulty.
 constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
 
-// Few players meet few monsters; what is harder brings half as many more as another player does.
-double CrowdFor(const std::vector<int>& ratio, std::size_t players, int difficulty) {
-    if (ratio.empty()) return 1;
-    const auto part = [&](std::size_t row) {
-        return std::clamp(ratio[std::min(row, ratio.size()) - 1], 1, 100) / 200.0;
-    };
-    return part(players + difficulty / 2) + part(players + (difficulty + 1) / 2);
+// Few players meet few monsters: each level can be won by each number of players (see app/raid_matches.cpp).
+double CrowdFor(const std::vector<int>& ratio, std::size_t players) {
+    return ratio.empty() ? 1 : std::clamp(ratio[std::min(players, ratio.size()) - 1], 1, 100) / 100.0;
 }
 
 enum Effect : int { kHeals = 1, kRefills = 13 };
@@ -71,7 +67,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
             (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];
-    const double crowd = CrowdFor(map->_ratio, room_.seats.size(), difficulty);
+    const double crowd = CrowdFor(map->_ratio, room_.seats.size());
 
     int number = kFirstNumber;
     for (const auto& data : map->_stageDataList) {

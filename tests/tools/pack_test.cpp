@@ -138,6 +138,21 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
     }
 }
 
+TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
+    const host::Facts facts(*engine::ReadFile(Packed() / "host.json"));
+    constexpr float kUp = 2;  // they stretch for who stands on a crate
+    int arm = 100;
+    for (const auto& kind : facts.monsters.Infos.Info) arm = std::min(arm, kind.Attack_Range);
+    for (const auto& raid : facts.raids._dataList) {
+        const auto* map = facts.maps.GetItem(raid._mapID);
+        const auto& start = raid._stageDataList.front()._spawnPointDataList.front()._pos;
+        const glm::vec3 home(start.x, start.y, start.z);
+        for (const glm::vec3& place :
+             maps::OpenMap(Packed(), map->MapData).OutOfReach(home, static_cast<float>(arm) + kUp))
+            ADD_FAILURE() << map->MapData << ": " << place.x << " " << place.y << " " << place.z;
+    }
+}
+
 // The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and
 // through walls hardly anybody.
 TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
@@ -196,13 +211,13 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
         {{{"tables/a.json", "{\"Slang\": []}"}}, "tables/a.json:1: no table is called Slang"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 1}]}"},
           {"tables/b.json", "{\"MapInfoTable\": [{\"ID\": 2},\n{\"ID\": 1}]}"}},
-         "tables/b.json:2: MapInfoTable has 1 already, from tables/a.json:1; 3 is free"},
+         "tables/b.json:2: MapInfoTable has 1 already, from tables/a.json:1"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"like\": 5, \"ID\": 6}]}"}},
          "tables/a.json:1: no row before this one has the ID 5"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"Use\": true}]}"}}, "tables/a.json:1: no ID"},
         {{{"texts/a.json", "{\"1\": \"one\",\n\"2\": \" \"}"}}, "texts/a.json:2: text 2 is empty"},
         {{{"texts/a.json", "{\"1\": \"one\"}"}, {"texts/b.json", "{\"1\": \"two\"}"}},
-         "texts/b.json:1: text 1 is there already, in texts/a.json:1; 2 is free"},
+         "texts/b.json:1: text 1 is there already, in texts/a.json:1"},
         {{{"layouts/ui/a.json", "{\n\"include\": \"parts/b\"}"}},
          "layouts/ui/a.json:2: no layout is called parts/b"},
         {{{"layouts/ui/a.json", "{\"Label\": {\n\"colour\": \"$papper\"}}"}},

@@ -40,10 +40,12 @@ bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
 }
 // Nobody is struck through a wall that one would have to walk round.
 bool BaseZombieState::CanStrike(const Game3rdPlayer& player) const {
-    constexpr float kAround = 6;
-    const auto range = static_cast<float>(Row().Attack_Range);
+    constexpr float kAround = 6, kUp = 2;
+    const glm::vec3 place = PlaceBy(player);
+    const bool isAbove = place != player.GetPos();  // on a crate: they stretch
+    const float range = static_cast<float>(Row().Attack_Range) + (isAbove ? kUp : 0);
     if (!IsNear(player, range)) return false;
-    const NavPath way = Agent().PathTo(PlaceBy(player));
+    const NavPath way = Agent().PathTo(place);
     return way.reach != NavPath::Complete || way.Length() < range + kAround;
 }
 float BaseZombieState::Sight() const {

@@ -2,6 +2,7 @@
 #include "client/ai/raid/pve_user_viewer.h"
 
 #include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
 #include "tests/client/screen_kit.h"
 
 using QivData::GameData;
@@ -26,7 +27,8 @@ struct RaidRoom : ScreenKit {
 
 TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     GameData::SetStringInfoTable(
-        R"([{"Index":101019,"Value":"{0} coins"},{"Index":101023,"Value":"{0}."},{"Index":7,"Value":"Gold"}])");
+        R"([{"Index":101019,"Value":"{0} coins"},{"Index":101023,"Value":"{0}."},{"Index":7,"Value":"Gold"},
+            {"Index":300173,"Value":"None, {0} gold each"}])");
     GameData::SetItemInfoTable(R"([{"ID":1200000002,"LinkID":200000002,"NameStringID":7}])");
     GameData::SetRewardInfoTable(
         R"([{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":5}])");
@@ -41,6 +43,10 @@ TEST_F(RaidRoom, ShowsWhatEachPlaceBrings) {
     room.MI = 75;
     viewer->OnUpdateRoomInfo(room);
     EXPECT_EQ(viewer->_reviveCoinCountText->text, "0 coins");
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    GameData::SetShopItemTable(R"([{"ID":45,"Price":100,"GetItemCode":1200000006}])");
+    viewer->OnUpdateRoomInfo(room);
+    EXPECT_EQ(viewer->_reviveCoinCountText->text, "None, 100 gold each");
     stage.Frames(1);
 
     Tap("prizes");
