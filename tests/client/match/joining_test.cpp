@@ -1,8 +1,12 @@
 // Who comes into a match that runs: what he sees of the others, and what he has in his hands.
+#include "client/data/asset_bundle_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_player_hp_bar.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/world/models/qiv_pv_model_factory.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
 #include "engine/physics/collider.h"
 #include "tests/client/armed_kit.h"
 
@@ -121,6 +125,25 @@ TEST_F(Joining, IsSeenOnceHeAppears) {
     EXPECT_EQ(Who(9)->replicationData._score, 300) << "he has been here before";
     Push("SYNC_RESPAWN", R"({"charIndex":9,"vPos":{"x":3,"y":0,"z":0}})");
     EXPECT_FALSE(Who(9)->IsDead);
+}
+
+// Somebody may pick it up: he needs it in his own hands.
+TEST_F(Joining, BringsAGunThatNobodyHasSeenYet) {
+    Begin(ModeIndex_TeamDeath);
+    const int gun = items.at("pelican");
+    const std::string model = WeaponButeManager::GetWeaponInfo(gun)->_PVWeaponModel;
+    const auto bundle = std::make_shared<Bundle>("guns");
+    bundle->Add(model, Template::Read(model, [](const std::string&) {
+                    return R"({"children": [{"name": "weapon_root", "QivModelObject": {}}]})";
+                }));
+    QivData::GameData::SetDataInfoTable(R"([{"Name":")" + model + R"(","QivABData":"guns"}])");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("guns", 1, bundle);
+    SYNC_INTRUSION_START_PLAYER_INFO news;
+    news.PSI = Add("guest", 9, 1, {});
+    news.PSI.BID[0] = gun;
+    Push("SYNC_INTRUSION_START_PLAYER_INFO", ToJson(news));
+    stage.Advance(0.5);
+    EXPECT_TRUE(Define::QivPVModelFactory().GetWeaponObject(model, QivPVModelFactory::WeaponHandType_Base));
 }
 
 TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {
