@@ -495,8 +495,8 @@ void GameMode::OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death
 void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int hitNodeType, int health,
                                   int weaponID, int armour) {
     const auto& cameras = Cameras::Instance();
-    if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID);
     const Player hit = Get3rdPlayer(victim), from = Get3rdPlayer(attacker);
+    if (cameras.currentPlayer == victim && _gamePlayer) _gamePlayer->OnDamage(weaponID, from);
     if (hit) {
         hit->replicationData._hp = health;
         hit->replicationData._ap = armour;

@@ -1,6 +1,7 @@
 // What shots and blows hit, and what they leave on walls.
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -77,12 +78,37 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
     Define::SoundMgr().PlaySound(SurfaceOf(ray.hitTag).knife, ray.point);
 }
 
+// The figure behind one's own eyes has no hit boxes: a bullet that struck it would strike the wall behind it,
+// too, and louder.
+static bool EndsInMe(AttackRayResult& ray, const glm::vec3& from, const glm::vec3& way) {
+    constexpr float kBody = 0.9f, kHead = 0.4f, kFeet = 4;
+    const glm::vec3 eye = GameCameraManager::Eye();
+    const glm::vec2 ahead(way.x, way.z), me(eye.x - from.x, eye.z - from.z);
+    const float flat = glm::length(ahead);
+    if (flat < 1e-3f) return false;
+    const float along = glm::dot(me, ahead) / (flat * flat);
+    const glm::vec3 nearest = from + way * along;
+    const bool isStruck = along > kBody && glm::distance(me, ahead * along) < kBody &&
+                          nearest.y < eye.y + kHead && nearest.y > eye.y - kFeet &&
+                          (!ray.IsHit || along * glm::length(way) < glm::distance(from, ray.point));
+    if (!isStruck) return false;
+    ray = {};
+    ray.IsHit = true;
+    ray.point = nearest - way * kBody;
+    ray.normal = -way;
+    return true;
+}
+
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
-                                   const glm::vec3& vDir, int enemyHitBoxLayer, bool /*isMyShoot*/) {
-    const AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
+                                   const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot) {
+    AttackRayResult ray = CheckAttackRay(vStart, vDir, weaponInfo.fRange, enemyHitBoxLayer);
     if (const auto thing = ray.object ? ray.object->GetAbove<QivBreakableObject>() : nullptr)
         thing->GetHit(weaponInfo, vDir);
-    if (!IsWall(ray)) return ray;
+    const Player me = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
+    const auto aims = static_cast<LayerMask>(enemyHitBoxLayer);
+    const bool isAtMe = !isMyShoot && me && !me->IsDead &&
+                        (aims & World::now->layers.Mask({me->team == 0 ? "HitBox_GR" : "HitBox_BL"})) != 0;
+    if ((isAtMe && EndsInMe(ray, vStart, vDir)) || !IsWall(ray)) return ray;
     constexpr float kSeconds = 3;
     const Surface& surface = SurfaceOf(ray.hitTag);
     auto& effects = Define::EffectManager();

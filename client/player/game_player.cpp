@@ -131,11 +131,18 @@ void GamePlayer::Face(const glm::quat& rot) {
     ClearAssistAim();
 }
 
-void GamePlayer::OnDamage(int weaponID) {
+// It is heard on the side from which it came.
+void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
-    Define::SoundMgr().PlaySound(
-        weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e", {}, false);
+    const char* const sound =
+        weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e";
+    constexpr float kBeside = 3;  // as loud as if it had no place
+    const glm::vec3 eye = Cameras::Eye(), way = by ? by->GetPos() - eye : glm::vec3(0);
+    if (glm::length(way) > kBeside)
+        Define::SoundMgr().PlaySound(sound, eye + glm::normalize(way) * kBeside);
+    else
+        Define::SoundMgr().PlaySound(sound, nullptr, false);
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
 }
 

@@ -125,8 +125,8 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void Face(const glm::quat& rot);      // straight ahead
-    virtual void OnDamage(int weaponID);  // of whoever he watches
+    void Face(const glm::quat& rot);  // straight ahead
+    virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});  // of whoever he watches
     void OnDie();
     void OnExitWorld() {}
     void OnMessageReloadFinish();

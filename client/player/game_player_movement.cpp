@@ -355,8 +355,11 @@ void GamePlayer::PlaySound(float dt) {
 void GamePlayer::PlayFootSound(bool isLeft) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const float speed = glm::length(GetMoveOffSet()) / std::max(FrameTime(), 1e-4f);
-    if (speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY) return;
-    const std::string sound = FootSoundAt(_PlayerObj->Position(), isLeft);
+    const bool climbs = m_eLadderState == PLAYER_LADDER_AIR_STATE;
+    if (!climbs && speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY)
+        return;
+    const std::string sound =
+        climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(_PlayerObj->Position(), isLeft);
     constexpr float kOwn = 0.5f;  // those of others matter more
     if (const auto step = Define::SoundMgr().PlaySound(sound, _PlayerObj->Position())) step->Lower(kOwn);
 }

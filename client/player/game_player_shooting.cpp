@@ -194,6 +194,7 @@ bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
     if (_curAnimIndex != PV_ANIM_IDX_PREFIRE) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE, &weapon, false, 1);
         m_dwPreheated = Milliseconds() + kSpinsUp;
+        Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
     }
     return Milliseconds() >= m_dwPreheated;
 }

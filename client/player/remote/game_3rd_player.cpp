@@ -221,7 +221,7 @@ void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3&
                                    const glm::vec3& vVel) {
     Grenade::Throw(nIndex, weaponIndex, vPos, vVel);
     const auto local = _gameMode.GetGamePlayer();
-    if (local && _gameMode.IsSameTeam(*local, *this))
+    if (local && !IsMine() && _gameMode.IsSameTeam(*local, *this))  // his own call was heard as he threw
         Define::SoundMgr().PlaySound(VoiceOf(VoiceType::GranadeFound), nullptr, true);
 }
 

@@ -63,6 +63,7 @@ void Grenade::Create(int throwIndex, int itemID, const glm::vec3& pos, const glm
     _flight = model.Get<QivGVGrenadeObject>();
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
     _flight->Throw(pos, vel);
+    Define::SoundMgr().PlaySound("throw_grenade", pos);
     Mode().IgnoreOwnsHitBoxes(throwIndex, _flight->Ball());
     switch (_WeaponInfo->grenadeType) {
         case GRENADE_TYPE_EXPLOSION:
@@ -145,7 +146,9 @@ Routine Grenade::UntilItLies() {
 
 Routine Grenade::SmokeThrow() {
     co_await UntilItLies();
-    Define::EffectManager().Spawn(eEventName::Smoke, _ModelObj->Owner().Global().position, {1, 0, 0, 0}, 27);
+    const glm::vec3 place = _ModelObj->Owner().Global().position;
+    Define::EffectManager().Spawn(eEventName::Smoke, place, {1, 0, 0, 0}, 27);
+    Define::SoundMgr().PlaySound("grenade_smokes", place);
     End();
 }
 

@@ -7,6 +7,7 @@
 #include "client/player/input/match_keys.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/use_offer.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
@@ -19,7 +20,7 @@ using Cameras = GameCameraManager;
 FIELDS(QivTriggeredEvent, void, ObjectNumber, state, CanUseOnlyOne)
 FIELDS(ExplosionEvent, QivTriggeredEvent, Bombs)
 FIELDS(ExplosionWallEvent, QivTriggeredEvent, NormalWall, BreakedWall, C4Model, SmokeEffect, SMOKE_TIME)
-FIELDS(CrainEvent, QivTriggeredEvent, TargetAnimator, isDown)
+FIELDS(CrainEvent, QivTriggeredEvent, TargetAnimator, sound, isDown)
 FIELDS(QivButtonTrigger, void, SeeObject, Event, Message, isImmediateEvent, progressTime)
 REGISTER_COMPONENT(QivTriggeredEvent)
 REGISTER_COMPONENT(ExplosionEvent)
@@ -44,6 +45,7 @@ void CrainEvent::DoEvent() {
     constexpr double kMoves = 2;  // seconds
     if (std::exchange(doAnimation, true)) return;
     isDown = !isDown;
+    SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
     CallLater(kMoves, {this, [this] { doAnimation = false; }});
 }

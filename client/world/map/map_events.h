@@ -1,13 +1,15 @@
 // What happens in a map when a button is pressed or a script says so; each has its number in the map.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "client/world/map/breakables.h"
 
 namespace engine {
 class Particles;
-}
+class Sound;
+}  // namespace engine
 
 class QivTriggeredEvent : public engine::Component {
 public:
@@ -42,6 +44,7 @@ private:
 class CrainEvent : public QivTriggeredEvent {
 public:
     engine::Ref<engine::Animator> TargetAnimator;
+    std::shared_ptr<engine::Sound> sound;
     bool isDown = true;
     HAS_FIELDS(CrainEvent)
 

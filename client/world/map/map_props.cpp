@@ -72,6 +72,8 @@ void ServiceDoor::SetSolid(bool isSolid) {
 }
 
 void Gate::OnStart() {
+    constexpr double kAllHaveAPlace = 1;  // seconds: until then players stand in the middle of the map
+    _begins = World::now->clock.game + kAllHaveAPlace;
     for (const auto& part : gates)
         if (const auto bar = part ? part->GetBelow<BoxCollider>() : nullptr) boxColliders.push_back(bar);
     if (!gates.empty()) return;
@@ -80,6 +82,7 @@ void Gate::OnStart() {
 }
 
 void Gate::OnTriggerEnter(Collider& other) {
+    if (World::now->clock.game < _begins) return;
     const bool isOwn =
         std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
     if (!other.fixed && !isOwn && !std::exchange(_isOpen, true)) StartRoutine(Open());

@@ -53,6 +53,7 @@ private:
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
     bool _isOpen = false;
+    double _begins = 0;  // game time
 };
 
 class LeftDoor : public engine::Component {

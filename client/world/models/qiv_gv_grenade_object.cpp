@@ -1,5 +1,9 @@
 #include "client/world/models/qiv_gv_grenade_object.h"
 
+#include <glm/geometric.hpp>
+
+#include "client/core/define.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/physics/casts.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/render/trail.h"
@@ -8,8 +12,8 @@
 
 using namespace engine;
 
-FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIncrease, _gravityDecrease, _firstMinVelY,
-       GrenadeaSkipSpeed)
+FIELDS(QivGVGrenadeObject, void, _TrailTime, _velDecrease, _dragDecrease, _rotIncrease, _gravityDecrease,
+       _firstMinVelY, GrenadeaSkipSpeed)
 REGISTER_COMPONENT(QivGVGrenadeObject)
 
 void QivGVGrenadeObject::Throw(const glm::vec3& from, const glm::vec3& force) {
@@ -55,6 +59,9 @@ void QivGVGrenadeObject::OnPhysicsStep() {
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     if (!_flies || !_rigidBody) return;
     glm::vec3& velocity = _rigidBody->velocity;
+    constexpr float kHeard = 4;
+    if (glm::length(velocity) > kHeard)
+        Define::SoundMgr().PlaySound("grenade_bounces", Owner().Global().position);
     velocity.x *= _velDecrease;
     velocity.z *= _velDecrease;
     _rigidBody->drag *= _dragDecrease;

@@ -14,8 +14,11 @@ std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
     constexpr std::pair<const char*, const char*> kGrounds[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
     for (const auto& [tag, name] : kGrounds)
-        if (ground.Object().tag == tag)
-            return Format("sound_footstep_{0}_run_{1}0{2}", name, isLeft ? "left" : "right",
-                          Random::Now().Whole(1, 3));
+        if (ground.Object().tag == tag) return FootSoundOn(name, isLeft);
     return "";
+}
+
+std::string FootSoundOn(const char* ground, bool isLeft) {
+    return Format("sound_footstep_{0}_run_{1}0{2}", ground, isLeft ? "left" : "right",
+                  Random::Now().Whole(1, 3));
 }

@@ -5,3 +5,4 @@
 #include <string>
 
 std::string FootSoundAt(const glm::vec3& place, bool isLeft);
+std::string FootSoundOn(const char* ground, bool isLeft);  // "concrete", "metal" or "wood"

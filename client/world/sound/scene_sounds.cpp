@@ -1,5 +1,7 @@
 #include "client/world/sound/scene_sounds.h"
 
+#include <utility>
+
 #include "client/core/define.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
@@ -30,8 +32,8 @@ struct Music : Object {
 }  // namespace
 
 void BGMPlayer::OnCreated() {
-    StartRoutine(EndWhatStayed());
     SetFade(1);
+    StartRoutine(ComeUp());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
     bgmSource->SetEnabled(true);
@@ -40,11 +42,23 @@ void BGMPlayer::OnCreated() {
 
 void BGMPlayer::OnDestroyed() { SetFade(1); }
 
+// Music comes up as what was heard before goes: a scene that is there for a second cuts nothing in pieces.
 // Long music takes a moment before it can be heard.
-Routine BGMPlayer::EndWhatStayed() {
+Routine BGMPlayer::ComeUp() {
+    constexpr float kSeconds = 2.5f;
+    const float full = bgmSource ? std::exchange(bgmSource->volume, 0.0f) : 0;
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
     while (clip && !clip->Ready() && !clip->Beginning()) co_await NextFrame();
-    if (const auto before = World::now->Find<StayingSound>()) Destroy(&before->Owner());
+    const auto before = World::now->Find<StayingSound>();
+    const auto old = before ? before->Owner().Get<AudioSource>() : nullptr;
+    const float was = old ? old->volume : 0;
+    for (float part = 0; part < 1; part += static_cast<float>(World::now->clock.delta) / kSeconds) {
+        if (bgmSource) bgmSource->volume = full * part;
+        if (old) old->volume = was * (1 - part);
+        co_await NextFrame();
+    }
+    if (bgmSource) bgmSource->volume = full;
+    if (before) Destroy(&before->Owner());
 }
 
 void BGMPlayer::PlayBgm() {

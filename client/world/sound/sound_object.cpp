@@ -1,6 +1,7 @@
 #include "client/world/sound/sound_object.h"
 
 #include "client/world/sound/sound_mgr.h"
+#include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
@@ -39,7 +40,16 @@ void SoundObject::Lower(float part) {
     _audioSource->volume *= part;
 }
 
+// Speech has the same pitch as shots: as long as somebody speaks, the fight is 3 dB lower.
+void SoundObject::MakeRoomForSpeech(bool speaks) {
+    constexpr int kSpeech = 102, kFight = 0;
+    _audioSource->channel = speaks ? kSpeech : kFight;
+    if (_speaks || speaks) AudioChannel::Of(kFight).volume = speaks ? 0.7f : 1;
+    _speaks = speaks;
+}
+
 void SoundObject::Play(float spatialBlend) {
+    MakeRoomForSpeech(isRadio);
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
     const bool isMuffled = spatialBlend > 0 && !isRadio && IsBehindWall(Owner().Global().position);
@@ -52,12 +62,14 @@ void SoundObject::Play(float spatialBlend) {
 Routine SoundObject::Watch() {
     do {
         co_await NextFrame();
+        if (_speaks) MakeRoomForSpeech(true);  // another one may have ended
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->Playing());
     OnPlayEnd();
 }
 
 void SoundObject::OnPlayEnd() {
+    MakeRoomForSpeech(false);
     ActiveAudioSource(false);
     _parent = {};
     _coUpdateSound.Stop();

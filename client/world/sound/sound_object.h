@@ -20,8 +20,10 @@ public:
 
 private:
     void Play(float spatialBlend);
+    void MakeRoomForSpeech(bool speaks);
     engine::Routine Watch();
 
     engine::Ref<engine::SceneObject> _parent;  // whom it follows
+    bool _speaks = false;
     engine::RoutineHandle _coUpdateSound;
 };

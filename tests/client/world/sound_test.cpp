@@ -97,7 +97,7 @@ TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
     EXPECT_TRUE(sea);
     EXPECT_FALSE(sameSea);
     Create("music")->Add<BGMPlayer>();
-    stage.Frames(2);
+    stage.Advance(3);
     EXPECT_FALSE(sea);
 }
 
