@@ -72,6 +72,22 @@ TEST_F(ItemPages, WhatIsNewStandsInFrontThenTheNewest) {
     stage.TakeLog();
 }
 
+TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
+    ItemManager& mine = ItemManager::Instance();
+    GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005}])");
+    ItemManager::CreateItem(5, 1110000005, -1, true, -1, 1, true, &mine);
+    mine.InitBag(0, {5});
+    mine.InitBag(1, {});
+    const auto panel = Add("ui_lobby/bagpreset_new")->Get<BagPreset>();
+    for (const int taken : {0, 1, 1}) {
+        panel->Enter(&info, {});
+        panel->OnClickUpperBtn(1);
+        panel->Exit();
+        EXPECT_EQ(mine.currentBagIndex, taken);
+    }
+    stage.TakeLog();
+}
+
 TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     const std::string always = R"("SellStartDay":"2020-01-01,00:00:00","SellEndDay":"2099-01-01 00:00:00")";
     const std::string over = R"("SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2024-05-01 18:30:00")";
