@@ -37,7 +37,7 @@ inline constexpr int kMainSlot = 0, kSecondMainSlot = 1, kKnifeSlot = 3, kWeapon
 
 struct StartPoint {
     int Map = 0;
-    int Team = 0;  // 2: for matches without teams
+    int Team = 0;  // 2: for matches without teams, 5: here lies a weapon
     float X = 0, Y = 0, Z = 0, Turn = 0;
     HAS_FIELDS(StartPoint)
 };

@@ -13,7 +13,7 @@ constexpr int kPause = 10;             // between two passes of a line
 constexpr const char* kCloses = "#110722";
 enum Kind : int { kLine = 0, kCloseSoon = 1, kStayOpen = 3 };
 
-void Tell(Player& player, const SYNC_NOTICE& notice) {
+void Send(Player& player, const SYNC_NOTICE& notice) {
     player.Tell(player.isInLobby ? Hub::Lobby : Hub::Auth, notice);
 }
 
@@ -36,7 +36,7 @@ void News::Look() {
             if (wish > 0) TellOfClosing(*player);
             SYNC_NOTICE stays;
             stays.NT = kStayOpen;
-            if (wish == 0 && wasClosing) Tell(*player, stays);
+            if (wish == 0 && wasClosing) Send(*player, stays);
         }
     }
     if (closes_ > 0 && now >= closes_) {
@@ -57,7 +57,15 @@ void News::TellOfClosing(Player& player) const {
     notice.I = kPause;
     notice.ClosingRemain = std::max(static_cast<int>(closes_ - realm_.timers.Now()), 1);
     notice.PlayCnt = 1;
-    Tell(player, notice);
+    Send(player, notice);
+}
+
+void News::Tell(Player& player, const std::string& text) const {
+    SYNC_NOTICE notice;
+    notice.M = realm_.facts.InWords(text, player.language);
+    notice.I = kPause;
+    notice.PlayCnt = 1;
+    Send(player, notice);
 }
 
 void News::TellLine() {
@@ -65,13 +73,8 @@ void News::TellLine() {
     const auto& lines = realm_.facts.news.Infos.Info;
     if (lines.empty()) return;
     const std::string text = "#" + std::to_string(lines[line_++ % lines.size()].TextID);
-    for (const PlayerPtr& player : realm_.players.All()) {
-        SYNC_NOTICE notice;
-        notice.M = realm_.facts.InWords(text, player->language);
-        notice.I = kPause;
-        notice.PlayCnt = 1;
-        if (player->isInLobby) Tell(*player, notice);
-    }
+    for (const PlayerPtr& player : realm_.players.All())
+        if (player->isInLobby) Tell(*player, text);
 }
 
 }  // namespace host

@@ -13,7 +13,8 @@ class News {
 public:
     explicit News(Realm& realm) : realm_(realm) {}
     void Start(std::function<void()> close);
-    void Enter(Player& player);  // he hears what the others know
+    void Enter(Player& player);                                // he hears what the others know
+    void Tell(Player& player, const std::string& text) const;  // only him; see Facts::InWords
 
     // These two from any thread.
     void CloseIn(int seconds) { wish_ = seconds; }  // 0: they stay open after all

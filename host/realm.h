@@ -21,6 +21,7 @@ struct Realm {
     Timers& timers;
     const std::string hubs;      // their address
     const std::int64_t started;  // seconds since 1970
+    const Log log;
     Clans clans{accounts.Store()};
     Friends friends{accounts.Store()};
     Missions missions{*this};

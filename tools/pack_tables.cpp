@@ -288,11 +288,12 @@ const Source* FindNamed(const Source& tree, const std::string& name) {
     return nullptr;
 }
 
-const Source* FindWorld(const Source& tree) {
-    if (const Source* world = tree.Find("QivWorld")) return world;
+// The object with that component.
+const Source* FindWith(const Source& tree, const char* component) {
+    if (tree.Find(component)) return &tree;
     const Source* children = tree.Find("children");
     for (std::size_t i = 0; children && i < children->items.size(); ++i)
-        if (const Source* found = FindWorld(children->items[i])) return found;
+        if (const Source* found = FindWith(children->items[i], component)) return found;
     return nullptr;
 }
 
@@ -345,11 +346,20 @@ std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene
     return rows;
 }
 
-// Where players begin, a row each, and its areas. Both stand at the top of their scene: nothing moves them.
+// Where players begin and weapons lie, a row each, and its areas. All stand where nothing above moves them.
 std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
     constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
                                       "DefenceStartPos"};
+    constexpr int kWeapons = static_cast<int>(std::size(kLists));
     std::string rows, areas, walls;
+    const auto add = [&](int map, int team, const Source& point) {
+        const auto place = point.Find("position")->Numbers();
+        const Source* rotation = point.Find("rotation");
+        rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
+                       rows.empty() ? "" : ",\n", map, team, place.at(0), place.at(1), place.at(2),
+                       rotation ? rotation->Numbers().at(1) : 0.0);
+        return glm::vec3(place.at(0), place.at(1), place.at(2));
+    };
     for (const Row& map : maps) {
         const std::string scene = map.value.Text("MapData");
         const int number = static_cast<int>(map.value.Number("ID"));
@@ -357,23 +367,21 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
             shop.Try(file.name, [&] {
                 if (file.stem != scene) return;
                 const Source tree = file.Read();
-                const Source* world = FindWorld(tree);
+                const Source* world = FindWith(tree, "QivWorld");
                 std::optional<glm::vec3> start;
-                for (int team = 0; world && team < static_cast<int>(std::size(kLists)); ++team) {
-                    const Source* list = world->Find(kLists[team]);
+                for (int team = 0; world && team < kWeapons; ++team) {
+                    const Source* list = world->Find("QivWorld")->Find(kLists[team]);
                     if (!list) continue;
                     for (const Source& name : list->items) {
                         const Source* point = FindNamed(tree, name.text);
                         if (!point || !point->Find("position"))
                             throw SourceError(file.name, name.line, "no start point " + name.text);
-                        const auto place = point->Find("position")->Numbers();
-                        if (!start) start = glm::vec3(place.at(0), place.at(1), place.at(2));
-                        const Source* rotation = point->Find("rotation");
-                        rows += Format(R"({0}{"Map":{1},"Team":{2},"X":{3},"Y":{4},"Z":{5},"Turn":{6}})",
-                                       rows.empty() ? "" : ",\n", number, team, place.at(0), place.at(1),
-                                       place.at(2), rotation ? rotation->Numbers().at(1) : 0.0);
+                        const glm::vec3 place = add(number, team, *point);
+                        if (!start) start = place;
                     }
                 }
+                if (const Source* weapons = FindWith(tree, "WeaponSpawns"))
+                    for (const Source& place : weapons->Find("children")->items) add(number, kWeapons, place);
                 walls += WallRows(shop, number, scene);
                 if (!start) return;
                 for (const std::string& row : Areas(shop, number, scene, tree, *start))

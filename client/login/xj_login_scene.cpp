@@ -160,9 +160,11 @@ void XJLoginScene::OnClickXJRegister() {
 
 namespace {
 
-void AccountsOutOfReach() {
+void AccountsOutOfReach(int result) {
+    constexpr int kUnreachable = 100951, kInTrouble = 110739;
+    const int why = result == QivSignalR::kNoAnswer ? kUnreachable : kInTrouble;
     const auto again = [] { Define::QivClient()->ReturnToLogin(); };
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, 100951, {&*Define::QivClient(), again}, {});
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100727, why, {&*Define::QivClient(), again}, {});
 }
 
 }  // namespace
@@ -170,7 +172,7 @@ void AccountsOutOfReach() {
 void XJLoginScene::ReqCreateGuestAcnt() {
     const auto answered = [this](const ANS_CREATE_GUEST& answer) {
         if (answer.RS == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
-        if (answer.RS != 0) return AccountsOutOfReach();
+        if (answer.RS != 0) return AccountsOutOfReach(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         ReqGuestLogin();
     };
@@ -179,7 +181,7 @@ void XJLoginScene::ReqCreateGuestAcnt() {
 
 void XJLoginScene::ReqGuestLogin() {
     const auto answered = [this](const ANS_GUEST_LOGIN& answer) {
-        if (answer.RS != 0) return AccountsOutOfReach();
+        if (answer.RS != 0) return AccountsOutOfReach(answer.RS);
         MyInfo::Instance().UKey = answer.UKey;
         MyInfo::Instance().XjToken = answer.Token;
         ReqEnterAuth(GUEST);

@@ -214,6 +214,7 @@ public:
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change);
+    bool IsTakingSomething() const { return _waitForGetDropAnsUID != 0; }  // and can't take more yet
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);

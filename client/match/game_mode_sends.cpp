@@ -6,6 +6,7 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/drop_item_element.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -57,9 +58,13 @@ bool GameMode::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool
     if (_waitForGetDropAnsUID != 0) return false;
     _waitForGetDropAnsUID = _guid;
     const Ref<GameMode> mode = this;
-    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, [mode](auto... answer) {
-        if (mode) mode->OnRecevieSetGetDropItem(answer...);
-    });
+    const auto take = [mode, _guid](int result, auto... answer) {
+        if (!mode) return;
+        mode->_waitForGetDropAnsUID = 0;  // also if the server has never heard of it
+        if (result != 0) DropItemElement::OfferAgain(_guid);
+        mode->OnRecevieSetGetDropItem(result, answer...);
+    };
+    Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, take);
     return true;
 }
 

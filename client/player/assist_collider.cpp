@@ -50,13 +50,14 @@ void AssistCollider::SetRadius(float radius) {
     if (_collider) _collider->radius = radius;
 }
 
-void AssistColliderManager::Init(int characterIndex, int team, const HitBoxManager& hitBoxes) {
+void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBoxes) {
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
-    if (!player || player->team == team) return;
+    if (!player || player->GetPlayerIndex() == characterIndex) return;
+    const auto enemies = static_cast<LayerMask>(player->GetEnemyHitBoxLayer());
     for (const auto type : {eHitBoxType::Head, eHitBoxType::Body}) {
         const auto box = hitBoxes.GetHitBox(type);
-        if (!box) continue;
+        if (!box || !(enemies >> box->Owner().layer & 1)) continue;
         const auto ball = box->Owner().Add<AssistCollider>();
         ball->type = type;
         ball->SetHitBox(RadiusOf(type), characterIndex,

@@ -28,8 +28,8 @@ private:
 
 class AssistColliderManager {
 public:
-    void Init(int characterIndex, int team, const HitBoxManager& hitBoxes);  // none for one's own team
-    void SetAllColliderRadius(float ratio);                                  // never below 0.3
+    void Init(int characterIndex, const HitBoxManager& hitBoxes);  // none for whom one doesn't fight
+    void SetAllColliderRadius(float ratio);                        // never below 0.3
     void SetActiveCollider(bool active);
     void ClearAssistCollider();
 

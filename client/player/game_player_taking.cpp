@@ -112,7 +112,7 @@ void GamePlayer::ClearDropWeaponList() {
 
 bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
     const auto slots = _bDead || !_PlayerObj ? nullptr : weaponSlotMgr();
-    if (!slots) return false;
+    if (!slots || Mode().IsTakingSomething()) return false;  // or he drops his weapon for nothing
     if (IsConsumable(itemID)) {
         auto* const raid = PVE::PVEMode::Now();
         return raid && raid->SendGetGameConsumable(itemUID);

@@ -14,6 +14,7 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/map/breakables.h"
 #include "client/world/map/rocket.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
@@ -275,7 +276,7 @@ bool GamePlayer::KnifeBlow() {
     const auto& layers = World::now->layers;
     const Hit body = CastSphere(eye - aim * kBlade, kBlade, aim, range,
                                 {static_cast<LayerMask>(GetEnemyHitBoxLayer()), Triggers::Hit});
-    const Hit wall = CastRay(eye, aim, range, layers.Mask({"WorldModel"}));
+    const Hit wall = CastRay(eye, aim, range, layers.Mask({"WorldModel", "Explosion"}));
     const auto away = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
     if (wall && (!body || away(wall) < away(body))) {  // only what stands before somebody protects him
         AttackRayResult mark;
@@ -285,6 +286,11 @@ bool GamePlayer::KnifeBlow() {
         mark.hitLayer = wall.Object().layer;
         mark.hitTag = wall.Object().tag;
         Mode().LeaveKnifeMark(mark, weapon->fKnifeMarkAngle[type == 2 ? 2 : 0]);
+        if (const auto thing = wall.Object().GetAbove<QivBreakableObject>()) {
+            thing->GetHit(*weapon, aim);
+            Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, AttackRayResult::NOBODY, 0,
+                                   kAhead);  // it breaks for all
+        }
         return true;
     }
     const auto box = body ? body.Object().Get<HitBox>() : nullptr;

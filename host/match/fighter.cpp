@@ -16,4 +16,9 @@ const EquipWeaponInfo* Fighter::Holds(int item) const {
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
+void Fighter::Take(const EquipWeaponInfo& weapon) {
+    std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == weapon.ES; });
+    weapons.insert(std::ranges::upper_bound(weapons, weapon.ES, {}, &EquipWeaponInfo::ES), weapon);
+}
+
 }  // namespace host

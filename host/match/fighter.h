@@ -5,6 +5,7 @@
 #include <deque>
 #include <glm/vec3.hpp>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -27,8 +28,9 @@ struct Thrown {
     int item = 0;
     glm::vec3 from{};
     double when = 0;
-    std::set<int> hurt;
-    bool isSeen = false;  // its explosion
+    std::set<int> hurt = {};
+    std::optional<glm::vec3> exploded = {};  // there
+    bool isSeen = false;                     // its explosion
 };
 
 // A weapon as he uses it.
@@ -60,6 +62,8 @@ struct Fighter {
     double safeUntil = 0;                            // after he came back
     std::map<int, int> rounds;                       // left, by weapon
     std::map<int, Gun> guns;                         // by weapon
+    int lastGun = 0;                                 // that he has fired …
+    double lastShot = 0;                             // … when
     std::vector<Thrown> thrown;
     int kills = 0, deaths = 0, assists = 0;
     int bombs = 0;  // planted or defused
@@ -70,6 +74,8 @@ struct Fighter {
     int lastAttacker = -1, attackerBefore = -1;
     double decidesUntil = 0;  // whether he gets up again
     double lastFrame = 0;     // when his client last said how far his raid is
+    double since = 0;         // when he came …
+    double played = 0;        // … and seconds before that
     int losses = 0;           // of his line
     double lostAt = 0;        // when it had broken for good …
     double awaitedUntil = 0;  // … and how long the others wait for him
@@ -80,6 +86,7 @@ struct Fighter {
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
     const game::EquipWeaponInfo* WeaponIn(int slot) const;
     const game::EquipWeaponInfo* Holds(int item) const;
+    void Take(const game::EquipWeaponInfo& weapon);  // in place of what he had there
 };
 
 // What an account's record counts, by place.

@@ -3,6 +3,7 @@
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
+#include "host/bonus.h"
 #include "host/match/bomb_match.h"
 #include "host/match/raid_match.h"
 #include "host/match/round_match.h"
@@ -80,6 +81,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
+    fighter.since = realm_.timers.Now();
     fighter.kit = KitOf(player);
     fighter.trail.clear();
     Arm(fighter);
@@ -152,13 +154,13 @@ void Match::InThisRound(double seconds, std::function<void()> action) {
     });
 }
 
-Fighter* Match::Find(const Player& player) {
+Fighter* Match::Find(const Player& player) const {
     for (const auto& fighter : fighters_)
         if (fighter->player == &player) return fighter.get();
     return nullptr;
 }
 
-Fighter* Match::At(int index) {
+Fighter* Match::At(int index) const {
     for (const auto& fighter : fighters_)
         if (fighter->index == index) return fighter.get();
     return nullptr;
@@ -191,11 +193,14 @@ void Match::Leave(Player& player, bool mayReturn) {
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
     if (mayReturn) {
         fighter->isAlive = false;
+        fighter->played = Played(*fighter);
         fighter->player = nullptr;
         fighter->lostAt = realm_.timers.Now();
         fighter->awaitedUntil = 0;
         lost_[player.account.id] = std::move(*place);
         WaitFor(player);
+    } else if (!isForsaken_) {
+        GiveUp(player, *fighter);
     }
     fighters_.erase(place);
     HasLeft(index);
@@ -235,10 +240,14 @@ void Match::WaitFor(const Player& player) {
     After(until - now, [this] { EndIfAlone(); });
 }
 
-void Match::Forget(const Player& player) {
-    if (lost_.erase(player.account.id) > 0) EndIfAlone();
+void Match::Forget(Player& player) {
+    const auto lost = lost_.extract(player.account.id);
+    if (!lost) return;
+    if (round_ > 0) PayAbsent(lost.key(), *lost.mapped(), false, Bonus(realm_.Local()));
+    EndIfAlone();
 }
 
+// One after the other, all may have lost their lines.
 bool Match::IsSomebodyAwaited() const {
     const auto plays = [](const auto& one) { return one->team != kObservers; };
     const bool isEmpty = std::ranges::none_of(fighters_, plays);
@@ -545,14 +554,18 @@ void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
 }
 
 void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
-    const auto* weapon = from.WeaponIn(notice.slot);
-    const bool isBomb = notice.slot == kWeaponSlots && from.index == Carrier();
+    TakeInHand(from, notice.slot);
+}
+
+void Match::TakeInHand(Fighter& from, int slot) {
+    const auto* weapon = from.WeaponIn(slot);
+    const bool isBomb = slot == kWeaponSlots && from.index == Carrier();
     if (!weapon && !isBomb) return;
-    from.slot = notice.slot;
+    from.slot = slot;
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(from.index);
     push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
-    push.WS = notice.slot;
+    push.WS = slot;
     Tell(push);
 }
 

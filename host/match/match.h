@@ -27,7 +27,7 @@ public:
     static std::unique_ptr<Match> In(Room& room, Realm& realm, std::function<void()> onOver);
 
     virtual void Announce() {}  // what clients have to know before they load
-    Fighter* Find(const Player& player);
+    Fighter* Find(const Player& player) const;
     int WhyNotJoin(const Player& player) const;  // a result code, 0 if he can still come
     virtual int Progress() const = 0;            // rounds played, or seconds
     QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
@@ -36,7 +36,7 @@ public:
     void Leave(Player& player, bool mayReturn = false);
     std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
     void WaitFor(const Player& player);                          // he is on his way back
-    virtual void Forget(const Player& player);                   // he doesn't want it back
+    virtual void Forget(Player& player);                         // he doesn't want it back
     bool IsSomebodyAwaited() const;                              // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
@@ -128,7 +128,7 @@ protected:
     void InThisRound(double seconds, std::function<void()> action);
     void TellOut(const Fighter& fighter);
     Fighter& Add(Player& player, int team);
-    Fighter* At(int index);
+    Fighter* At(int index) const;
     int Living(int team) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
     int TimeLeft() const;
@@ -140,6 +140,7 @@ protected:
 
     // ---- what can be true ----
     void Arm(Fighter& fighter);
+    void TakeInHand(Fighter& from, int slot);
     void Load(Fighter& fighter);
     void Put(Fighter& fighter, const glm::vec3& place);
     std::vector<glm::vec3> LastPlaces(const Fighter& fighter, double seconds) const;
@@ -149,6 +150,7 @@ protected:
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
     bool CanExplodeAt(const Thrown& one, const glm::vec3& place) const;
     const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
+    const Thrown* ExplodedNear(Fighter& from, const glm::vec3& place, int victim);
 
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
@@ -203,12 +205,17 @@ private:
     void Leave(int number, Dropped thing);  // on the ground, for a while
 
     // ---- its end ----
-    double Lasted() const;        // seconds
+    double Lasted() const;  // seconds
+    double Played(const Fighter& fighter) const;
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
     Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
-    void Record(Fighter& fighter, bool hasWon) const;
+    void PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus);
+    void GiveUp(Player& player, Fighter& fighter);
+    bool Write(Player& player, const std::function<void()>& work) const;
+    void Record(Player& player, Fighter& fighter, bool hasWon) const;
     void TellEnd(const game::SYNC_GAME_END& end, const std::map<const Player*, Reward>& rewards);
+    void CountDeeds(const Fighter& fighter, bool hasWon) const;
     std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
 
     std::function<void()> onOver_;

@@ -145,9 +145,12 @@ void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> s
     constexpr int kMore = 5;  // rounds that a weapon with gifts may hold, in raids
     const int gifts = realm_.facts.items.GetItem(item)->BuffList.empty() ? 0 : kMore;
     if (gun.shots >= std::max(weapon.AmmoPerMagazine, 1) + gifts) gun = {.again = full};
+    constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
+    if (std::exchange(from.lastGun, item) != item) gun.again = std::max(gun.again, from.lastShot + kChange);
     const double wait = std::max(gun.again - now, 0.0);
     if (wait > kLate) return;
-    gun.again = now + wait + PauseAfter(weapon);
+    from.lastShot = now + wait;
+    gun.again = from.lastShot + PauseAfter(weapon);
     ++gun.shots;
     if (wait <= 0) return shoot(from);
     InThisRound(wait, [this, index = from.index, shoot = std::move(shoot)] {
@@ -174,20 +177,36 @@ void Match::EndToLoad(Fighter& from) {
 void Match::Launch(Fighter& from, int item) {
     const double now = realm_.timers.Now();
     std::erase_if(from.thrown, [now](const Thrown& one) { return now > one.when + kFuse; });
-    from.thrown.push_back({item, from.place, now, {}});
+    from.thrown.push_back({.item = item, .from = from.place, .when = now});
 }
 
-// Something he has thrown that can have gone off there: `item`, or any if that is 0. Each hurts everybody
-// once.
+// Something he has thrown that can have gone off there. Each does so at one place, and hurts everybody once.
 const Thrown* Match::Exploded(Fighter& from, int item, const glm::vec3& place, int victim) {
+    constexpr float kRounding = 0.1f;
+    const auto isIt = [&](const Thrown& one) {
+        return one.item == item && CanExplodeAt(one, place) && !one.hurt.contains(victim);
+    };
+    auto found = std::ranges::find_if(from.thrown, [&](const Thrown& one) {
+        return one.exploded && glm::distance(*one.exploded, place) <= kRounding && isIt(one);
+    });
+    if (found == from.thrown.end())
+        found =
+            std::ranges::find_if(from.thrown, [&](const Thrown& one) { return !one.exploded && isIt(one); });
+    if (found == from.thrown.end()) return nullptr;
+    found->exploded = place;
+    found->hurt.insert(victim);
+    return &*found;
+}
+
+// The same where only the victim's place is known.
+const Thrown* Match::ExplodedNear(Fighter& from, const glm::vec3& place, int victim) {
     for (Thrown& one : from.thrown)
-        if ((item == 0 || one.item == item) && WeaponRow(one.item)->AmmoDamage > 0 &&
-            CanExplodeAt(one, place) && one.hurt.insert(victim).second)
-            return &one;
+        if (CanExplodeAt(one, place) && one.hurt.insert(victim).second) return &one;
     return nullptr;
 }
 
 bool Match::CanExplodeAt(const Thrown& one, const glm::vec3& place) const {
+    if (WeaponRow(one.item)->AmmoDamage <= 0) return false;
     return realm_.timers.Now() <= one.when + kFuse && glm::distance(one.from, place) <= kLongestThrow;
 }
 

@@ -8,11 +8,13 @@ namespace host {
 
 namespace {
 constexpr double kWholeVictory = 120;  // seconds, where the others have left
-}
+constexpr const char* kNotWritten = "#110738";
+}  // namespace
 
 void Match::End(int winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
+    After(0, onOver_);  // whatever goes wrong until then
     const Bonus bonus(realm_.Local());
     SYNC_GAME_END end;
     end.winTeam = winner;
@@ -28,12 +30,47 @@ void Match::End(int winner) {
     }
     TellEnd(end, rewards);
     for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers && round_ > 0)
-            realm_.missions.Count(*fighter->player, DeedsOf(*fighter, HasWon(*fighter, winner)));
-    After(0, onOver_);
+        if (fighter->team != kObservers) CountDeeds(*fighter, HasWon(*fighter, winner));
+    for (const auto& [account, fighter] : lost_)
+        PayAbsent(account, *fighter, HasWon(*fighter, winner), bonus);
+}
+
+// Who has lost his line, or closed his game, gets his share and a place in the records all the same.
+void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus) {
+    PlayerPtr player = realm_.players.WithId(account);
+    if (!player)
+        if (auto known = realm_.accounts.OfId(account)) player = std::make_shared<Player>(std::move(*known));
+    if (!player) return;
+    fighter.player = player.get();
+    UserGameResult result = ResultOf(fighter, hasWon, bonus);
+    Pay(fighter, hasWon, result);
+    CountDeeds(fighter, hasWon);
+    fighter.player = nullptr;
+}
+
+// Who leaves the others has lost, and gets nothing.
+void Match::GiveUp(Player& player, Fighter& fighter) {
+    if (round_ == 0 || phase_ == Phase::Over || fighter.team == kObservers) return;
+    Write(player, [&] { Record(player, fighter, false); });
+}
+
+// An account that can't be written, on a full disk, holds up nobody else.
+bool Match::Write(Player& player, const std::function<void()>& work) const {
+    try {
+        realm_.Change(player, work);
+        return true;
+    } catch (const std::exception& error) {
+        realm_.log("a match isn't in somebody's account: " + std::string(error.what()));
+        return false;
+    }
 }
 
 double Match::Lasted() const { return round_ > 0 ? realm_.timers.Now() - began_ : 0; }
+
+double Match::Played(const Fighter& fighter) const {
+    const bool isHere = fighter.player && Find(*fighter.player) == &fighter;
+    return fighter.played + (isHere ? std::min(realm_.timers.Now() - fighter.since, Lasted()) : 0);
+}
 
 bool Match::IsVictoryWhole() const { return !isForsaken_ || Lasted() >= kWholeVictory; }
 
@@ -50,11 +87,12 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     result.IV = fighter.player->isVip;
     if (round_ == 0) return result;
     constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
-    const int forTime = static_cast<int>(std::min(Lasted() / 7.5, 40.0));  // who gives up gets little
+    const double played = Played(fighter);
+    const int forTime = static_cast<int>(std::min(played / 7.5, 40.0));  // who gives up gets little
     const double victory = isForsaken_ ? std::min(Lasted() / kWholeVictory, 1.0) : 1;
-    const int forVictory = hasWon ? static_cast<int>(30 * victory) : 0;
+    const int forVictory = hasWon ? static_cast<int>(30 * victory * played / std::max(Lasted(), 1.0)) : 0;
     const int gain = std::min(forTime + forVictory + fighter.Score() / ScoreForGain(),
-                              static_cast<int>(Lasted() * kMostPerSecond));
+                              static_cast<int>(played * kMostPerSecond));
     result.GE = bonus.With(Bonus::kExperience, gain);
     result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     return result;
@@ -65,23 +103,29 @@ Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) 
     auto& counts = player.account.counts;
     const int level = realm_.facts.LevelOf(player.Experience());
     Reward reward;
-    realm_.Change(player, [&] {
-        for (const Gift& gift : RewardOf(fighter, hasWon)) {
+    const bool isWritten = Write(player, [&] {
+        const bool wasThere = Played(fighter) >= Lasted() / 2;  // prizes are for the match, not for its end
+        for (const Gift& gift : RewardOf(fighter, hasWon && wasThere)) {
             reward.won.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
             if (const auto granted = realm_.Grant(player, gift); granted.item)
                 reward.received.push_back(granted.item->Shown(realm_.Now()));
         }
         counts[0] += result.GE;
         counts[1] += result.GG;
-        Record(fighter, hasWon);
+        Record(player, fighter, hasWon);
     });
+    if (!isWritten) {
+        reward = {};
+        result.GE = result.GG = 0;
+        realm_.news.Tell(player, kNotWritten);
+    }
     result.TE = counts[0];
     result.TG = counts[1];
     result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
     return reward;
 }
 
-void Match::Record(Fighter& fighter, bool hasWon) const {
+void Match::Record(Player& player, Fighter& fighter, bool hasWon) const {
     auto& log = fighter.baseLog;
     if (IsVictoryWhole()) {
         ++log[hasWon ? kWon : kWon + 1];
@@ -90,8 +134,8 @@ void Match::Record(Fighter& fighter, bool hasWon) const {
     log[kKills] = fighter.kills;
     log[kDeaths] = fighter.deaths;
     log[kAssists] = fighter.assists;
-    log[kMinutes] = static_cast<int>(Lasted() / 60);
-    Account& account = fighter.player->account;
+    log[kMinutes] = static_cast<int>(Played(fighter) / 60);
+    Account& account = player.account;
     std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
     std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
 }
@@ -109,6 +153,16 @@ void Match::TellEnd(const SYNC_GAME_END& end, const std::map<const Player*, Rewa
         for (const auto& fighter : fighters_)
             if (fighter->team != kObservers) seen.ugrl[i++].ukey = fighter->player->KeyFor(viewer);
         receiver->player->Tell(Hub::Game, seen);
+    }
+}
+
+void Match::CountDeeds(const Fighter& fighter, bool hasWon) const {
+    if (round_ == 0) return;
+    const auto deeds = DeedsOf(fighter, hasWon);
+    try {
+        realm_.missions.Count(*fighter.player, deeds);
+    } catch (const std::exception& error) {
+        realm_.log("a match isn't in somebody's missions: " + std::string(error.what()));
     }
 }
 

@@ -332,21 +332,19 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     const auto found = dropped_.find(asked.GUID);
     SYNC_REMOVE_DROP_ITEM gone;
     gone.GUID = asked.GUID;
-    const bool isThere = found != dropped_.end() && from.isAlive && asked.WS >= 0 &&
-                         asked.WS < kWeaponSlots && realm_.facts.Fits(found->second.item, asked.WS) &&
-                         (!found->second.place || glm::distance(*found->second.place, from.place) < kReach);
-    if (!isThere) {
-        from.player->Tell(Hub::Game, gone);  // or his client never picks up anything again
+    if (found == dropped_.end()) from.player->Tell(Hub::Game, gone);
+    if (found == dropped_.end() || !from.isAlive || asked.WS < 0 || asked.WS >= kWeaponSlots ||
+        !realm_.facts.Fits(found->second.item, asked.WS) ||
+        (found->second.place && glm::distance(*found->second.place, from.place) >= kReach))
         throw Refusal{eRtn_User_Weapon_Not_Enable};
-    }
     const Dropped item = found->second;
     dropped_.erase(found);
     const auto* row = WeaponRow(item.item);
-    std::erase_if(from.weapons, [&](const auto& weapon) { return weapon.ES == asked.WS; });
     if (!from.Holds(item.item)) from.rounds[item.item] = 0;
     from.rounds[item.item] += item.magazine + item.spare;
-    from.weapons.push_back({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+    from.Take({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
     Tell(gone);
+    if (asked.ISCW) TakeInHand(from, asked.WS);
     ANS_GET_DROP_ITEM answer;
     answer.GUID = asked.GUID;
     answer.ID = item.item;

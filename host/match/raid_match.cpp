@@ -422,7 +422,7 @@ void RaidMatch::TellOfLoss(const Fighter& fighter) {
     if (fighter.isAlive) Tell(FallOf(fighter), fighter.player);
 }
 
-void RaidMatch::Forget(const Player& player) {
+void RaidMatch::Forget(Player& player) {
     if (const auto lost = lost_.find(player.account.id); lost != lost_.end()) TellOut(*lost->second);
     Match::Forget(player);
 }
@@ -550,7 +550,7 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
 void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
     for (const int number : monsters) {
         const Monster* monster = Alive(number);
-        const Thrown* grenade = monster ? Exploded(from, 0, WhereIs(*monster), number) : nullptr;
+        const Thrown* grenade = monster ? ExplodedNear(from, WhereIs(*monster), number) : nullptr;
         if (!grenade) continue;
         SYNC_MONSTER_DAMAGE hit;
         hit.MD = static_cast<std::int16_t>(WeaponRow(grenade->item)->AmmoDamage);

@@ -11,7 +11,7 @@ public:
     RaidMatch(Realm& realm, Room& room);
     void Announce() override;
     int Progress() const override;
-    void Forget(const Player& player) override;
+    void Forget(Player& player) override;
     std::vector<game::PlayerLoadingInfo> Brief(Player& late) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 

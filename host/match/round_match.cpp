@@ -18,12 +18,16 @@ void RoundMatch::CheckSides() {
 }
 
 void EliminationMatch::Deal() {
-    constexpr int kPlaces = 40;
+    constexpr int kPlaces = 40, kWeapons = 5;
     const auto* map = realm_.facts.maps.GetItem(room_.info.MI);
-    for (int place = 1; map && place <= kPlaces; ++place, ++nextDrop_)
-        if (const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, place))
-            if (const auto* row = WeaponRow(item))
-                dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
+    const auto& places = realm_.facts.StartsOf(room_.info.MI, kWeapons);
+    for (std::size_t i = 0; map && i < kPlaces; ++i, ++nextDrop_) {
+        const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, static_cast<int>(i) + 1);
+        const auto* row = item ? WeaponRow(item) : nullptr;
+        if (!row) continue;
+        Dropped& weapon = dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
+        if (i < places.size()) weapon.place = glm::vec3(places[i].X, places[i].Y, places[i].Z);
+    }
 }
 
 void EliminationMatch::TimeIsUp() {

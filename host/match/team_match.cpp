@@ -11,7 +11,7 @@ int TeamMatch::Progress() const { return phase_ == Phase::Playing ? room_.info.R
 
 bool TeamMatch::EndsSoon() const {
     return TimeLeft() < GameDefine::INTRUSION_DEATH_MATCH_GOAL_TIME_LIMIT ||
-           static_cast<float>(std::max(score_[0], score_[1])) >=
+           static_cast<float>(MostKills()) >=
                static_cast<float>(room_.info.RO.GK) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
 }
 
@@ -66,6 +66,12 @@ std::optional<int> DeathMatch::WinnerIfAlone() const {
         last = fighter->index;
     }
     return last;
+}
+
+int DeathMatch::MostKills() const {
+    int most = 0;
+    for (const auto& fighter : fighters_) most = std::max(most, fighter->kills);
+    return most;
 }
 
 // Clients compare teams.

@@ -12,7 +12,8 @@ public:
 
 protected:
     void OnKill(Fighter& victim, Fighter& attacker) override;
-    virtual std::optional<int> WinnerBy(const Fighter& attacker) const;  // with this kill
+    virtual std::optional<int> WinnerBy(const Fighter& attacker) const;       // with this kill
+    virtual int MostKills() const { return std::max(score_[0], score_[1]); }  // of one side
     void TimeIsUp() override;
     bool EndsSoon() const override;
     void Admit(const Fighter& joiner) override;
@@ -33,7 +34,8 @@ private:
     std::optional<int> WinnerBy(const Fighter& attacker) const override;
     void TimeIsUp() override;
     std::optional<int> WinnerIfAlone() const override;
-    bool HasWon(const Fighter& fighter, int winner) const override { return fighter.index == winner; }
+    int MostKills() const override;
+    bool HasWon(const Fighter& fighter, int winner) const override { return At(winner) == &fighter; }
     int WinnerFor(const Fighter& viewer, int winner) const override;
 };
 

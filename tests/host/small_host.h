@@ -105,7 +105,7 @@ struct SmallHost : testing::Test {
 "MissionInfoTable":[{"ID":1,"Class":0,"Condition":0,"Data1":11,"Value":1,"RewardItem":1200000002,"RewardValue":70},
 {"ID":2,"Class":2,"Link":3,"Condition":14,"Value":1,"RewardItem":1200000002,"RewardValue":1},
 {"ID":3,"Class":2,"Condition":14,"Value":5,"RewardItem":1200000002,"RewardValue":1}],
-"MapInfoTable":[{"ID":63,"Use":true},{"ID":75,"Use":true}],
+"MapInfoTable":[{"ID":63,"Use":true,"WeaponSpawnNum":1},{"ID":75,"Use":true}],
 "ZombieInfo":[{"ID":1,"ScriptName":"NormalZombieSyncObject","HP":30,"Damage":40,"Attack_Range":3,"Attack_rate":1},
 {"ID":4,"ScriptName":"TitanBossAi","HP":100,"Damage":150,"Attack_Range":5,"Attack_rate":1,"isBoss":1}],
 "ItemPieceTable":[{"ID":220000001,"Use":true,"ItemPieceID":1220000001,"NeedCount":10,"GetItemCode":1110000011,"Hour":-1,"Count":1}],
@@ -119,11 +119,14 @@ struct SmallHost : testing::Test {
 "MapAreas":[{"Map":63,"Low":{"x":-500,"y":0,"z":-500},"High":{"x":500,"y":6,"z":500}},
     {"Map":63,"Site":1,"Low":{"x":-3,"y":0,"z":-3},"High":{"x":3,"y":3,"z":3}},{"Map":63,"Site":2,"Low":{"x":50,"y":0,"z":0},"High":{"x":55,"y":3,"z":5}}],
 "Walls":[{"Map":63,"Middle":{"x":0,"y":3,"z":30},"Half":{"x":20,"y":3,"z":0.1},"Turn":{"x":0,"y":0,"z":0,"w":1}}],
+"WeaponSpawnNumTable":[{"ID":1,"SpawnNum1":1110000005,"SpawnNum2":1110000009}],
 "StartPoints":[{"Map":63,"Team":0,"X":-5},{"Map":63,"Team":0},{"Map":63,"Team":1,"X":5,"Turn":180},
-    {"Map":63,"Team":2,"X":0},{"Map":63,"Team":2,"X":20},{"Map":63,"Team":2,"X":60}],
+    {"Map":63,"Team":2,"X":0},{"Map":63,"Team":2,"X":20},{"Map":63,"Team":2,"X":60},
+    {"Map":63,"Team":5,"X":0},{"Map":63,"Team":5,"X":12}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":2,"ModeType":2,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","UseMode":true},
 {"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"CanInstrusion":true,"UseMode":true},
+{"ID":13,"ModeType":13,"MapList":"63","DefaultOptionGoal":"3","DefaultOptionTime":"120","UseMode":true},
 {"ID":14,"ModeType":14,"MapList":"75","DefaultOptionGoal":"1","DefaultOptionTime":"600","UseMode":true}]})";
     }
 

@@ -50,6 +50,11 @@ struct StillHost : testing::Test {
             const auto pushes = std::exchange(game.pushes, {});
             return std::ranges::count_if(pushes, [&](const auto& one) { return one.starts_with(push); });
         }
+        std::string Last(const std::string& push) const {  // of those not taken yet; "" if there is none
+            const auto found = std::find_if(game.pushes.rbegin(), game.pushes.rend(),
+                                            [&](const auto& one) { return one.starts_with(push + " "); });
+            return found == game.pushes.rend() ? "" : *found;
+        }
 
         StillHost& host;
         const std::string name;
@@ -60,6 +65,7 @@ struct StillHost : testing::Test {
     const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "still_host";
     std::unique_ptr<host::Timers> timers;
     std::unique_ptr<host::Hubs> hubs;
+    host::Log log = [](const std::string& line) { ADD_FAILURE() << line; };
 
     StillHost() {
         std::filesystem::create_directories(folder);
@@ -75,9 +81,24 @@ struct StillHost : testing::Test {
         timers = std::make_unique<host::Timers>();
         now_ = 0;
         hubs = std::make_unique<host::Hubs>(folder, folder / "data", "", *timers,
-                                            [](const std::string& line) { ADD_FAILURE() << line; });
+                                            [this](const std::string& line) { log(line); });
     }
     void Wait(double seconds) { timers->Advance(now_ += seconds); }
+
+    // From the lobby into a match that runs, past the moment in which nobody can be hurt. They sit down in
+    // team 0 and team 1 by turns.
+    void Play(const std::vector<Person*>& all, const std::string& rules) {
+        all[0]->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        for (Person* each : all)
+            if (each != all[0]) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        EXPECT_EQ(all[0]->Game("ANS_CHANGE_WAITING_ROOM_INFO", "\"RN\":1,\"MI\":63," + rules), R"({"RS":0})");
+        all[0]->Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Person* each : all) each->Game("UPDATE_GAME_START", "\"RN\":1");
+        for (Person* each : all) each->Game("UPDATE_ENTER_WORLD");
+        for (Person* each : all) each->Game("UPDATE_LOADING_END");
+        Wait(10);
+        EXPECT_NE(all[0]->Last("SYNC_ROUND_START"), "");
+    }
 
 private:
     double now_ = 0;

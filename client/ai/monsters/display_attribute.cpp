@@ -36,7 +36,7 @@ void DisplayAttribute::InitHitBox(int id) {
     _uid = id;
     _hitManager.Init(&Owner(), id, team, -1);
     _npc_AssistColMgr.ClearAssistCollider();
-    _npc_AssistColMgr.Init(id, team, _hitManager);
+    _npc_AssistColMgr.Init(id, _hitManager);
 }
 
 void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {

@@ -234,7 +234,7 @@ void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3&
 
 void Game3rdPlayer::OnKnifeAttack(int, int weaponIndex, int attackType) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!weapon || !gv_Viewer) return;
+    if (!weapon || !gv_Viewer || IsMine()) return;  // what his own blade meets he has seen already
     const auto held = gv_Viewer->gv_WeaponModel();
     _gameMode.ProcKnifeAttack(*weapon, attackType, held ? held->Owner().Global().position : GetPos(),
                               Gv_Rotation() * glm::vec3(0, 0, 1), GetEnemyHitBoxLayer(), 0);

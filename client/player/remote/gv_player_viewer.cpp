@@ -31,7 +31,7 @@ bool GvPlayerViewer::TakeModel(int characterID, int team, int index, const OnKey
     gv_CharacterModel->_onAnimationSoundEvent = animSoundEvt;
     gv_CharacterModel->Owner().SetPosition(Owner().Global().position);
     gv_HitboxMgr.Init(&gv_CharacterModel->Owner(), index, team, characterID);
-    gv_AssistColMgr.Init(index, team, gv_HitboxMgr);
+    gv_AssistColMgr.Init(index, gv_HitboxMgr);
     for (const auto& request : std::exchange(gv_DownloadCallback, {})) request();
     gv_HitboxMgr.SetActiveCollider(_canBeHit);
     SetLookRot(_look, true);

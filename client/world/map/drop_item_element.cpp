@@ -142,6 +142,13 @@ void DropItemElement::Remove(int uid) {
         if (element && element->_dropItem->GUID == uid) element->End();
 }
 
+void DropItemElement::OfferAgain(int uid) {
+    for (const auto& element : ProcessState::Of<Lying>().elements)
+        if (const auto zone =
+                element && element->_dropItem->GUID == uid ? element->Owner().Get<SphereCollider>() : nullptr)
+            zone->SetEnabled(true);
+}
+
 void DropItemElement::ClearManagedElement() {
     for (const auto& element : std::exchange(ProcessState::Of<Lying>().elements, {}))
         if (element) element->End();

@@ -27,6 +27,7 @@ public:
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
     static void Remove(int uid);
+    static void OfferAgain(int uid);  // somebody asked for it, and didn't get it
     static void ClearManagedElement();
 
 private:

@@ -7,15 +7,8 @@ struct Bounds : StillHost {
     Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
 
     Bounds() {
-        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-        bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
-                  R"("RN":1,"MI":63,"eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2})");
-        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
-        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_LOADING_END");
-        Wait(20);  // nobody is safe any more
-        EXPECT_EQ(bruno.Heard("SYNC_ROUND_START {}"), 1);
+        Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2})");
+        bruno.Heard("");
     }
     static void Go(Person& who, float x, float z) {
         who.Game("UPDATE_VELOCITY_ROTATION",
@@ -74,6 +67,25 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
 }
 
+TEST_F(Bounds, NobodyFiresTwoGunsAtOnceOrBlowsUpOneGrenadeEverywhere) {
+    for (int i = 0; i < 20; ++i, Wait(0.1))
+        for (const char* gun : {"1110000005", "1110000011", "1110000006"})
+            anna.Game("UPDATE_FIRE", std::string("\"weaponIndex\":") + gun);
+    EXPECT_LT(bruno.Heard("SYNC_FIRE"), 12);
+
+    Wait(10);
+    Person clara(*this, "Clara");
+    clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    clara.Game("ANS_INTRUSION_START");
+    clara.Game("ANS_INTRUSION_LOADING_END");
+    Wait(10);
+    anna.Game("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
+    for (const auto& [victim, place] : {std::pair("8", "5"), {"0", "-5"}, {"8", "5"}})
+        anna.Game("UPDATE_HIT_GRENADE", std::string(R"("weaponIndex":1110000008,"hitCharIndex":)") + victim +
+                                            ",\"boomPos\":{\"x\":" + place + ",\"y\":0,\"z\":0}");
+    EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
+}
+
 // A wall is no thicker than a board. She may have stepped back behind it since, but not through it.
 TEST_F(Bounds, NobodyHitsThroughThinWalls) {
     const struct {
@@ -93,6 +105,7 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
         Shoot(anna, 8);
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << from << " " << to;
         if (from != to) continue;
+        Wait(0.3);
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << "with a knife, " << from;
     }

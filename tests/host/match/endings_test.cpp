@@ -1,0 +1,166 @@
+// How matches end, who has won, and what that means for everybody who took part.
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "tests/host/still_host.h"
+
+namespace {
+
+struct Endings : StillHost {
+    Person anna{*this, "Anna"}, bruno{*this, "Bruno"}, clara{*this, "Clara"};  // Bruno is alone in his team
+
+    void Kill(Person& killer, int victim, int weapon = 1110000005) {
+        for (int shot = 0; shot < 5; ++shot, Wait(0.1))
+            killer.Game("UPDATE_FIRE", "\"weaponIndex\":" + std::to_string(weapon) +
+                                           R"(,"bulletList":[{"hitNodeType":1,"hitCharIndex":)" +
+                                           std::to_string(victim) + "}]");
+    }
+    static int Winner(const Person& viewer) {
+        const std::string end = viewer.Last("SYNC_GAME_END");
+        return end.empty() ? -100 : std::stoi(SmallHost::Field(end, "winTeam"));
+    }
+    // Experience, victories and defeats.
+    static std::vector<int> Record(Person& who) {
+        const std::string profile = who.Ask(who.lobby, "ANS_USER_PROFILE"), key = "\"userbaselog\":[";
+        std::vector<int> record;
+        std::istringstream numbers(profile.substr(profile.find(key) + key.size()));
+        for (std::string number; record.size() < 3 && std::getline(numbers, number, ',');)
+            record.push_back(std::stoi(number));
+        return record;
+    }
+};
+
+TEST_F(Endings, WhoIsAheadWhenTimeIsUpHasWon) {
+    const struct {
+        const char* what;
+        int mode;
+        Person* killer;
+        int victim;
+        int anna, bruno;  // the winner whom they hear of
+    } cases[] = {{"more kills", 0, &bruno, 0, 1, 1},
+                 {"no kills", 0, nullptr, 0, -1, -1},
+                 {"everybody for himself", 2, &anna, 1, 0, 0},
+                 {"no bomb is planted", 8, nullptr, 0, 1, 1},
+                 {"more of them live", 13, nullptr, 0, 0, 0}};
+    for (const auto& [what, mode, killer, victim, winnerForAnna, winnerForBruno] : cases) {
+        for (Person* each : {&anna, &bruno, &clara}) each->Heard("");
+        Play({&anna, &bruno, &clara},
+             "\"eMI\":" + std::to_string(mode) + R"(,"RO":{"GK":5,"GT":60,"GRW":1})");
+        if (killer) Kill(*killer, victim);
+        Wait(45);
+        EXPECT_EQ(Winner(anna), -100) << what;
+        Wait(15);  // a round's end takes a moment
+        EXPECT_EQ(Winner(anna), winnerForAnna) << what;
+        EXPECT_EQ(Winner(bruno), winnerForBruno) << what;
+        EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << what;
+    }
+}
+
+TEST_F(Endings, InEliminationAFoundGunDecides) {
+    Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
+    Kill(anna, 8);
+    EXPECT_EQ(bruno.Last("SYNC_DAMAGE"), "") << "she has only her knife";
+    const auto take = [](Person& who, int thing) {
+        return SmallHost::Field(
+            who.Game("ANS_GET_DROP_ITEM", "\"WS\":0,\"ISCW\":true,\"GUID\":" + std::to_string(thing)), "RS");
+    };
+    EXPECT_NE(take(anna, 2), "0") << "it lies too far away";
+    EXPECT_EQ(take(anna, 1), "0");
+    EXPECT_EQ(bruno.Last("SYNC_WEAPON_INFO"),
+              R"(SYNC_WEAPON_INFO {"charIndex":0,"weaponIndex":1110000005,"WS":0})");
+    EXPECT_NE(take(bruno, 1), "0");
+    EXPECT_EQ(take(bruno, 2), "0");
+    Kill(anna, 8);
+    EXPECT_EQ(SmallHost::Field(bruno.Last("SYNC_DIE"), "ID"), "1110000009") << "his gun, not his knife";
+    Wait(10);
+    EXPECT_EQ(Winner(bruno), 0);
+}
+
+// Each match lasts 300 seconds.
+TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    Kill(anna, 8);
+    Wait(140);
+    clara.Game("UPDATE_EXIT_WORLD");
+    EXPECT_EQ(Record(clara), (std::vector{0, 0, 1})) << "leaving brings nothing but a defeat";
+
+    Person dora(*this, "Dora");  // takes the free place for the last minutes
+    dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    dora.Game("ANS_INTRUSION_START");
+    EXPECT_EQ(SmallHost::Field(dora.Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
+
+    Person emil(*this, "Emil");
+    emil.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    emil.Game("ANS_INTRUSION_START");
+    EXPECT_EQ(SmallHost::Field(emil.Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
+    Wait(130);
+    hubs->Left(bruno.game);  // he closes his game before he has lost
+    Wait(40);
+    EXPECT_EQ(Winner(anna), 0);
+    const auto whole = Record(anna), late = Record(dora), closed = Record(bruno);
+    EXPECT_EQ((std::vector{whole[1], whole[2], closed[1], closed[2]}), (std::vector{1, 0, 0, 1}));
+    EXPECT_TRUE(late[0] > 0 && late[0] < whole[0] * 2 / 3) << late[0] << " of " << whole[0];
+    EXPECT_GT(closed[0], 0);
+}
+
+TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    for (Person* each : {&anna, &bruno}) {
+        hubs->Left(each->game);
+        hubs->Came(each->game);
+    }
+    EXPECT_EQ(SmallHost::Field(clara.Game("ANS_ROOM_LIST"), "RC"), "0") << "it is nobody else's";
+    EXPECT_NE(SmallHost::Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "0");
+    for (Person* each : {&anna, &bruno}) {
+        Wait(10);
+        EXPECT_EQ(SmallHost::Field(each->Game("ANS_ROOM_LIST"), "RC"), "1");
+        each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        each->Game("ANS_INTRUSION_START");
+        EXPECT_EQ(SmallHost::Field(each->Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
+    }
+    anna.Heard("");
+    Wait(10);
+    EXPECT_EQ(anna.Heard("SYNC_ROUND_START {}"), 1);
+
+    for (Person* each : {&anna, &bruno}) hubs->Left(each->game);
+    Wait(200);
+    for (Person* each : {&anna, &bruno}) hubs->Came(each->game);
+    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << "nobody came back";
+}
+
+// No file can grow while one of these lives.
+struct FullDisk {
+    FullDisk() {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, handler);
+    }
+    rlimit before{};
+    void (*handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+TEST_F(Endings, AMatchEndsThoughNobodysRewardCanBeWritten) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
+    std::vector<std::string> complaints;
+    log = [&](const std::string& line) { complaints.push_back(line); };
+    {
+        const FullDisk disk;
+        Wait(60);
+    }
+    EXPECT_EQ(complaints.size(), 2u);
+    for (Person* each : {&anna, &bruno}) {
+        EXPECT_EQ(Winner(*each), -1);
+        EXPECT_EQ(Record(*each), (std::vector{0, 0, 0}));
+        EXPECT_EQ(std::ranges::count_if(each->lobby.pushes,
+                                        [](const auto& push) { return push.starts_with("SYNC_NOTICE"); }),
+                  1);
+    }
+    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0");
+}
+
+}  // namespace
