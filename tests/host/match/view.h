@@ -1,0 +1,53 @@
+// What one client knows of a match: nobody tells it but the host. Whoever plays together has to see the same.
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <map>
+#include <string>
+
+#include "client/net/protocol/game_protocol.h"
+
+struct View {
+    struct Figure {  // somebody as he is seen
+        std::string name;
+        int team = 0, health = 0, kills = 0, deaths = 0, assists = 0, score = 0;
+        bool isAlive = false;
+        int weapon = 0, pose = 0;  // these and the place only while he lives
+        glm::vec3 place{};
+    };
+    struct Bomb {
+        int carrier = -1, site = 0;  // site: where it ticks
+        bool lies = false;
+        glm::vec3 place{};
+    };
+
+    void Hear(std::string_view push, double now);  // "SYNC_DIE {...}"
+    void ComeLate(const QivServerCommon::GameProtocol::ANS_INTRUSION_LOADING_END& match, double now);
+
+    // In words; none if both know the same.
+    static std::string Difference(const View& a, const View& b, double now);
+
+    const Figure* Me() const {
+        const auto mine = players.find(me);
+        return mine == players.end() ? nullptr : &mine->second;
+    }
+    bool Lives() const { return Me() && Me()->isAlive; }
+    bool IsPlaying() const { return phase == QivServerCommon::GameProtocol::MatchPhase::Playing; }
+
+    int me = -1;
+    std::map<int, Figure> players;                       // by index
+    std::map<int, std::pair<double, glm::vec3>> things;  // that lie about, until when and where, by number
+    Bomb bomb;
+    int attackers = 0, scores[2] = {};
+    QivServerCommon::GameProtocol::MatchPhase phase = {};
+    double ends = 0;  // when the round starts, its time is up, or the bomb explodes
+    int winner = 0;
+
+private:
+    void HearOfPlayers(std::string_view name, std::string_view json);
+    void HearOfThings(std::string_view name, std::string_view json, double now);
+    void HearOfBomb(std::string_view name, std::string_view json, double now);
+    void HearOfRounds(std::string_view name, std::string_view json, double now);
+    void Meet(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
+    Figure& Of(int index);
+};
