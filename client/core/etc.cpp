@@ -1,13 +1,8 @@
 #include "client/core/etc.h"
 
-#include "client/core/define.h"
-#include "client/core/qiv_client.h"
-#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
-#include "engine/core/process_state.h"
 #include "engine/core/text.h"
-#include "engine/input/controls.h"
 #include "engine/scene/world.h"
 
 namespace {
@@ -49,21 +44,4 @@ std::string Utils::Etc::GetRemainTime(std::int64_t seconds, bool applyRealtime) 
 
 std::string Utils::Etc::GetRemainHourTime(std::int64_t seconds, bool applyRealtime) {
     return InWords(seconds, applyRealtime, {403, {{400, 110843, kDay}, {401, 110844, 3600}, {}}, 402});
-}
-
-namespace {
-struct Cursor {
-    bool visible = true;  // but for popups
-};
-}  // namespace
-
-void QivCursor::SetVisible(bool visible) {
-    engine::ProcessState::Of<Cursor>().visible = visible;
-    FollowPopup();
-}
-
-void QivCursor::FollowPopup() {
-    const bool visible = engine::ProcessState::Of<Cursor>().visible || PopupManager::IsShowingPopup();
-    if (const auto client = Define::QivClient()) client->ForceActiveEventSystem(visible);
-    engine::Controls::Now().locked = !visible;
 }

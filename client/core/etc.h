@@ -24,10 +24,3 @@ inline bool GetBinaryStatusBlob(int digit, std::span<const std::uint8_t> blob) {
 }
 
 }  // namespace Utils
-
-// Shows or hides the mouse. While it is hidden, touches are the player's and not the screens'. An open popup
-// has it in any case, and gives it back.
-struct QivCursor {
-    static void SetVisible(bool visible);
-    static void FollowPopup();  // which has come or gone
-};

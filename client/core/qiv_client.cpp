@@ -2,7 +2,6 @@
 
 #include "client/core/blackboard.h"
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_log.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
@@ -10,6 +9,7 @@
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/sub_loading.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/hud/nhud_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -100,6 +100,7 @@ void QivClient::OnPhysicsStep() {
 }
 
 void QivClient::OnLateFrame() {
+    Controls::Now().locked = !NeedsPointer();
     if (IsStart) GameModeAdapter::Instance().OnLateUpdate();
 }
 
@@ -168,10 +169,12 @@ void QivClient::EndMatch() {
     QivSceneManager().Stop();
     if (const auto loading = World::now->Find<InGameLoadingScene>()) loading->GiveUp();
     IsStart = false;
-    QivCursor::SetVisible(true);
     Define::EffectManager().OnExitWorld();
     GameModeAdapter::Instance().OnExitWorld();
-    if (auto* mode = GetGameMode()) mode->SetShowGameHudRoot(false);
+    if (auto* mode = GetGameMode()) {
+        mode->SetShowGameHudRoot(false);
+        LastMatch::Now().mode = mode->gameModeIndex;
+    }
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
     GameRoom::ans_intrusion_start() = nullptr;
 }
@@ -315,26 +318,13 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 
 // ---- input, cursor, screen ----
 
-void QivClient::ActiveEventSystem(bool active, const Object* holder) {
-    if (active)
-        _eventSystemRefList.insert(holder);
-    else
-        _eventSystemRefList.erase(holder);
-    _eventSystem = !_eventSystemRefList.empty();
-}
+bool QivClient::CanInputPlayer() { return Controls::Now().locked; }
 
-void QivClient::ForceActiveEventSystem(bool active) {
-    _eventSystemRefList.clear();
-    _eventSystem = active;
-}
-
-void QivClient::SetCursorVisible(bool visible) {
-    if (!_coSetCursorVisible.Running()) _coSetCursorVisible = StartRoutine(ChangeCursor(visible));
-}
-
-Routine QivClient::ChangeCursor(bool visible) {
-    co_await EndOfFrame();
-    QivCursor::SetVisible(visible);
+// Asked in each frame: whatever opens or closes has nobody to tell.
+bool QivClient::NeedsPointer() const {
+    const auto hud = NHUDManager::instance();
+    return !IsStart || InGameLoadingScene::IsUp() || PopupManager::IsActiveIssueToken() ||
+           (hud && hud->NeedsPointer());
 }
 
 void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full; }

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <memory>
-#include <set>
 #include <string>
 
 #include "engine/net/hub_client.h"
@@ -76,12 +75,9 @@ public:
 
     void SetUserSceneStays(const std::string& sceneName);
 
-    // While somebody holds the event system, touches are the screens' and not the player's.
-    void ActiveEventSystem(bool active, const engine::Object* holder);
-    void ForceActiveEventSystem(bool active);
-    bool CanInputPlayer() const { return !_eventSystem; }
+    // The mouse, keys and touches are the player's, as long as nothing on the screen needs them.
+    static bool CanInputPlayer();
 
-    void SetCursorVisible(bool visible);  // at the end of this frame
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
@@ -98,7 +94,7 @@ private:
     void OnApplicationPause(bool paused) override;
     void OnApplicationQuit() override;
 
-    engine::Routine ChangeCursor(bool visible);
+    bool NeedsPointer() const;
     void EndMatch();
     void ShowWayOut(const PopupText& title, const PopupText& why, void (QivClient::*way)());
     void ShowNoResult() { OnExitWorld(eReasonExit_Result); }
@@ -107,10 +103,7 @@ private:
     static constexpr int _MAX_FPS = 60;
 
     double _pausedAt = 0;  // on the real-time clock
-    std::set<const engine::Object*> _eventSystemRefList;
-    bool _eventSystem = true;
     std::unique_ptr<::QivSceneManager> _QivSceneManager;
     engine::Ref<::SceneSwitcher> _sceneSwitcher;
-    engine::RoutineHandle _coSetCursorVisible;
     SceneObject _goSubloading;
 };

@@ -8,9 +8,9 @@
 
 class NHUDBase : public engine::Component {
 public:
-    bool useUpdate = true;       // OnUpdate is called while the element is enabled,
-    float UpdateTime = 0.1f;     // so many seconds apart
-    bool isHideOnStart = false;  // hidden when the match's first camera is switched
+    bool useUpdate = true;                    // OnUpdate is called while the element is enabled,
+    float UpdateTime = 0.1f;                  // so many seconds apart
+    bool isHideOnStart = false;               // hidden when the match's first camera is switched
     engine::Ref<engine::SceneObject> UiRoot;  // what is seen of it; hidden or not, the element goes on
     HAS_FIELDS(NHUDBase)
 
@@ -23,6 +23,7 @@ public:
     virtual void OnUpdate() {}          // not before OnInit
     virtual void EnterWorld() {}
     virtual void ExitWorld() {}
+    virtual bool NeedsPointer() const { return false; }  // now, for something to press
 
     void Init();  // once a match
 

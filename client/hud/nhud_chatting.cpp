@@ -1,6 +1,5 @@
 #include "client/hud/nhud_chatting.h"
 
-#include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/hud/nhud_game_menu.h"
@@ -10,7 +9,6 @@
 #include "client/hud/nhud_notice.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/my_info.h"
-#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/social/chat/chatting_manager.h"
@@ -67,7 +65,6 @@ void NHUDChatting::SetHeight(float height) {
 }
 
 void NHUDChatting::ShowChatting() {
-    QivCursor::SetVisible(true);
     Switch(NormalVIewObject, true);
     if (_TextInput) _TextInput->Focus();
     SetHeight(200);
@@ -79,7 +76,7 @@ void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
     Switch(NormalVIewObject, false);
     SetHeight(64);
-    if (std::exchange(isChattingShow, false)) QivCursor::SetVisible(GameCameraManager::isObserverTeam());
+    isChattingShow = false;
 }
 
 void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {

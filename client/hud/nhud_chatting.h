@@ -32,6 +32,7 @@ public:
     void AddPacketListner() override;
     void OnUpdate() override;
     void ExitWorld() override;
+    bool NeedsPointer() const override { return isChattingShow; }
 
     bool isChattingShow = false;
 

@@ -2,7 +2,6 @@
 
 #include "client/ai/raid/raid_view.h"
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
@@ -30,16 +29,10 @@ METHODS(NHUDOption, OnClick_OKButton)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
-namespace {
-// Who plays aims with it; who watches goes on pointing.
-void GiveBackCursor() { QivCursor::SetVisible(GameCameraManager::isObserverTeam()); }
-}  // namespace
-
 void NHUDGameMenu::Show() {
     const auto revival = PVE::RaidView::Now().reviveMenu;
     if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
     show = true;
-    QivCursor::SetVisible(true);
     const bool hasKeys = Keys && !Controls::Now().byFinger;
     hud::Switch(Keys, hasKeys);
     if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
@@ -49,7 +42,6 @@ void NHUDGameMenu::Show() {
 void NHUDGameMenu::Hide() {
     NHUDBase::Hide();
     show = false;
-    GiveBackCursor();
 }
 
 // Escape closes what is in front. Where nothing is, the menu comes.
@@ -57,7 +49,7 @@ void NHUDGameMenu::OnFrame() {
     if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
     if (show) return Hide();
     const auto options = NHUDManager::Find<NHUDOption>();
-    if (options && options->UiRoot && options->UiRoot->SwitchedOn()) {  // back to where they were opened
+    if (options && options->IsOpen()) {  // back to where they were opened
         options->Hide();
         return Show();
     }
@@ -75,7 +67,7 @@ void NHUDGameMenu::Onclick_OptionButton() {
     if (!options) return Hide();
     NHUDBase::Hide();
     show = false;
-    options->Show();  // the cursor stays
+    options->Show();
 }
 
 // What a player has done so far brings him nothing if he leaves.
@@ -87,7 +79,7 @@ void NHUDGameMenu::Onclick_ExitButton() {
     };
     if (GameCameraManager::isObserverTeam()) return leave();
     NHUDBase::Hide();
-    show = false;  // the cursor stays
+    show = false;
     _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},
                   {this, &NHUDGameMenu::Show});
 }
@@ -140,9 +132,10 @@ void NHUDOption::OnInit() {
 
 void NHUDOption::Show() {
     ShowChoices();
-    QivCursor::SetVisible(true);
     NHUDBase::Show();
 }
+
+bool NHUDOption::IsOpen() const { return UiRoot && UiRoot->SwitchedOn(); }
 
 void NHUDOption::ShowChoices() {
     const auto& now = GameOption::Now();
@@ -176,5 +169,4 @@ void NHUDOption::KeepTurning() {
 void NHUDOption::Hide() {
     KeepTurning();
     NHUDBase::Hide();
-    GiveBackCursor();
 }

@@ -27,6 +27,7 @@ public:
     void Hide() override;
     void AddPacketListner() override;
     void ExitWorld() override { show = false; }
+    bool NeedsPointer() const override { return show; }
 
 private:
     void OnFrame() override;
@@ -49,6 +50,9 @@ public:
     void Hide() override;
     void OnInit() override;
     void ExitWorld() override { KeepTurning(); }  // it may still be open
+    bool NeedsPointer() const override { return IsOpen(); }
+
+    bool IsOpen() const;
 
 private:
     void ShowChoices();

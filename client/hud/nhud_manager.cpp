@@ -1,5 +1,7 @@
 #include "client/hud/nhud_manager.h"
 
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
@@ -109,6 +111,11 @@ void NHUDManager::Show() {
 }
 void NHUDManager::Hide() {
     if (const auto panel = Owner().Get<Panel>()) panel->alpha = 0;
+}
+
+bool NHUDManager::NeedsPointer() const {
+    return std::ranges::any_of(
+        _hudDict, [](const auto& entry) { return entry.second && entry.second->NeedsPointer(); });
 }
 
 void NHUDManager::LoadEndGameScene() {

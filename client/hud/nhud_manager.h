@@ -24,6 +24,7 @@ public:
     void SetStartCameraHudActive(bool active);  // either way: hides what is not for the first camera
     void Show();
     void Hide();
+    bool NeedsPointer() const;
 
     // What players, raiders and observers see.
     void SetBasicHUD();

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/hud/nhud_game_menu.h"
@@ -192,7 +191,6 @@ void NHUDObserveMenu::OnUpdate() {
 // ---- whom he follows, and from where ----
 
 void NHUDObserveMenu::OnRoundStartReady() {
-    QivCursor::SetVisible(true);  // he has nothing to aim with
     _canInteract = true;
     if (_currentObserveMode == CameraState::Max) _currentObserveMode = CameraState::ObservePV;
     OnUpdate();
@@ -248,14 +246,19 @@ void NHUDObserveMenu::OnFrame() {
     CheckMouseClick();
 }
 
+// Who watches has nothing to aim with.
+bool NHUDObserveMenu::NeedsPointer() const {
+    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV &&
+                       !(_helpPopup && _helpPopup->SwitchedOn());
+    return GameCameraManager::isObserverTeam() && !turns;
+}
+
 void NHUDObserveMenu::CheckKeyPress() {
     const Controls& hands = Controls::Now();
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
     if (hands.Pressed('h')) ActiveHelpPopup(true);
-    const bool needsCursor =
-        _currentObserveMode == CameraState::ObservePV || (_helpPopup && _helpPopup->SwitchedOn());
-    if (hands.Pressed(keys::CapsLock) && !needsCursor) QivCursor::SetVisible(hands.locked);
+    if (hands.Pressed(keys::CapsLock)) _turnsByMouse = !_turnsByMouse;
     if (!hands.locked) return;
     if (hands.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
     if (hands.Pressed(keys::Mouse1)) MoveToNextPlayer(true);

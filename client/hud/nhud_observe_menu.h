@@ -71,6 +71,7 @@ public:
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;
+    bool NeedsPointer() const override;
 
 private:
     using Prop = engine::Ref<ObserverUserProp>;
@@ -91,7 +92,8 @@ private:
     engine::Routine DieObserverChange();
 
     std::vector<Prop> _userProps;
-    bool _canInteract = false;  // from each round's readiness to its end
+    bool _canInteract = false;   // from each round's readiness to its end
+    bool _turnsByMouse = false;  // the camera behind a player
     CameraState _currentObserveMode = CameraState::Max;
     engine::RoutineHandle _changeNextObserver;
 };

@@ -5,7 +5,6 @@
 
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_user_viewer.h"
-#include "client/core/etc.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_game_menu.h"
@@ -168,7 +167,6 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
     if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
-    QivCursor::SetVisible(true);
     _waitTime = Now() + waitTime;
     _isPossiableRevive = _startCountDown = true;
     Switch(_revivePopupRoot, true);
@@ -222,7 +220,6 @@ void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
 void NHUDZombieReviveMenu::HidePopups() {
     _question.Withdraw();
     _startCountDown = _isPossiableRevive = false;
-    QivCursor::SetVisible(false);
     Switch(_reviveMessageRoot, false);
     Switch(_revivePopupRoot, false);
 }

@@ -89,6 +89,7 @@ public:
     void OnInit() override;
     void OnUpdate() override;
     void ExitWorld() override { _hideWaitCoroutine.Stop(); }
+    bool NeedsPointer() const override { return IsRevivePopupActive(); }
 
 private:
     void OnFrame() override;

@@ -295,7 +295,6 @@ void GameMode::ExitWorld() {
     if (_gamePlayer) _gamePlayer->OnExitWorld();
     if (_gameHud) MatchView::Now().left();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
-    _pvPlayerViewer = nullptr;
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
     GameCameraManager::Instance().OnExitWorld();
 }

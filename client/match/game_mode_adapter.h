@@ -19,7 +19,7 @@ public:
     GameMode* GameMode() const { return _gameMode.get(); }
 
     void OnEnterWorld();
-    void OnExitWorld();  // also before it was entered; the mode itself stays until the next one
+    void OnExitWorld();  // also before it was entered; the mode itself goes with its map
     void OnFixedUpdate();
     void OnFirstUpdate();
     void OnKeyInputUpdate();

@@ -15,6 +15,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/match/ingame_loader.h"
 #include "engine/assets/scene.h"
+#include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/render/window.h"
@@ -31,9 +32,19 @@ namespace {
 
 constexpr double kLongestLight = 2;  // seconds that a map may take to be lit, on a slow phone
 
+struct Latest {
+    Ref<InGameLoadingScene> scene;
+};
+
 }  // namespace
 
+bool InGameLoadingScene::IsUp() {
+    const auto& scene = ProcessState::Of<Latest>().scene;
+    return scene && !scene->_gaveWay;
+}
+
 void InGameLoadingScene::OnCreated() {
+    ProcessState::Of<Latest>().scene = this;
     LoadingImageTexture->alpha = 0;
     const int map = GameRoom::currentRoomInfo().MI;
     const auto* maps = GameData::getMapInfoTable();
@@ -117,7 +128,10 @@ void InGameLoadingScene::GiveUp() {
     DestroyNow(this);
 }
 
-void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) { StartRoutine(FadeOut(std::move(callback))); }
+void InGameLoadingScene::RemoveLoadingUI(Handler<> callback) {
+    _gaveWay = true;
+    StartRoutine(FadeOut(std::move(callback)));
+}
 
 Routine InGameLoadingScene::FadeOut(Handler<> callback) {
     const double start = World::now->clock.real;

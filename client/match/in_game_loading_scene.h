@@ -14,6 +14,8 @@ public:
     engine::Ref<engine::Picture> LoadingImageTexture;
     HAS_FIELDS(InGameLoadingScene)
 
+    static bool IsUp();  // until it begins to fade out
+
     // Fades it out and shows the HUD; then the handler runs, and this is gone.
     void RemoveLoadingUI(engine::Handler<> callback);
 
@@ -35,4 +37,5 @@ private:
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
     engine::RoutineHandle _coUpdateLoadingPer;
+    bool _gaveWay = false;
 };

@@ -1,11 +1,13 @@
-// Why the last match ended: whoever leaves one writes it here, and the screen with the result reads it.
+// How the last match ended: whoever leaves one writes it here, and the screen with the result reads it.
 #pragma once
 
 #include "client/core/qiv_client.h"
+#include "client/match/mode_index.h"
 #include "engine/core/process_state.h"
 
 struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // there was none
+    eModeIndex mode = ModeIndex_TeamDeath;
     int area = 0, areas = 0;  // of a raid: the last one that was reached, and how many it has
 
     static LastMatch& Now() { return engine::ProcessState::Of<LastMatch>(); }

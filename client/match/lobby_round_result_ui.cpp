@@ -16,7 +16,6 @@
 #include "client/lobby/rooms/game_room_setting.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
-#include "client/match/game_mode_adapter.h"
 #include "client/match/last_match.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
@@ -227,7 +226,6 @@ void LobbyRoundResultUI::OnStart() {
     QivSignalR::Manager::Request<ANS_DELETE_EXPIRE_ITEM>(QivSignalR::eHubType::lobby,
                                                          REQ_DELETE_EXPIRE_ITEM(), {this, forget}, true);
     if (notificationManager) notificationManager->CheckNotifications();
-    Define::QivClient()->SetCursorVisible(true);
     if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
     const auto& end = GameMode::sync_game_end();  // he may have left after it, without waiting for the result
     if (end) TakeGains(*end);
@@ -241,14 +239,11 @@ void LobbyRoundResultUI::OnStart() {
 
 // Answers whether there is something to see.
 bool LobbyRoundResultUI::ShowResult() {
-    const auto* mode = GameModeAdapter::Instance().GameMode();
     const auto& end = GameMode::sync_game_end();
-    if (!mode || !end) return false;
-    const eModeIndex kind = mode->gameModeIndex;
+    if (!end) return false;
     if (end->ugrl.empty()) QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
     LobbyEventManager::SetGameEventInfo(end->ES);
-    GameModeAdapter::Instance().Clear();
-    _currentResultViewer = ViewerOf(kind);
+    _currentResultViewer = ViewerOf(LastMatch::Now().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
     _currentResultViewer->SetupRewardView(end->nrl);

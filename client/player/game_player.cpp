@@ -1,7 +1,6 @@
 #include "client/player/game_player.h"
 
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -116,7 +115,6 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
         QivSceneManager::UnLoadInGameLoadingScene({this, [] { MatchView::Now().firstCamera(true); }});
         Mode().SetShowGameHudRoot(true);
-        QivCursor::SetVisible(false);  // from now on touches and keys are his
         isStartEnGagement = false;
     }
     SetMovementType(MOVETYPE_RUN, false);

@@ -34,7 +34,8 @@ struct Armed : Match {
         Player().SetDeadState(false);
         Who(Me)->characterPassive = std::make_shared<ActionManager::Passive>(0);
         mode->SetShowGameHudRoot(true);
-        Define::QivClient()->ForceActiveEventSystem(false);
+        Define::QivClient()->SetEnabled(false);  // the test moves him
+        engine::Controls::Now().locked = true;
         PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
         stage.TakeLog();
     }

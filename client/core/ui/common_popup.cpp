@@ -1,6 +1,5 @@
 #include "client/core/ui/common_popup.h"
 
-#include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -49,7 +48,6 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
             .Show(thenHide(confirm), thenHide(cancel));
     Owner().SetSiblingIndex(~std::size_t(0));
     Owner().SetActive(true);
-    QivCursor::FollowPopup();
 }
 
 // Or Enter would send what was written behind it as well.
@@ -75,7 +73,6 @@ void CommonPopup::Hide() {
     _twoBtnSet.Hide();
     Owner().SetActive(false);
     _issueToken.Release();
-    QivCursor::FollowPopup();
     if (const auto input = std::exchange(_writing, nullptr); input && input->Running()) input->Focus();
 }
 

@@ -7,7 +7,7 @@
 using namespace engine;
 
 FIELDS(SubLoading, void, _leave)
-METHODS(SubLoading, Leave)
+METHODS(SubLoading, Leave, OnBack)
 REGISTER_COMPONENT(SubLoading)
 
 void SubLoading::OfferWayOut(bool offers) {
@@ -20,4 +20,8 @@ void SubLoading::OfferWayOut(bool offers) {
 
 void SubLoading::Leave() {
     if (const auto client = Define::QivClient()) client->ReturnToLogin();
+}
+
+void SubLoading::OnBack() {
+    if (const auto client = Define::QivClient(); client && !client->IsStart) Leave();
 }

@@ -11,7 +11,8 @@ public:
     HAS_FIELDS(SubLoading)
 
     void OfferWayOut(bool offers);
-    void Leave();  // to the login
+    void Leave();   // to the login
+    void OnBack();  // the back key: the same, but in a match it is pressed for the menu
 
 private:
     engine::RoutineHandle _offer;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
 #include "client/world/map/trigger_volume.h"
 #include "engine/core/process_state.h"
 #include "engine/core/random.h"
@@ -35,6 +37,9 @@ void QivWorld::OnCreated() {
     ProcessState::Of<Loaded>().world = this;
     if (const auto below = World::now->Find("DeadZone")) below->Add<DeadZone>();
 }
+
+// Until then what is left on the map may still ask its match.
+void QivWorld::OnDestroyed() { GameModeAdapter::Instance().Clear(); }
 
 void QivWorld::DoInteractionEvent(int ObjectNumber) const {
     const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };

@@ -30,6 +30,7 @@ public:
     HAS_FIELDS(QivWorld)
 
     void OnCreated() override;
+    void OnDestroyed() override;
 
     engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // for a bot that has no way yet
     void ActiveWorldLights(bool active);

@@ -220,6 +220,40 @@ TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
     EXPECT_EQ(told(nothing), "") << "what he has done once he knows";
 }
 
+// Whatever opens or closes behind it.
+TEST_F(Match, ThePointerIsThereAsLongAsSomethingNeedsIt) {
+    GameData::SetItemInfoTable(R"([{"ID":1200000006,"LinkID":200000006}])");
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
+    Begin(ModeIndex_AIRaid);
+    const auto client = stage.world.Find<QivClient>();
+    const auto chat = Hud<NHUDMobileChatting>();
+    const auto menu = Hud<NHUDGameMenu>();
+    const auto revival = Hud<NHUDZombieReviveMenu>();
+    PopupManager::Token popup;
+    const std::pair<std::function<void()>, std::function<void()>> cases[] = {
+        {[&] { menu->Show(); }, [&] { menu->Hide(); }},
+        {[&] { Hud<NHUDOption>()->Show(); }, [&] { Hud<NHUDOption>()->Hide(); }},
+        {[&] { revival->ShowRevivePopup(10); }, [&] { revival->HidePopups(); }},
+        {[&] { popup.Take(); }, [&] { popup.Release(); }},
+        {[&] { client->IsStart = false; }, [&] { client->IsStart = true; }}};
+    const auto hasPointer = [&] { return stage.Frames(1), !Controls::Now().locked; };
+    client->IsStart = true;
+    GameModeAdapter::Instance().Clear();  // only its HUD is left
+    EXPECT_FALSE(hasPointer());
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(i);
+        const auto& [open, close] = cases[i];
+        chat->ShowChatting();
+        EXPECT_TRUE(hasPointer());
+        open();
+        chat->HideChatting();
+        EXPECT_TRUE(hasPointer());
+        close();
+        EXPECT_FALSE(hasPointer());
+    }
+}
+
 TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     Begin(ModeIndex_TeamDeath);
     const auto menu = Hud<NHUDGameMenu>();

@@ -1,7 +1,6 @@
 // Whatever happens to the player's session, and whatever a match is doing then: he reads why, presses the
 // button, and nothing of the match is left over the next screen.
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/common_popup.h"
@@ -80,7 +79,7 @@ struct WaysOut : testing::Test {
         Wait();
         stage.world.Find<InGameLoadingScene>()->RemoveLoadingUI({});
         stage.Advance(1);
-        QivCursor::SetVisible(false);
+        EXPECT_TRUE(Controls::Now().locked);
     }
     void SeeResult() {
         Play();
@@ -204,9 +203,8 @@ TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
 TEST_F(WaysOut, APopupBorrowsTheMouseOfARunningMatch) {
     Play();
     PopupManager::ShowCommonPopup(ePopupType::OneButton, "Notice", "News", {}, {});
+    stage.Frames(1);
     EXPECT_FALSE(Controls::Now().locked);
-    QivCursor::SetVisible(false);
-    EXPECT_FALSE(Controls::Now().locked) << "a menu closed behind it";
     PressOkay();
     EXPECT_TRUE(Controls::Now().locked);
 }

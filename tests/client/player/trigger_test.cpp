@@ -45,7 +45,6 @@ struct Triggers : Armed {
     // That many shots, with a finger on the button or on the mouse.
     int Shots(const std::string& name, double seconds, bool byThumb) {
         const auto weapon = Hold(name);
-        Controls::Now().locked = !byThumb;
         byThumb ? Finger("fire", Down) : stage.Key(keys::Mouse0, true);
         Frames(seconds);
         byThumb ? Finger("fire", Up) : stage.Key(keys::Mouse0, false);
@@ -73,7 +72,6 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
 
 TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
     Begin(ModeIndex_TeamDeath);
-    Controls::Now().locked = true;
     const auto floor = Create("floor");
     floor->layer = World::now->layers.Number("Character_Collider");
     floor->SetPosition({0, -1, 0});
@@ -110,7 +108,6 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
     Frames(1);
     for (const bool byThumb : {true, false}) {
         SCOPED_TRACE(byThumb ? "by thumb" : "by key");
-        Controls::Now().locked = !byThumb;
         player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
         Hud<NHUDMobileInputUI>()->EnableSetUpBomb(true);
         const auto touch = [&](bool down) {
@@ -138,7 +135,6 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
         R"([{"ID":110000214,"TargetSlot":3,"KnifeAttributeType_RightClick":"knifechargeattack"}])");
     WeaponButeManager::Initialize();
     Hold("boathook");
-    Controls::Now().locked = false;
     const auto blows = [&] {  // as the others see them
         std::string all;
         for (const auto& sent : std::exchange(servers.sent, {}))
@@ -172,7 +168,6 @@ TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
     ladder->Get<BoxCollider>()->trigger = true;
     ladder->SetRotation(FromAngles({0, 180, 0}));
     ladder->Add<LadderTrigger>();
-    Controls::Now().locked = true;
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0, 0.5f, 0.2f});
     Player().SetLadderState(PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
@@ -191,7 +186,6 @@ TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
         thing->SetPosition({x, 0, 0});
     };
     put(-2, {4, 10, 20}), put(2.5f, {2, 60, 20});  // too near to each other for him to reach the ground
-    Controls::Now().locked = true;
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0.7f, 7, 0});
     Play(1.5);
@@ -199,4 +193,15 @@ TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
     stage.Key('a', true), Play(0.1);
     stage.Key(keys::Space, true), Play(1);
     EXPECT_LT(body->Position().x, -0.5f) << "he stands on the lower one";
+}
+
+TEST_F(Triggers, AThrowThatIsStillToComeEndsWithTheMatch) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("frag");
+    PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
+    Finger("fire", Down), Frames(0.04), Finger("fire", Up), Frames(0.04);
+    mode->ExitWorld();
+    stage.TakeLog();
+    stage.Advance(1);
+    EXPECT_EQ(stage.TakeLog(), "");
 }
