@@ -12,13 +12,9 @@
 #include "client/login/service_manager.h"
 #include "engine/application/application.h"
 #include "engine/application/program.h"
-#include "engine/assets/bundle.h"
 #include "engine/assets/scene_load.h"
 #include "engine/assets/settings.h"
-#include "engine/assets/template.h"
 #include "engine/core/process_state.h"
-#include "engine/ui/atlas.h"
-#include "engine/ui/shared_font.h"
 
 // Before its world is made: where its files, its player's and its servers are.
 inline void FindGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
@@ -35,11 +31,6 @@ inline void FindGame(const std::filesystem::path& packed, const std::filesystem:
 inline void BeginGame(engine::World& world) {
     PlatformDependency::Elements::Set(std::make_shared<NewsChoice>());
     NameLayers(world.layers);
-    const engine::Bundle& own = engine::Bundle::BuiltIn();
-    if (const auto pictures = own.Find<engine::Template>("atlas_ver2"))
-        engine::Atlas::usual = pictures->root->Get<engine::Atlas>();
-    if (const auto letters = own.Find<engine::Template>("dynamicfonttype2"))
-        engine::SharedFont::usual = letters->root->Get<engine::SharedFont>();
     if (!engine::EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
 }
 

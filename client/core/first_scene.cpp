@@ -14,9 +14,14 @@
 #include "client/net/manager.h"
 #include "client/net/network_status_observer.h"
 #include "engine/application/application.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
 #include "engine/core/json_path.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/atlas.h"
+#include "engine/ui/shared_font.h"
 
 using namespace engine;
 
@@ -25,16 +30,25 @@ REGISTER_COMPONENT(FirstScene)
 
 namespace {
 
+// What came with the program, until the patch scene has something newer.
+void TakeBuiltInLetters() {
+    const Bundle& own = Bundle::BuiltIn();
+    if (const auto pictures = own.Find<Template>("atlas_ver2")) Atlas::usual = pictures->root->Get<Atlas>();
+    if (const auto letters = own.Find<Template>("dynamicfonttype2"))
+        SharedFont::usual = letters->root->Get<SharedFont>();
+}
+
 // The player has chosen another region: nothing of the old one stays but that choice.
 void ForgetTheOldRegion() {
     auto& service = ServiceManager::Instance();
     const auto* region = service.CurrentServiceRegion();
     const std::string code = region ? region->CC : "";
     const eLocalizing language = service.localizingType();
-    const std::string host = ServiceManager::ConfigHost();
+    const auto client = Define::QivClient();
+    for (const auto& kept : World::now->Kept().Children())
+        if (kept != &client->Owner() && kept != &client->SceneSwitcher()->Owner()) DestroyNow(kept);
     ProcessState::ResetGame();
-    ServiceManager::ConfigHost() = host;
-    Define::QivClient()->MakeManagers();
+    client->MakeManagers();
     GameOption::Init();
     auto& fresh = ServiceManager::Instance();
     if (!code.empty()) fresh.SetServiceRegion(code);
@@ -46,6 +60,7 @@ void ForgetTheOldRegion() {
 void FirstScene::OnStart() {
     Application::Now().neverSleeps = true;
     if (Define::QivDataLoader()) ForgetTheOldRegion();
+    TakeBuiltInLetters();
     const auto& service = ServiceManager::Instance();
     if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
         StartRoutine(SetUp());

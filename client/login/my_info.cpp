@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/account_state.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/ui_label_ex.h"
@@ -34,6 +35,7 @@ void MyInfo::Initialize() {
     SKey.clear();
     _randomBoxStatckInfo.clear();
     isStackInfoRecived = false;
+    AccountState::Forget();
 }
 
 void MyInfo::SetInfo(const std::string& uid, const std::string& nickName, int curExp,

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "client/core/singleton.h"
+#include "client/core/account_state.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "engine/core/signal.h"
 
@@ -23,7 +23,7 @@ struct AttendanceProductInfo {
     int demandItemID = 0, demandPrice = 0;  // to claim it late; no item: it costs nothing
 };
 
-class AttendanceEventDataHandler : public Singleton<AttendanceEventDataHandler> {
+class AttendanceEventDataHandler : public AccountSingleton<AttendanceEventDataHandler> {
 public:
     std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // with the turn of today
     std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // claimed

@@ -2,6 +2,7 @@
 // first, and then reported.
 #include <algorithm>
 
+#include "client/core/account_state.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/tables/game_data.h"
@@ -12,7 +13,6 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "client/net/standing_pushes.h"
-#include "engine/core/process_state.h"
 
 using namespace engine;
 using namespace QivServerCommon::BaseProtocol;
@@ -26,7 +26,7 @@ struct Known {
     std::array<MissionUI::Missions, MissionUI::Max> _displayInfo;  // by kind
     std::map<int, MissionUI::Missions> _syncInfo;                  // to be done, by what they count
 
-    static Known& Now() { return ProcessState::Of<Known>(); }
+    static Known& Now() { return AccountState::Of<Known>(); }
 };
 
 constexpr int kConditions = 17;  // those that can be counted

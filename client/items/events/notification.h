@@ -13,6 +13,8 @@ enum class eNoticeType : int { Normal, ServerCheck, ServerClose, ServerCloseCanc
 class Notification {
 public:
     struct State : engine::Object {
+        ~State() override { coQuitClient.Stop(); }  // other servers say themselves when they close
+
         std::string notificationLineText;  // "" shows none
         float notificationLineTiming = 0;  // seconds between two passes
         int notificationLinePlayCount = 0;

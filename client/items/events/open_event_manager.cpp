@@ -34,16 +34,15 @@ void ILobbyEvent::CloseEvent() {
 
 void ILobbyEvent::OpenPopup(eLoadContents page) {
     const auto lobby = LobbyScene::instance();
-    ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
+    const ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
     if (!lobby || !info || !LobbyScene::HasPage(info->contentsKey) || DialogPopup::IsCloseContents(page))
         return CloseEvent();
-    info->CloseUiEvent = {this, &ILobbyEvent::CloseEvent};
-    lobby->LoadContents_popup(page, "");
+    lobby->LoadContents_popup(page, "", {this, &ILobbyEvent::CloseEvent});
 }
 
 void ILobbyEvent::OpenPage(eLoadContents page) {
-    LobbyScene::GetContentStaticInfo(page)->CloseUiEvent = {this, [this] { isOpen = true; }};
-    if (const auto lobby = LobbyScene::instance()) lobby->LoadContents(page, "");
+    if (const auto lobby = LobbyScene::instance())
+        lobby->LoadContents(page, "", {this, [this] { isOpen = true; }});
 }
 
 namespace {

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "client/core/singleton.h"
+#include "client/core/account_state.h"
 #include "client/core/ui/load_contents.h"
 #include "engine/core/ref.h"
 
@@ -36,7 +36,7 @@ protected:
         eLoadContents page);  // in place of the lobby's first one, which then goes on when it is back
 };
 
-class OpenEventManager : public Singleton<OpenEventManager> {
+class OpenEventManager : public AccountSingleton<OpenEventManager> {
 public:
     OpenEventManager();
 

@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "client/core/singleton.h"
+#include "client/core/account_state.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "engine/core/signal.h"
 
-class RewardManager : public Singleton<RewardManager> {
+class RewardManager : public AccountSingleton<RewardManager> {
 public:
     using LevelReward = QivServerCommon::LobbyProtocol::LevelUp_Reward;
 

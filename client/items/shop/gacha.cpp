@@ -1,11 +1,11 @@
 #include "client/items/shop/gacha.h"
 
+#include "client/core/account_state.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/hub.h"
 #include "client/net/standing_pushes.h"
-#include "engine/core/process_state.h"
 
 using namespace QivServerCommon::LobbyProtocol;
 
@@ -15,7 +15,7 @@ struct LastBox {
     std::vector<SelectedItem> items;
     int id = 0;
 
-    static LastBox& Now() { return engine::ProcessState::Of<LastBox>(); }
+    static LastBox& Now() { return AccountState::Of<LastBox>(); }
 };
 
 }  // namespace

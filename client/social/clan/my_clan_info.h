@@ -3,11 +3,11 @@
 
 #include <string>
 
-#include "client/core/singleton.h"
+#include "client/core/account_state.h"
 #include "client/net/protocol/clan_protocol.h"
 #include "client/social/clan/clan_types.h"
 
-class MyClanInfo : public Singleton<MyClanInfo> {
+class MyClanInfo : public AccountSingleton<MyClanInfo> {
 public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 

@@ -148,6 +148,12 @@ TEST_F(DailyRewards, TheLobbyOpensWhatWaitsInOrder) {
     stage.Frames(4);
     EXPECT_TRUE(servers.sent.empty()) << "no new level";
 
+    MyInfo::Instance().Initialize();
+    OpenEventManager::Instance().InitOpenEvent();
+    stage.Frames(12);
+    EXPECT_GT(servers.sent.size(), 1u) << "who signs in next has gifts of his own";
+
+    servers.sent.clear();
     Date::Set(Date::Utc().After(86'400));
     OpenEventManager::Instance().InitOpenEvent();
     stage.Frames(12);

@@ -94,6 +94,11 @@ TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
     stage.Advance(2.2);
     EXPECT_FALSE(Notification::Now().isServerClose);
     EXPECT_NE(stage.TakeLog().find("serverCheckScene"), std::string::npos);
+
+    Tell(1, "In a minute", 60, 1);
+    engine::ProcessState::ResetGame();  // he goes to another region
+    stage.Advance(310);
+    EXPECT_EQ(stage.TakeLog().find("serverCheckScene"), std::string::npos);
 }
 
 }  // namespace
