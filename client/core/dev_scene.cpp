@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "client/core/define.h"
-#include "client/core/etc.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/contents_info.h"
 #include "client/core/ui/load_contents.h"
@@ -61,11 +60,12 @@ void DevScene::OnCreated() { ProcessState::Of<Latest>().scene = this; }
 void DevScene::LoadContents(eLoadContents contents, const std::string& argm) {
     const auto info = std::ranges::find(contentsInfoList, contents, &ContentsInfo::openEvent);
     if (info == std::end(contentsInfoList)) return;
-    info->argm = argm;
+    ContentsInfo opening = *info;
+    opening.argm = argm;
     const auto next = [this, addOn = info->addOn] {
         if (addOn != eLoadContents::none) LoadContents_addon(addOn);
     };
-    uiContentsLoader->Load(*info, {this, next});
+    uiContentsLoader->Load(std::move(opening), {this, next});
 }
 
 // ---- the web page ----
@@ -76,7 +76,8 @@ void ExternManager::OnCreated() {
 }
 
 void ExternManager::HideChatt() {
-    if (!isLobby) QivCursor::SetVisible(false);
+    const auto chat = isLobby ? nullptr : NHUDManager::Find<NHUDMobileChatting>();
+    if (chat) chat->HideChatting();
 }
 
 void ExternManager::DisconnectAll() { QivSignalR::Manager::CloseAll(); }

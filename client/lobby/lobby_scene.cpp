@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/account_state.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
@@ -105,29 +106,28 @@ constexpr int kNotOpenYet = 107;
 
 struct LobbyScene::Static {
     Ref<LobbyScene> instance;
-    std::vector<ContentsInfo> pages;  // everybody changes the same ones
-    bool isShowNewShopItems = false;
-    std::vector<std::string> newEventIndicators;  // keys of buttons that have news
-    std::string newsOf;                           // the player whose news they are
+    std::vector<ContentsInfo> pages;
 
     Static() {
         for (const Page& page : kPages)
             pages.push_back({page.openEvent, page.contentsKey, page.background, page.btnName, page.stringID});
     }
     static Static& Now() { return ProcessState::Of<Static>(); }
-    static std::vector<std::string>& News() {
-        Static& now = Now();
-        const std::string& player = MyInfo::Instance().UKey;
-        if (std::exchange(now.newsOf, player) != player) now.newEventIndicators.clear();
-        return now.newEventIndicators;
-    }
+};
+
+// What the player hasn't looked at yet.
+struct LobbyScene::News {
+    bool isShowNewShopItems = false;              // he has
+    std::vector<std::string> newEventIndicators;  // keys of buttons
+
+    static News& Now() { return AccountState::Of<News>(); }
 };
 
 Ref<LobbyScene> LobbyScene::instance() { return Static::Now().instance; }
-bool& LobbyScene::isShowNewShopItems() { return Static::Now().isShowNewShopItems; }
+bool& LobbyScene::isShowNewShopItems() { return News::Now().isShowNewShopItems; }
 
-ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
-    auto& pages = Static::Now().pages;
+const ContentsInfo* LobbyScene::GetContentStaticInfo(eLoadContents key) {
+    const auto& pages = Static::Now().pages;
     const auto found = std::ranges::find(pages, key, &ContentsInfo::openEvent);
     return found == pages.end() ? nullptr : &*found;
 }
@@ -209,7 +209,7 @@ void LobbyScene::ShowChannel() {
 void LobbyScene::OnExitCommand() {
     if (PopupManager::IsActiveIssueToken()) return;
     const auto* main = uiContentsLoader->GetMainContents();
-    const eLoadContents page = main ? main->contentsInfo->openEvent : none;
+    const eLoadContents page = main ? main->contentsInfo.openEvent : none;
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
     LeaveRoomFor({this, &LobbyScene::ContentsToBack});
@@ -219,26 +219,28 @@ void LobbyScene::OnExitCommand() {
 void LobbyScene::LeaveRoomFor(Handler<> next) {
     constexpr int kLeaveRoom = 110855;
     const auto* main = uiContentsLoader->GetMainContents();
-    const eLoadContents page = main ? main->contentsInfo->openEvent : none;
+    const eLoadContents page = main ? main->contentsInfo.openEvent : none;
     if (page != quickjoin && page != joinroom && page != makeroom) return next();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kLeaveRoom, std::move(next), {});
 }
 
 // ---- pages ----
 
-void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm) {
+void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     const auto dialogs = DialogPopup::Instance();
     if (dialogs ? dialogs->ContentsClose(openEvent) : DialogPopup::IsCloseContents(openEvent)) return;
-    ContentsInfo* const page = GetContentStaticInfo(openEvent);
+    const ContentsInfo* const page = GetContentStaticInfo(openEvent);
     if (page && !HasPage(page->contentsKey)) {  // the page that is open stays
         MessageManager::Refuse(kNotOpenYet, 2);
         return;
     }
     curContentsInfo = page;
     if (!page) return;
-    page->argm = argm;
+    ContentsInfo opening = *page;
+    opening.argm = argm;
+    opening.CloseUiEvent = std::move(closed);
 
-    if (page->IsMain()) {
+    if (opening.IsMain()) {
         if (page->stringID != -1 && title) title->SetStringID(page->stringID);
         const bool isHome = openEvent == lobbymain;
         if (backBtn) backBtn->SetActive(!isHome);
@@ -253,12 +255,12 @@ void LobbyScene::LoadContents(eLoadContents openEvent, const std::string& argm) 
     const auto shown = [this] {
         if (curContentsInfo && curContentsInfo->addOn != none) LoadContents_addon(curContentsInfo->addOn);
     };
-    uiContentsLoader->Load(*page, page->addOn == none ? Handler<>() : Handler<>(this, shown));
+    uiContentsLoader->Load(std::move(opening), page->addOn == none ? Handler<>() : Handler<>(this, shown));
 }
 
-void LobbyScene::LoadContents_popup(eLoadContents openEvent, const std::string& argm) {
+void LobbyScene::LoadContents_popup(eLoadContents openEvent, const std::string& argm, Handler<> closed) {
     const std::string mark = ContentsInfo::kPopup;
-    LoadContents(openEvent, argm.empty() ? mark : mark + "," + argm);
+    LoadContents(openEvent, argm.empty() ? mark : mark + "," + argm, std::move(closed));
 }
 
 void LobbyScene::LoadContents_addon(eLoadContents openEvent) {
@@ -279,9 +281,9 @@ bool LobbyScene::IsOpenPopupContent(eLoadContents key) const {
 
 void LobbyScene::ContentsToBack() {
     const auto* main = uiContentsLoader->GetMainContents();
-    if (main && main->contentsInfo->openEvent == lobbymain) {
+    if (main && main->contentsInfo.openEvent == lobbymain) {
         if (const auto* popup = uiContentsLoader->IsOpenPopup())
-            CloseContentsByContentsKey(popup->contentsInfo->contentsKey);
+            CloseContentsByContentsKey(popup->contentsInfo.contentsKey);
     } else if (uiContentsLoader->ExitTopContents(false) == 0) {
         LoadContents(lobbymain, "");
     }
@@ -360,16 +362,18 @@ void LobbyScene::SetLobbyMainIndicator() {
 }
 
 void LobbyScene::AddNewEventIndicator(const std::string& key) {
-    auto& waiting = Static::News();
+    auto& waiting = News::Now().newEventIndicators;
     if (std::ranges::count(waiting, key) == 0) waiting.push_back(key);
     if (const auto lobby = instance()) lobby->ApplyNewEventIndicator();
 }
 
-void LobbyScene::RemoveNewEventIndicator(const std::string& key) { std::erase(Static::News(), key); }
+void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
+    std::erase(News::Now().newEventIndicators, key);
+}
 
 // They stay through a match, until the player looks.
 void LobbyScene::ApplyNewEventIndicator() {
-    for (const std::string& key : Static::News()) NewEventIndicator(key);
+    for (const std::string& key : News::Now().newEventIndicators) NewEventIndicator(key);
 }
 
 bool LobbyScene::NewEventIndicator(const std::string& name) {
@@ -387,7 +391,7 @@ void LobbyScene::Show3DCharacter_lobbymain() {
     if (!lobbyCharacterViewer || !lobbycharacterViewerPivot) return;
     // A page that leaves its room elsewhere has a place of its own below the usual one.
     const auto* page = uiContentsLoader->GetMainContents();
-    const auto own = page ? lobbycharacterViewerPivot->Find(page->contentsInfo->contentsKey) : nullptr;
+    const auto own = page ? lobbycharacterViewerPivot->Find(page->contentsInfo.contentsKey) : nullptr;
     const glm::vec3 usual = lobbycharacterViewerPivot->Local().position;
     lobbyCharacterViewer->SetLobbymain(own ? usual + own->Local().position : usual);
 }
@@ -399,7 +403,7 @@ void LobbyScene::Hide3DCharacter() {
 bool LobbyScene::MayShowCharacter() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main && lobbyCharacterViewer &&
-           std::ranges::count(CharacterAccept, main->contentsInfo->openEvent) > 0;
+           std::ranges::count(CharacterAccept, main->contentsInfo.openEvent) > 0;
 }
 
 void LobbyScene::LobbyCharacterUpdateItem(int characterItemID, int weaponItemID) {

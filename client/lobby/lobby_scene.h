@@ -29,9 +29,9 @@ public:
     using Ref = engine::Ref<T>;
     using Thing = Ref<engine::SceneObject>;
 
-    static Ref<LobbyScene> instance();                             // none outside the lobby
-    static ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
-    static bool HasPage(const std::string& contentsKey);           // some are still to come
+    static Ref<LobbyScene> instance();                                   // none outside the lobby
+    static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
+    static bool HasPage(const std::string& contentsKey);                 // some are still to come
     static bool& isShowNewShopItems();
     static void RemoveNewEventIndicator(const std::string& key);  // the player has looked
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
@@ -57,8 +57,9 @@ public:
 
     // ---- pages ----
 
-    void LoadContents(eLoadContents openEvent, const std::string& argm);
-    void LoadContents_popup(eLoadContents openEvent, const std::string& argm);
+    // The handler runs when the page has closed again.
+    void LoadContents(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
+    void LoadContents_popup(eLoadContents openEvent, const std::string& argm, engine::Handler<> closed = {});
     void LoadContents_addon(eLoadContents openEvent);
     void CloseContentsByContentsKey(const std::string& contentsKey);
     void CloseContentsByContentsKey(eLoadContents key);
@@ -109,6 +110,7 @@ public:
 
 private:
     struct Static;
+    struct News;
 
     void OnCreated() override;
     void OnStart() override;
@@ -126,7 +128,7 @@ private:
     bool MayShowCharacter() const;
     void ShowChannel();
 
-    ContentsInfo* curContentsInfo = nullptr;
+    const ContentsInfo* curContentsInfo = nullptr;  // of the last page that was asked for
     int gamePointVelue = -1, cashPointVelue = -1;
     engine::Handler<> _leaveServerCallback;
     std::vector<int> _uiLoadingCaller;

@@ -3,11 +3,10 @@
 
 #include <string>
 
-#include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
 
-// One row of the lobby's table. There is one for each page, and everybody changes the same.
+// One opening of a page. The lobby's table has what each begins with.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
     std::string contentsKey;                    // the page's template, and its name among the open ones
@@ -15,8 +14,7 @@ struct ContentsInfo {
     std::string btnName;                        // the menu button that leads here
     int stringID = -1;                          // the lobby's title; -1 keeps it
     eLoadContents addOn = eLoadContents::none;  // opened on top once it shows
-    std::string argm = {};                      // of this opening
-    IgnoreUiEventManager::Hold block = {};      // until it has faded in
+    std::string argm = {};                      // what the page is to show
     engine::Handler<> CloseUiEvent = {};        // once, when it has faded out
 
     // A page lies over the others, or belongs to the one below it, if its argument begins with the word.

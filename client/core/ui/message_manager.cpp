@@ -1,12 +1,14 @@
 #include "client/core/ui/message_manager.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/process_state.h"
+#include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -107,6 +109,21 @@ Routine MessageManager::Pump() {
 
 // ---- the one on screen ----
 
+namespace {
+
+// In one line if it can be, else in lines of about the same length.
+void Fit(Label& label) {
+    constexpr float kMargin = 64, kWord = 100;
+    const float room = Screen::Now().Area().Size().x - 2 * kMargin;
+    label.fit = Label::Fit::Free;
+    const float length = label.Size().x;
+    if (length <= room) return;
+    label.fit = Label::Fit::Wrap;
+    label.size.x = std::min(room, length / std::ceil(length / room) + kWord);
+}
+
+}  // namespace
+
 void MessageElement::Set(MessageManager::MessageInfo info) {
     Coroutine_Release.Stop();  // in a slow frame the last one would take this one along
     if (tweenScale) tweenScale->finished.Clear();
@@ -115,6 +132,7 @@ void MessageElement::Set(MessageManager::MessageInfo info) {
     isIng = true;
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
+    Fit(*m_Label);
     m_Label->colour = _info.fontColor;
     for (const auto& image : {Image01, Image02})
         if (image) image->SetEnabled(false);

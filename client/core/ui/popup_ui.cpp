@@ -20,10 +20,17 @@ void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {
     Actions::Now() = {std::move(yes), std::move(no)};
 }
 
+void PopupUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
+    _texts = contentsInfo ? contentsInfo->argm : "";
+    UiContents::Enter(contentsInfo, std::move(showStartFunc));
+}
+
+// Its parts come alive when it shows for the first time.
 bool PopupUI::Show() {
+    const bool begins = UiContents::Show();
     Init();
     SetPopupText();
-    return UiContents::Show();
+    return begins;
 }
 
 void PopupUI::Init() {
@@ -36,17 +43,14 @@ void PopupUI::InitButtons() {
     if (buttonGrid) buttonGrid->LayOutLater();
 }
 
-// The argument is the mark of a popup, the title's number and the text's.
 void PopupUI::SetPopupText() {
-    if (!_contentsInfo) return;
-    const std::string& argument = _contentsInfo->argm;
     std::size_t comma = 0;
     for (const auto& label : {title, notiText}) {
-        comma = argument.find(',', comma);
+        comma = _texts.find(',', comma);
         if (comma == std::string::npos) return;
         int id = 0;
-        const char* end = argument.data() + argument.size();
-        if (std::from_chars(argument.data() + ++comma, end, id).ec == std::errc() && label)
+        const char* end = _texts.data() + _texts.size();
+        if (std::from_chars(_texts.data() + ++comma, end, id).ec == std::errc() && label)
             label->SetStringID(id);
     }
 }

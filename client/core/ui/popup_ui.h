@@ -19,6 +19,7 @@ public:
 
     static void SetButtonCallback(engine::Handler<> yes, engine::Handler<> no);  // of the next one
 
+    void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc) override;
     bool Show() override;
     void Exit() override;
 
@@ -36,5 +37,6 @@ private:
     void OnFrame() override;
 
     struct Actions;
+    std::string _texts;  // the mark of a popup, the title's number and the text's
     PopupManager::Token _issueToken;
 };

@@ -31,10 +31,13 @@ int DepthOfPopup(const SceneObject& popup) {
 
 }  // namespace
 
+void UiContents::HoldTouches(IgnoreUiEventManager::Hold block) { _block = std::move(block); }
+
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
-    _contentsInfo = contentsInfo;
     _showStartFunc = std::move(showStartFunc);
     if (contentsInfo) {
+        if (contentsInfo->CloseUiEvent.Alive())
+            _hideStartFunc.push_back(std::exchange(contentsInfo->CloseUiEvent, {}));
         if (const auto page = Owner().Get<Widget>())
             page->depth = contentsInfo->IsMain() ? 0 : DepthOfPopup(Owner());
         if (const auto pages = Owner().Parent())
@@ -62,10 +65,7 @@ bool UiContents::Show() {
 }
 
 void UiContents::OnFinishedShowTween() {
-    ContentsInfo* info = std::exchange(_contentsInfo, nullptr);
-    if (!info) return;
-    if (info->CloseUiEvent.Alive()) _hideStartFunc.push_back(std::exchange(info->CloseUiEvent, {}));
-    info->block.Release();
+    _block.Release();
     contentsRoot->finished.Clear();
 }
 

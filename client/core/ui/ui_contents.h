@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "client/core/ui/ignore_ui_event_manager.h"
 #include "engine/ui/screen_anchor.h"
 #include "engine/ui/tweens.h"
 
@@ -15,6 +16,8 @@ public:
     std::vector<engine::Ref<engine::ScreenAnchor>> uiAnchors;
     HAS_FIELDS(UiContents)
 
+    void HoldTouches(IgnoreUiEventManager::Hold block);  // until the page has faded in, or is gone
+
     // The handler runs when the page begins to show; not if it shows already.
     virtual void Enter(ContentsInfo* contentsInfo, engine::Handler<> showStartFunc);
     virtual bool Show();  // answers whether it began to show
@@ -24,11 +27,11 @@ public:
 
 protected:
     void InitAnchor();
-    ContentsInfo* _contentsInfo = nullptr;  // of the opening that has not faded in yet
 
 private:
     void OnFinishedShowTween();
 
+    IgnoreUiEventManager::Hold _block;
     engine::Handler<> _showStartFunc;
     std::vector<engine::Handler<>> _hideStartFunc;
 };

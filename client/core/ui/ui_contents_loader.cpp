@@ -20,30 +20,30 @@ void UiContentsLoader::OnCreated() {
     if (tweenAlpha) tweenAlpha->Owner().SetActive(false);
 }
 
-void UiContentsLoader::Load(ContentsInfo& contentsInfo, Handler<> onNext) {
+void UiContentsLoader::Load(ContentsInfo contentsInfo, Handler<> onNext) {
     const std::string key = contentsInfo.contentsKey;
-    if (!contentsInfo.block) contentsInfo.block = IgnoreUiEventManager::HoldFor(key);
     const Handler<> showStart = onNext.Alive() ? onNext : Handler<>(this, &UiContentsLoader::HideDownloadUI);
+    const auto opens = [&](const Open& open) {
+        open->contentsInfo = std::move(contentsInfo);
+        open->block = IgnoreUiEventManager::HoldFor(key);
+    };
 
-    if (!activeContentsList.empty() && activeContentsList.back()->contentsInfo->contentsKey == key) {
+    if (!activeContentsList.empty() && activeContentsList.back()->contentsInfo.contentsKey == key) {
         const Open top = activeContentsList.back();
-        top->contentsInfo = &contentsInfo;
-        if (top->ui) top->ui->Enter(&contentsInfo, showStart);
+        opens(top);
+        if (top->ui) Enter(*top, showStart);
         return;
     }
 
     openContentsKey = key;
     if (contentsInfo.IsMain()) ExitTopContents(true);
     const auto known = std::ranges::find_if(
-        contentsContainer, [&](const Open& open) { return open->contentsInfo->contentsKey == key; });
+        contentsContainer, [&](const Open& open) { return open->contentsInfo.contentsKey == key; });
     const Open open = known != contentsContainer.end() ? *known : std::make_shared<openContentsInfo>();
     if (known == contentsContainer.end()) contentsContainer.push_back(open);
-    open->contentsInfo = &contentsInfo;
+    opens(open);
     activeContentsList.push_back(open);
-    if (open->ui) {
-        open->ui->Enter(&contentsInfo, showStart);
-        return;
-    }
+    if (open->ui) return Enter(*open, showStart);
 
     ShowDownloadUI();
     const auto arrived = [this, open, onNext] {
@@ -53,8 +53,13 @@ void UiContentsLoader::Load(ContentsInfo& contentsInfo, Handler<> onNext) {
     Define::QivDataLoader()->LoadResourceBundle(key, {this, arrived}, 256);
 }
 
+void UiContentsLoader::Enter(openContentsInfo& open, Handler<> showStart) {
+    open.ui->HoldTouches(std::move(open.block));
+    open.ui->Enter(&open.contentsInfo, std::move(showStart));
+}
+
 void UiContentsLoader::OnLoadDone(const Open& open) {
-    const std::string& key = open->contentsInfo->contentsKey;
+    const std::string& key = open->contentsInfo.contentsKey;
     const bool wanted = key == openContentsKey && std::ranges::count(activeContentsList, open) > 0;
     if (!open->ui) {
         if (const auto page = Define::QivDataLoader()->GetAsset<Template>(key)) {
@@ -62,26 +67,21 @@ void UiContentsLoader::OnLoadDone(const Open& open) {
             open->ui = page->Copy(&Owner())->GetBelow<UiContents>();
         }
     }
-    if (!open->ui) {  // there is nothing to show: the player goes on where he was
-        QivLog::LogError("no page " + key);
-        MessageManager::Refuse(100459, 2);
-        open->contentsInfo->block.Release();
-        std::erase(activeContentsList, open);
-        HideDownloadUI();
-    } else if (wanted) {
-        open->ui->Enter(open->contentsInfo, {this, &UiContentsLoader::HideDownloadUI});
-    } else {
-        open->contentsInfo->block.Release();
-    }
+    if (wanted && open->ui) return Enter(*open, {this, &UiContentsLoader::HideDownloadUI});
+    open->block.Release();
+    if (open->ui) return;
+    // There is nothing to show: the player goes on where he was.
+    QivLog::LogError("no page " + key);
+    MessageManager::Refuse(100459, 2);
+    std::erase(activeContentsList, open);
+    HideDownloadUI();
 }
 
 // ---- closing ----
 
 void UiContentsLoader::Close(Open open) {
-    if (open->ui)
-        open->ui->Exit();
-    else
-        open->contentsInfo->block.Release();
+    open->block.Release();
+    if (open->ui) open->ui->Exit();
     const auto lowest = std::ranges::find(activeContentsList, open);
     if (lowest != activeContentsList.end()) activeContentsList.erase(lowest);
 }
@@ -89,7 +89,7 @@ void UiContentsLoader::Close(Open open) {
 int UiContentsLoader::ExitTopContents(bool _popupClear) {
     const auto& open = activeContentsList;
     const auto onTop = [&](bool (ContentsInfo::*is)() const) {
-        return !open.empty() && (open.back()->contentsInfo->*is)();
+        return !open.empty() && (open.back()->contentsInfo.*is)();
     };
     if (!_popupClear && onTop(&ContentsInfo::IsPopup)) {
         CloseTop();
@@ -103,14 +103,13 @@ int UiContentsLoader::ExitTopContents(bool _popupClear) {
 
 void UiContentsLoader::ExitAddedContents() {
     const auto& open = activeContentsList;
-    if (!open.empty() && open.back()->contentsInfo->IsPopup()) return CloseTop();
-    while (!open.empty() && open.back()->contentsInfo->IsAddon()) CloseTop();
+    if (!open.empty() && open.back()->contentsInfo.IsPopup()) return CloseTop();
+    while (!open.empty() && open.back()->contentsInfo.IsAddon()) CloseTop();
 }
 
 void UiContentsLoader::CloseContentsByContentsKey(const std::string& _contentsKey) {
-    const auto found = std::ranges::find_if(activeContentsList, [&](const Open& open) {
-        return open->contentsInfo->contentsKey == _contentsKey;
-    });
+    const auto found = std::ranges::find_if(
+        activeContentsList, [&](const Open& open) { return open->contentsInfo.contentsKey == _contentsKey; });
     if (found != activeContentsList.end()) Close(*found);
 }
 
@@ -122,19 +121,19 @@ const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveCont
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
     for (auto open = activeContentsList.rbegin(); open != activeContentsList.rend(); ++open)
-        if ((*open)->contentsInfo->IsMain()) return open->get();
+        if ((*open)->contentsInfo.IsMain()) return open->get();
     return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
     for (auto open = activeContentsList.rbegin(); open != activeContentsList.rend(); ++open)
-        if ((*open)->contentsInfo->IsPopup()) return open->get();
+        if ((*open)->contentsInfo.IsPopup()) return open->get();
     return nullptr;
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetContent(eLoadContents cont) const {
     for (const Open& open : activeContentsList)
-        if (open->contentsInfo->openEvent == cont && open->ui) return open.get();
+        if (open->contentsInfo.openEvent == cont && open->ui) return open.get();
     return nullptr;
 }
 

@@ -13,14 +13,15 @@
 class UiContentsLoader : public engine::Component {
 public:
     struct openContentsInfo {
-        ContentsInfo* contentsInfo = nullptr;
-        engine::Ref<UiContents> ui;  // none until the page is there
+        ContentsInfo contentsInfo;         // of its last opening
+        IgnoreUiEventManager::Hold block;  // until the page is there and takes it over
+        engine::Ref<UiContents> ui;        // none until then
     };
 
     engine::Ref<engine::AlphaTween> tweenAlpha;  // of the loading mark
     HAS_FIELDS(UiContentsLoader)
 
-    void Load(ContentsInfo& contentsInfo, engine::Handler<> onNext = {});
+    void Load(ContentsInfo contentsInfo, engine::Handler<> onNext = {});
 
     int ExitTopContents(bool _popupClear);  // with what lies on it; answers how many stay open
     void ExitAddedContents();               // the top popup, or the add-ons on top
@@ -37,6 +38,7 @@ private:
 
     void OnCreated() override;
     void OnLoadDone(const Open& open);
+    static void Enter(openContentsInfo& open, engine::Handler<> showStart);
     void Close(Open open);
     void CloseTop() { Close(activeContentsList.back()); }
     void ShowDownloadUI();

@@ -44,13 +44,10 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     ::Show(PlayingGameRoot, user->ST == kInTheMatch);
     ::Show(VIPIcon, user->VIP == 1);
     if (UserStateGird) UserStateGird->LayOutLater();
-    if (expValue != user->TE) {
-        expValue = user->TE;
-        const auto* table = GameData::getExpInfoTable();
-        const auto* row = table ? table->LevelOf(expValue) : nullptr;
-        if (levelText && row) levelText->text = Format(UILabelEx::GetString(100455), row->Level);
-        if (Rank) Rank->UpdateUI(expValue);
-    }
+    const auto* table = GameData::getExpInfoTable();
+    const auto* row = table ? table->LevelOf(user->TE) : nullptr;
+    if (levelText && row) levelText->text = Format(UILabelEx::GetString(100455), row->Level);
+    if (Rank) Rank->UpdateUI(user->TE);
     const bool isMe = user->UKey == MyInfo::Instance().UKey;
     UserNameLable->text = user->NN;
     UserNameLable->colour = isMe ? Colour{0.94509804f, 0.7137255f, 0.1764706f, 1} : Colour{1, 1, 1, 1};

@@ -23,9 +23,6 @@ public:
     HAS_FIELDS(GameRoomUserSlot)
 
     void UpdateUi(const GameRoom::User* user);  // hidden without one
-
-private:
-    int expValue = -1;  // as it is shown
 };
 
 // Shows the room's users as its mode parts them.

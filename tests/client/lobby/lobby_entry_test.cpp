@@ -240,7 +240,7 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
     lobby->LoadContents(roomlist, "");
     lobby->LoadContents_popup(profile, "");
     lobby->LoadContents_popup(popup, "620,100815");
-    EXPECT_EQ(LobbyScene::GetContentStaticInfo(popup)->argm, "popup,620,100815");
+    EXPECT_EQ(lobby->uiContentsLoader->GetCurrentActiveContents()->contentsInfo.argm, "popup,620,100815");
     EXPECT_EQ(open(), "roomlist_new profile_new popupui ");
     EXPECT_TRUE(At("back")->Active());
     for (const char* left : {"roomlist_new profile_new ", "roomlist_new ", "lobbymain_new "}) {
@@ -250,15 +250,34 @@ TEST_F(Road, BackClosesWhatLiesOnTop) {
     EXPECT_FALSE(At("back")->Active());
 }
 
+TEST_F(Road, APageThatNeverCameBlocksNobody) {
+    const auto pages = std::make_shared<Bundle>("pages");
+    for (const char* page : {"lobbymain_new", "roomlist_new"})
+        pages->Add(page, Template::Read(page, [](const std::string&) {
+                       return R"({"name": "page", "Panel": {}, "AlphaTween": {"enabled": false},
+                               "UiContents": {"contentsRoot": "."}})";
+                   }));
+    QivData::GameData::SetDataInfoTable(
+        R"([{"Name":"lobbymain_new","QivABData":"pages"},{"Name":"roomlist_new","QivABData":"pages"}])");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
+    Show("lobbyscene_new");
+    stage.Advance(1.5);
+    EXPECT_FALSE(stage.ui.blocked);
+    LobbyScene::instance()->LoadContents(roomlist, "");
+    EXPECT_TRUE(stage.ui.blocked);
+    DestroyNow(root);  // the servers close while it fades in
+    stage.Frames(2);
+    EXPECT_FALSE(stage.ui.blocked);
+}
+
 TEST_F(Road, NewsAreTheirsWhoGotThem) {
     Show("lobbyscene_new");
     const auto hasMail = [this] { return At("mail")->Get<LobbySceneBtn>()->indicator->Owner().SwitchedOn(); };
-    MyInfo::Instance().UKey = "anna";
     LobbyScene::AddNewEventIndicator("mail");
     EXPECT_TRUE(hasMail());
     Show("lobbyscene_new");
     EXPECT_TRUE(hasMail()) << "she hasn't looked";
-    MyInfo::Instance().UKey = "bruno";
+    MyInfo::Instance().Initialize();
     Show("lobbyscene_new");
     EXPECT_FALSE(hasMail());
 }

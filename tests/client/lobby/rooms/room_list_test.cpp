@@ -2,6 +2,7 @@
 #include "client/core/ui/load_contents.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/room_list_ui.h"
+#include "client/lobby/rooms/room_popups.h"
 #include "client/net/game_hub.h"
 #include "client/net/manager.h"
 #include "tests/hub_stand_in.h"
@@ -97,6 +98,24 @@ TEST_F(RoomPage, ALockedRoomAsksForItsPasswordTheNextTime) {
     EXPECT_EQ(RoomList::Find(2)->HasPW, 1);
     page->UpdateUi_List();
     EXPECT_TRUE(page->roomlistElements[1]->_Lock->Owner().Active()) << "also when the list is shown anew";
+    stage.TakeLog();
+}
+
+TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
+    const auto layout = tools::ReadSourceLayout("content", "rooms/roommakepopup");
+    layout->SetActive(false);
+    const auto popup = engine::Copy(layout.get())->Get<RoomMakePopupUI>();
+    info.argm = ContentsInfo::kPopup;
+    for (int visit = 0; visit < 2; ++visit) {
+        popup->Enter(&info, {});
+        stage.Advance(0.5);
+        stage.Tap(popup->_inputField);
+        EXPECT_FALSE(popup->_inputField->Focused()) << "on visit " << visit;
+        stage.Tap(popup->_usePassword);
+        EXPECT_TRUE(popup->_inputField->Focused());
+        popup->Exit();
+        stage.Advance(0.5);
+    }
     stage.TakeLog();
 }
 
