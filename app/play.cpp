@@ -208,8 +208,8 @@ int Run(const Choices& choices) {
     if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
     std::optional<DriverPrograms> programs;
     if (isSeen && !fs::exists(packed / "state")) {
+        programs.emplace();  // first: else it would hold on to the window's line, which then never ends
         waiting.emplace(choices.Folder("content") / "waiting.png");
-        programs.emplace();
     }
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
     constexpr int kPatience = 10;  // seconds; the rest is made while he signs in
@@ -248,6 +248,8 @@ int Run(const Choices& choices) {
     std::optional<Playing> playing;
     try {
         playing.emplace(packed, profile, address, Window::Shown);
+    } catch (const std::system_error&) {  // his files
+        throw;
     } catch (const std::exception& error) {
         const fs::path pictures = data / "tour";
         std::fprintf(stderr,

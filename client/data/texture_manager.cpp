@@ -33,8 +33,7 @@ TextureManager::Texture TextureManager::AddTexture(const std::string& _fileName,
 
 void TextureManager::Download(const std::string& _key, engine::Handler<> _action) {
     const std::string name = engine::ToLower(_key);
-    if (name.empty()) return;
-    if (IsExist(name)) return _action();
+    if (name.empty() || IsExist(name)) return _action();
     const auto arrived = [this, name, _action] {
         AddTexture(name);
         _action();
@@ -45,8 +44,7 @@ void TextureManager::Download(const std::string& _key, engine::Handler<> _action
 void TextureManager::DownloadBundle(const std::string& _bundleName, const std::string& _texName,
                                     engine::Handler<> _action) {
     const std::string name = engine::ToLower(_texName);
-    if (_bundleName.empty()) return;
-    if (IsExist(name)) return _action();
+    if (_bundleName.empty() || IsExist(name)) return _action();
     const auto arrived = [this, name, _bundleName, _action] {
         AddTexture(name, _bundleName);
         _action();

@@ -49,7 +49,7 @@ void XJLoginScene::OnStart() {
     _lbVersion->text = "Ver : " + config.Version + "_" + config.BuildVersion;
     _lbPercent->text = "";
     _tweenLoading = _twLoading->Get<AlphaTween>();
-    if (!LoginChecks::AsksForNewVersion({this, &XJLoginScene::ConnectAuthHub})) CheckTerms();
+    if (!LoginChecks::AsksForNewVersion({this, &XJLoginScene::CheckTerms})) CheckTerms();
 }
 
 void XJLoginScene::CheckTerms() {
@@ -78,11 +78,10 @@ void XJLoginScene::OnAuthHubConnected() {
 
     const bool hasLoggedOut = Blackboard::Instance().FromOption;
     const bool cameByMail = !hasLoggedOut && !XJLoginPopupImpl::LastMail().empty();
-    SetLoginUIActivate(hasLoggedOut || cameByMail);
-    if (cameByMail)  // a guest's account on this device is another one
-        OnClickXJLogin();
-    else if (!hasLoggedOut)
-        Run(CheckFacebookSignin({}));
+    const bool chooses = hasLoggedOut || cameByMail;  // a guest's account on this device is another one
+    SetLoginUIActivate(chooses);
+    if (cameByMail) OnClickXJLogin();
+    Run(chooses ? IninLoginAdap(eSignInAdapterEnum::facebook, false) : CheckFacebookSignin({}));
 }
 
 void XJLoginScene::OnFrame() {

@@ -16,8 +16,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file);  // none
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file);
 
 // All or nothing, also when the program is killed meanwhile: others see the old file or the new one. Makes
-// the folder. Answers whether it is written; a failure is logged. The owner stays the same, also when an
-// administrator writes.
+// the folder. Answers whether it is written; a failure is logged.
 //
 // A power cut may leave a damaged file behind when it is not `flushed`. That is much faster, and will do for
 // what can be checked and made again.

@@ -252,6 +252,14 @@ TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
         EXPECT_EQ(Asked().empty(), each.popup != ePopupType::NoneButton) << each.app << " " << each.build;
         DestroyNow(root);
     }
+
+    Application::Now().version = "1.2.0";
+    ServiceManager::Instance().platformConfig.BuildVersion = "1.3.0";
+    Settings::Now().Set("TermsOfService", 0);
+    Enter();
+    stage.Tap(stage.world.Find<CommonPopup>()->_twoBtnSet._cancelBtn);
+    stage.Frames(20);
+    EXPECT_TRUE(Shows("terms/root")) << "they hold for the older one, too";
 }
 
 // ---- accounts by e-mail ----
@@ -293,6 +301,16 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
         EXPECT_EQ(asked.size() > 1 ? asked[1] : "", each.next) << each.answer;
     }
     EXPECT_EQ(MyInfo::Instance().UKey, "b2");
+}
+
+TEST_F(Login, WhoCameByMailCanSignInOtherwise) {
+    Settings::Now().Set("lastMail", "anna@yard.io");
+    Answer("XJ_AUTH", R"({"RS":0,"XjCode":7,"UKey":"b2","XjToken":"x"})");
+    Answer("XJ_BIND_USER_INFO", R"({"RS":0,"XjCode":0})");
+    Enter();
+    Write("emailLogin/dialog/PasswordInput", "secret");
+    Click("emailLogin/dialog/ButtonGrid/LoginBtn");
+    EXPECT_EQ(Asked(), (Texts{"XJ_AUTH", "XJ_BIND_USER_INFO", "XJ_AUTH_ENTER", "GAME_CHANNEL_LIST"}));
 }
 
 TEST_F(Login, TheBackKeyClosesWhatIsInFront) {
