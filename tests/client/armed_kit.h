@@ -3,6 +3,7 @@
 
 #include "client/core/define.h"
 #include "client/world/models/ak47_controller.h"
+#include "engine/input/controls.h"
 #include "tests/client/match_kit.h"
 #include "tools/weapons.h"
 
