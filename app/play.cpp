@@ -1,5 +1,6 @@
 // The game: its servers, unless others run already, and a client that plays on them.
 #include <SDL.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -266,6 +267,10 @@ int Run(const Choices& choices) {
 }  // namespace
 
 int main(int count, char** words) {
+    // What a match needed goes back to the machine when it ends: left alone, the allocator keeps hundreds of
+    // megabytes.
+    mallopt(M_MMAP_THRESHOLD, 256 << 10);
+    mallopt(M_TRIM_THRESHOLD, 4 << 20);
     try {
         return Run(Choices(count, words));
     } catch (const std::exception& error) {

@@ -223,7 +223,10 @@ bool AudioOutput::Playing(unsigned voice) const {
 
 void AudioOutput::End(unsigned voice) {
     if (!inside_ || !voice) return;
-    inside_->begun.erase(voice);
+    if (const auto found = inside_->begun.find(voice); found != inside_->begun.end()) {
+        found->second.whole->Pack();  // nobody will take its samples
+        inside_->begun.erase(found);
+    }
     alSourcef(voice, AL_GAIN, 0);
     inside_->leaving.push_back({voice, Clock::now() + kFade});
 }
