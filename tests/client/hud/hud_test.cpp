@@ -95,6 +95,19 @@ TEST_F(Match, WhoWaitedForOthersSeesTheCountAsTheyDo) {
     EXPECT_FALSE(At("start/all/dim")->Active());
 }
 
+TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
+    Begin(ModeIndex_Eliminate);
+    const auto tab = [&](bool down) {
+        stage.Key(keys::Tab, down);
+        stage.Frames(1);
+        mode->OnKeyInputUpdate();
+        return At("table/board")->SwitchedOn();
+    };
+    mode->OnRecevieSetRoundEnd();
+    EXPECT_TRUE(tab(true));
+    EXPECT_FALSE(tab(false));
+}
+
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
     Begin(ModeIndex_DeathMatch);
     const int kills[] = {3, 5, 3, 1};

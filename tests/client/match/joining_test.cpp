@@ -3,6 +3,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_player_hp_bar.h"
 #include "client/match/bomb_game_mode.h"
+#include "client/match/in_game_loading_scene.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "engine/assets/bundle.h"
@@ -125,6 +126,17 @@ TEST_F(Joining, IsSeenOnceHeAppears) {
     EXPECT_EQ(Who(9)->replicationData._score, 300) << "he has been here before";
     Push("SYNC_RESPAWN", R"({"charIndex":9,"vPos":{"x":3,"y":0,"z":0}})");
     EXPECT_FALSE(Who(9)->IsDead);
+}
+
+TEST_F(Joining, SeesTheMapWhereNobodyIsLeftToWatch) {
+    Come(ModeIndex_BombMatch, MatchPhase::Playing);
+    Who(0)->IsDead = true;
+    Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
+    stage.Frames(2);
+    stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to is here already
+    stage.Advance(4);
+    EXPECT_FALSE(stage.world.Find<InGameLoadingScene>()) << "he looks at the loading picture";
+    EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
 }
 
 // Somebody may pick it up: he needs it in his own hands.

@@ -209,6 +209,16 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     EXPECT_TRUE(other.Body().Now(0).Is("GV_Death.Death_Crouch_Head_Front"));
 }
 
+TEST_F(OtherPlayers, ComeBackOnTheirFeet) {
+    Appear();
+    other.SetPoseState(CharPoseState::Pose_Sit);
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    other.SetPoseState(CharPoseState::Pose_Stand);  // he got up in the moment he died, and says so only once
+    other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
+    EXPECT_EQ(other.PoseState, CharPoseState::Pose_Stand);
+    EXPECT_FALSE(other.Body().GetBool("sit"));
+}
+
 TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
     Define::QivGVModelFactory().DownloadBaseController();
     EXPECT_FALSE(other.Viewer().CreateModel(kRanger, 1, 3, {}, {}));
