@@ -181,8 +181,12 @@ void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
 
 void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, float safe, float decides) {
     const bool isMine = IsLocal(raider.CI);
-    OnRecevieSetRespawn(raider.CI, raider.vPos, isMine ? safe : 0);
-    if (!isMine) OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
+    if (isMine) {
+        OnRecevieSetRespawn(raider.CI, raider.vPos, safe);
+    } else {  // monsters make room only for who comes back
+        GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
+        OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
+    }
     if (raider.HP == 0) OnRecevieSetDie(raider.CI, raider.CI, 0, 1);
     if (isMine && decides > 0) ShowReviveMenuUi(decides);
     for (const auto& [what, value] :
