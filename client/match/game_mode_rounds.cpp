@@ -89,7 +89,9 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     std::vector<std::string> keys;
     for (const PlayerSnapshotInfo& player : answer.PSIL) {
         keys.push_back(player.UKey);
-        if (!playerDatas().contains(player.UKey)) SetPlayerEquipData(EquipmentOf(player));
+        if (playerDatas().contains(player.UKey)) continue;
+        SetPlayerEquipData(EquipmentOf(player));  // he has come while this one loaded
+        IngameLoader::Instance().Fetch(player.UKey);
     }
     OnRecevieSetEnterWorld(keys);
     for (const PlayerSnapshotInfo& player : answer.PSIL) ComeIn(player);
