@@ -82,7 +82,7 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRE
     const std::int64_t account = player.account.id;
     realm_.friends.Forget(account, eBuddyState::Recommend);
     auto here = realm_.players.All();
-    std::ranges::shuffle(here, random_);
+    std::ranges::rotate(here, here.begin() + random_.Whole(0, static_cast<int>(here.size())));
     std::vector<std::int64_t> strangers;
     for (const PlayerPtr& other : here)
         if (strangers.size() < kRecommended && other->isInLobby &&

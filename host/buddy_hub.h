@@ -1,7 +1,6 @@
 // Friends: finding, asking and answering them, and news of who comes, plays and goes.
 #pragma once
 
-#include <random>
 #include <unordered_map>
 
 #include "host/methods.h"
@@ -46,7 +45,7 @@ private:
     void RememberMates(Player& player);
 
     Realm& realm_;
-    std::minstd_rand random_{std::random_device()()};
+    engine::Random random_;
     std::unordered_map<std::int64_t, buddy::eUserState> told_;  // by account
 };
 

@@ -1,7 +1,5 @@
 #include "host/friends.h"
 
-#include <random>
-
 namespace host {
 
 Friends::Friends(Database& database) : database_(database) {}
@@ -47,10 +45,9 @@ bool Friends::AreStrangers(std::int64_t account, std::int64_t other) {
 
 // From any account on, and from the first one if there are too few behind it: nobody has to go through all.
 std::vector<std::int64_t> Friends::Strangers(std::int64_t account, int most) {
-    static std::minstd_rand random{std::random_device()()};
     std::int64_t last = 0;
     database_.Run("SELECT MAX(id) FROM account", {}, [&](const Database::Row& row) { last = row.Number(0); });
-    const std::int64_t from = std::uniform_int_distribution<std::int64_t>(0, last)(random);
+    const std::int64_t from = random_.Whole(0, static_cast<int>(last) + 1);
     std::vector<std::int64_t> all;
     for (const auto& [first, end] : {std::pair(from, last + 1), std::pair(std::int64_t{0}, from)})
         database_.Run(

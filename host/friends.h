@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "client/net/protocol/buddy_protocol.h"
+#include "engine/core/random.h"
 #include "host/database.h"
 
 namespace host {
@@ -31,6 +32,7 @@ public:
 
 private:
     Database& database_;
+    engine::Random random_;
 };
 
 }  // namespace host
