@@ -5,6 +5,7 @@
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/world/map/breakables.h"
 #include "client/world/map/trigger_volume.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
@@ -204,4 +205,40 @@ TEST_F(Triggers, AThrowThatIsStillToComeEndsWithTheMatch) {
     stage.TakeLog();
     stage.Advance(1);
     EXPECT_EQ(stage.TakeLog(), "");
+}
+
+TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("knife");
+    const auto box = Create("box");
+    box->layer = World::now->layers.Number("WorldModel");
+    box->SetPosition(GameCameraManager::Eye() + GameCameraManager::Look() * glm::vec3(0, 0, 4));
+    box->Add<BoxCollider>()->size = {3, 3, 3};
+    box->Add<QivBreakableObject>()->isBreakable = true;
+    stage.Advance(0.1);
+    struct Swing : GamePlayer {
+        using GamePlayer::ProcessClientShootingKnife;
+    };
+    constexpr int kBlows = 2;
+    for (int blow = 0; blow < kBlows; ++blow) {
+        EXPECT_TRUE(box->Active());
+        (Player().*(&Swing::ProcessClientShootingKnife))();
+        stage.Advance(0.1);
+    }
+    EXPECT_FALSE(box->Active());
+    EXPECT_EQ(Times("UPDATE_KNIFE_ATTACK"), kBlows);
+}
+
+TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    const auto take = [&](int thing) {
+        return mode->SendGetDropItem(*Who(Me), thing, eEquipSlot::WEAPONSLOT_MAIN_1, true);
+    };
+    servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
+    EXPECT_TRUE(take(7));
+    EXPECT_FALSE(take(8)) << "one at a time";
+    stage.Frames(3);
+    EXPECT_TRUE(take(8));
 }
