@@ -1,8 +1,8 @@
-// Players whose fingers press anything: real games on a real host, over lines that delay and break. It must not
-// come to an error in the log, to touches that stay blocked, to a screen without a way out, or to a client that
-// shows something else than the servers know.
+// Players whose fingers press anything: real games on a real host, over lines that delay and break. It must
+// not come to an error in the log, to touches that stay blocked, to a screen without a way out, or to a
+// client that shows something else than the servers know.
 //
-//     FINGERS_SEED=7 FINGERS_STEPS=3000 ./check Fingers     one seed, for longer
+//     SEED=7 STEPS=3000 ./check Fingers     one seed, for longer; see also tests/seeds.h
 #include <sys/wait.h>
 
 #include <cstdlib>
@@ -19,6 +19,7 @@
 #include "tests/host/raw_client.h"
 #include "tests/host/small_host.h"
 #include "tests/packed.h"
+#include "tests/seeds.h"
 #include "tests/stage.h"
 #include "tools/sight.h"
 #include "tools/tour.h"
@@ -58,7 +59,8 @@ public:
     Line(const Line&) = delete;
 
     void Trouble(std::minstd_rand& random) {
-        relay_.Delay(static_cast<int>(random() % 150));
+        relay_.Delay(std::chrono::milliseconds(random() % 50),
+                     std::chrono::milliseconds(50 + random() % 150));
         switch (random() % 4) {
             case 0:
                 return relay_.Cut();
@@ -67,7 +69,8 @@ public:
                 relay_.Cut();
                 break;
             case 2:
-                relay_.HoldBack(true);  // nobody knows yet that it is dead
+                relay_.Refuse(true);
+                relay_.Kill();  // he doesn't know yet that it is dead
                 break;
             default:
                 return;
@@ -81,8 +84,6 @@ public:
     void Mend() {
         if (std::exchange(isWhole_, true)) return;
         relay_.Refuse(false);
-        relay_.HoldBack(false);
-        relay_.Cut();
         whole_ = Now();
     }
     double WorksSince() const { return isWhole_ ? whole_ : Now(); }
@@ -108,12 +109,16 @@ public:
         if (random_() % 60 == 0) Say("the line", ""), line_.Trouble(random_);
         const auto all = tools::AllTouchable();
         const unsigned kind = random_() % 100;
-        if (all.empty() || kind < 3)
-            Key(keys::Escape);
-        else if (kind < 10)
-            Key("wasdrfge12345q \tzxc"[random_() % 19]);
-        else
+        const bool plays = Controls::Now().locked;
+        if (all.size() < 2 && random_() % 8) return Frames(2);  // a count runs, or something loads
+        if (kind < 2)
+            Key(keys::Escape, 0.05);
+        else if (kind < 8 || (plays && kind < 70))
+            Key(plays && kind % 3 == 0 ? keys::Mouse0 : "wasdwasdrfge12345q \tzxc"[random_() % 23],
+                plays ? 0.1 * (random_() % 10) : 0.05);
+        else if (!all.empty())
             Touch(Choose(all), kind < 18);
+        if (plays) Controls::Now().TakeMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
         Frames(0.03 + 0.01 * (random_() % 40));
     }
 
@@ -124,10 +129,12 @@ public:
         for (double tried = begin; !IsHome(); Frames(0.5)) {
             constexpr double kWait = 4;  // for what may still load
             if (Now() - std::max(begin, line_.WorksSince()) > kWayHome) throw Lost("there is no way home");
+            const auto all = tools::AllTouchable();
+            if (!all.empty() && random_() % 6 == 0) Touch(Choose(all), false);  // not always the same ways
             if (TryWay() || stage_->ui.blocked)
                 tried = Now();
             else if (Now() - tried > kWait)
-                Key(keys::Escape), tried = Now();
+                Key(keys::Escape, 0.05), tried = Now();
         }
     }
     void MendLine() { line_.Mend(); }
@@ -154,7 +161,8 @@ public:
         const ItemManager& mine = ItemManager::Instance();
         std::vector<std::string> items;
         for (const auto& item : mine.All())
-            items.push_back(std::to_string(item->itemID) + " x" + std::to_string(item->ItemCount));
+            if (item->ItemCount > 0)  // the others are places for what he may get
+                items.push_back(std::to_string(item->itemID) + " x" + std::to_string(item->ItemCount));
         std::ranges::sort(items);
         for (const auto& item : items) all += "\n  " + item;
         all += "\n  takes along";
@@ -225,17 +233,23 @@ private:
     }
     void Write(Input& field) {
         static constexpr const char* kTexts[] = {
-            "7", "4711", "Heron", "heron@example.org", "\"'; --{0}", "delete",
-            "\xe3\x83\x9b\xf0\x9f\x90\xa6", "a rather long text that no field of a game has the room for"};
+            "7",
+            "4711",
+            "Heron",
+            "heron@example.org",
+            "\"'; --{0}",
+            "delete",
+            "\xe3\x83\x9b\xf0\x9f\x90\xa6",
+            "a rather long text that no field of a game has the room for"};
         const char* const text = kTexts[random_() % std::size(kTexts)];
         Say("writes", text);
         field.Type(text);
         if (random_() % 3 == 0) field.Submit();
     }
-    void Key(int key) {
+    void Key(int key, double seconds) {
         Say("key", std::to_string(key));
         stage_->Key(key, true);
-        Frames(0.05);
+        Frames(seconds);
         stage_->Key(key, false);
     }
 
@@ -250,13 +264,14 @@ private:
                                         {"terms/box", "terms/box/check"},
                                         {"privacy/box", "privacy/box/check"},
                                         {"confirm"},
-                                        {"create/okay"},
+                                        {"dialog/create/okay"},
                                         {"fail/okay"},
                                         {"GuestloginBTN"},
                                         {"startgiftpopup_new/take"},
                                         {"one/okay"},
                                         {"two/okay"},
                                         {"rows/row1"},
+                                        {"windows/create/cancel"},
                                         {"leave"},
                                         {"close"},
                                         {"back"},
@@ -265,10 +280,11 @@ private:
                                         {"ExitBTN"},
                                         {"ButtonCancel"}};
         for (const Way& way : kWays) {
-            const auto place = *way.unless && tools::Showing(way.unless) ? std::nullopt : tools::Reach(way.tap);
+            const auto place =
+                *way.unless && tools::Showing(way.unless) ? std::nullopt : tools::Reach(way.tap);
             if (!place) continue;
-            if (std::string_view(way.tap) == "create/okay")
-                if (const auto name = tools::Showing("create/name")) name->Get<Input>()->text = name_;
+            if (std::string_view(way.tap) == "dialog/create/okay")
+                if (const auto name = tools::Showing("dialog/create/name")) name->Get<Input>()->text = name_;
             Say("taps", way.tap);
             stage_->Touch(0, engine::Touch::Phase::Down, *place);
             Frames(0.06);
@@ -288,18 +304,18 @@ private:
     double last_ = 0, free_ = 0;
 };
 
-struct Fingers : testing::TestWithParam<int> {
-    const int seed = std::atoi(Setting("FINGERS_SEED", std::to_string(GetParam()).c_str()));
+struct Fingers : testing::Test {
     const fs::path folder = fs::path(testing::TempDir()) / ("fingers" + std::to_string(getpid()));
 
     Fingers() { fs::remove_all(folder), fs::create_directories(folder); }
     ~Fingers() override { fs::remove_all(folder); }
 
-    pid_t Begin(const std::string& name, const std::string& servers, int number) const {
+    // Plays in a process of its own.
+    pid_t Begin(const std::string& name, const std::string& servers, int seed) const {
         const pid_t player = fork();
         if (player != 0) return player;
         for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) unsetenv(share);
-        setenv("FINGERS_SEED", std::to_string(seed * 10 + number).c_str(), 1);
+        setenv("SEED", std::to_string(seed).c_str(), 1);
         setenv("FINGERS_NAME", name.c_str(), 1);
         setenv("FINGERS_SERVERS", servers.c_str(), 1);
         setenv("FINGERS_FOLDER", folder.c_str(), 1);
@@ -309,30 +325,32 @@ struct Fingers : testing::TestWithParam<int> {
     }
 };
 
-TEST_P(Fingers, PressAnything) {
-    const host::Host host({.packed = Packed(), .data = folder / "host"});
-    std::map<pid_t, std::string> players;
-    for (const char* name : {"Anna", "Bruno", "Carla"})
-        players[Begin(name, host.Address(), static_cast<int>(players.size()))] = name;
-    for (const auto& [player, name] : players) {
-        int ended = -1;
-        waitpid(player, &ended, 0);
-        EXPECT_EQ(ended, 0) << name << " with seed " << seed << ": see above";
+TEST_F(Fingers, PressAnything) {
+    for (const int seed : Seeds(2)) {
+        const host::Host host({.packed = Packed(), .data = folder / std::to_string(seed)});
+        std::map<pid_t, std::string> players;
+        for (const char* name : {"Anna", "Bruno", "Carla"})
+            players[Begin(name + std::to_string(seed), host.Address(),
+                          seed * 10 + static_cast<int>(players.size()))] = name;
+        for (const auto& [player, name] : players) {
+            int ended = -1;
+            waitpid(player, &ended, 0);
+            EXPECT_EQ(ended, 0) << name << " with SEED=" << seed << ": see above";
+        }
     }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, Fingers, testing::Range(1, 3));
 
 // Runs only when the test above starts it.
 TEST(OnePlayer, DISABLED_PressesAnything) {
-    const int steps = std::atoi(Setting("FINGERS_STEPS", "40"));
+    const int steps = std::atoi(Setting("STEPS", "40"));
     const std::string name = Setting("FINGERS_NAME", "");
     Player player(name, Setting("FINGERS_SERVERS", ""), Setting("FINGERS_FOLDER", ""),
-                  static_cast<unsigned>(std::atoi(Setting("FINGERS_SEED", "1"))));
+                  static_cast<unsigned>(std::atoi(Setting("SEED", "1"))));
     int step = 0;
     try {
         player.GoHome();
         for (; step < steps; ++step) {
-            if (step % 100 == 99) player.GoHome();
+            if (step % 200 == 199) player.GoHome();
             player.PressAnything();
         }
         player.MendLine();

@@ -1,5 +1,10 @@
 #include "tests/engine/net/relay.h"
 
+#include <atomic>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+#include <random>
 #include <set>
 
 #include "engine/net/stream.h"
@@ -21,15 +26,22 @@ struct Relay::Work {
             client->set_option(tcp::no_delay(true));
             other->set_option(tcp::no_delay(true));
             open.insert({client, other});
-            asio::co_spawn(io, Pass(client, other, false), asio::detached);
-            asio::co_spawn(io, Pass(other, client, true), asio::detached);
+            const int number = ++connections;
+            asio::co_spawn(io, Pass(number, client, other, false), asio::detached);
+            asio::co_spawn(io, Pass(number, other, client, true), asio::detached);
         }
     }
-    Task<> Pass(Socket from, Socket to, bool holds) {
+    Task<> Pass(int connection, Socket from, Socket to, bool holds) {
         std::array<char, 16384> bytes;
         try {
             for (;;) {
                 const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
+                if (longest > longest.zero()) {
+                    asio::steady_timer way(io, std::chrono::milliseconds(std::uniform_int_distribution<std::int64_t>(
+                                                   shortest.count(), longest.count())(random)));
+                    co_await way.async_wait(asio::use_awaitable);
+                }
+                if (connection <= lastDead) continue;
                 if (holds && holdsBack) {
                     heldBack += size;
                     continue;
@@ -37,10 +49,6 @@ struct Relay::Work {
                 const auto passed = holds ? std::min(size, left) : size;
                 const bool cuts = holds && left != kAny && (left -= passed) == 0;
                 if (cuts) left = kAny;
-                if (delay > 0) {
-                    asio::steady_timer way(io, std::chrono::milliseconds(delay));
-                    co_await way.async_wait(asio::use_awaitable);
-                }
                 co_await asio::async_write(*to, asio::buffer(bytes, passed), asio::use_awaitable);
                 if (cuts) throw std::runtime_error("cut");
             }
@@ -58,7 +66,9 @@ struct Relay::Work {
     unsigned short server = 0;
     std::set<Socket> open;
     bool refuses = false, holdsBack = false;
-    int delay = 0;
+    std::atomic<int> connections = 0, lastDead = 0;
+    Milliseconds shortest{}, longest{};
+    std::minstd_rand random;
     std::atomic<std::size_t> heldBack = 0;
     static constexpr std::size_t kAny = std::numeric_limits<std::size_t>::max();
     std::size_t left = kAny;  // bytes that the server can still send
@@ -78,10 +88,6 @@ Relay::~Relay() {
 
 unsigned short Relay::Port() const { return work_->acceptor.local_endpoint().port(); }
 
-void Relay::Delay(int milliseconds) {
-    asio::post(work_->io, [milliseconds, work = work_.get()] { work->delay = milliseconds; });
-}
-
 void Relay::Cut() {
     asio::post(work_->io, [work = work_.get()] {
         for (const auto& socket : std::exchange(work->open, {})) {
@@ -90,6 +96,8 @@ void Relay::Cut() {
         }
     });
 }
+
+void Relay::Kill() { work_->lastDead = work_->connections.load(); }
 
 void Relay::CutAfter(int bytes) {
     asio::post(work_->io, [bytes, work = work_.get()] { work->left = static_cast<std::size_t>(bytes); });
@@ -105,5 +113,9 @@ void Relay::HoldBack(bool on) {
 }
 
 std::size_t Relay::HeldBack() const { return work_->heldBack; }
+
+void Relay::Delay(std::chrono::milliseconds least, std::chrono::milliseconds most) {
+    asio::post(work_->io, [=, work = work_.get()] { work->shortest = least, work->longest = most; });
+}
 
 }  // namespace engine
