@@ -1,10 +1,13 @@
 // How fast the client takes over its data.
 //
 // "all tables": reading the texts of all tables into records. The baseline is the JSON parser alone.
-// "1,000 look-ups among 10,000 rows": the baseline has 100 rows.
-// "queue of 1,000 bundles": opening as many that share dependencies. The baseline is ten queues of 100.
+// "1,000 look-ups among 10,000 rows": the baseline is the standard library's map.
+// "queue of 1,000 bundles": opening as many that share dependencies. Ten queues of 100 have to
+// take as long.
 #include <benchmark/benchmark.h>
 #include <simdjson.h>
+
+#include <unordered_map>
 
 #include "client/core/define.h"
 #include "client/data/asset_bundle_manager.h"
@@ -70,21 +73,32 @@ void ParserAlone(benchmark::State& state) {
 }
 BENCHMARK(ParserAlone)->Name("all tables/baseline")->Unit(benchmark::kMicrosecond);
 
-template <int rows>
+constexpr int kRows = 10'000;
+
 void LookUp(benchmark::State& state) {
     std::string text = "[";
-    for (int id = 0; id < rows; ++id) text += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
+    for (int id = 0; id < kRows; ++id) text += (id ? ",{\"ID\":" : "{\"ID\":") + std::to_string(id) + "}";
     GameData::SetItemInfoTable(text + "]");
     const auto* items = GameData::getItemInfoTable();
     items->GetItem(0);  // makes the index
     for (int id = 0; auto _ : state)
         for (int i = 0; i < 1000; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
-            id = (id + 7) % rows;
+            id = (id + 7) % kRows;
         }
 }
-BENCHMARK(LookUp<10'000>)->Name("1,000 look-ups among 10,000 rows");
-BENCHMARK(LookUp<100>)->Name("1,000 look-ups among 10,000 rows/baseline");
+BENCHMARK(LookUp)->Name("1,000 look-ups among 10,000 rows");
+
+void LookUpInMap(benchmark::State& state) {
+    std::unordered_map<int, int> rows;
+    for (int id = 0; id < kRows; ++id) rows[id] = id;
+    for (int id = 0; auto _ : state)
+        for (int i = 0; i < 1000; ++i) {
+            benchmark::DoNotOptimize(rows.find(id));
+            id = (id + 7) % kRows;
+        }
+}
+BENCHMARK(LookUpInMap)->Name("1,000 look-ups among 10,000 rows/baseline");
 
 // ---- bundles ----
 
@@ -143,6 +157,6 @@ void Queues(benchmark::State& state) {
         }
 }
 BENCHMARK(Queues<1000, 1>)->Name("queue of 1,000 bundles")->Unit(benchmark::kMillisecond);
-BENCHMARK(Queues<100, 10>)->Name("queue of 1,000 bundles/baseline")->Unit(benchmark::kMillisecond);
+BENCHMARK(Queues<100, 10>)->Name("ten queues of 100 bundles")->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -1,4 +1,4 @@
-// 500 boxes and 16 figures of 25 moving parts, lit, with shadows. The baseline draws the same copies of the
+// 500 boxes and 16 figures of 25 moving parts, lit, with shadows. "Painter alone" draws the same copies of the
 // same meshes from plain arrays, without objects, layers or culling.
 #include <benchmark/benchmark.h>
 #include <epoxy/gl.h>
@@ -106,6 +106,6 @@ void ByHand(benchmark::State& state) {
         glFinish();
     }
 }
-BENCHMARK(ByHand)->Name("500 boxes, 16 figures/baseline")->Unit(benchmark::kMicrosecond);
+BENCHMARK(ByHand)->Name("500 boxes, 16 figures, painter alone")->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -1,5 +1,5 @@
-// From the hand to the picture: a mouse moves, and the frame comes that shows it. The baseline is a frame of
-// a sixtieth of a second.
+// From the hand to the picture: a mouse moves, and the frame comes that shows it. Beside it a frame of a
+// sixtieth of a second.
 #include <SDL.h>
 #include <benchmark/benchmark.h>
 
@@ -40,7 +40,7 @@ void Latency(benchmark::State& state) {
 }
 BENCHMARK(Latency<true>)->Name("from hand to picture")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Latency<false>)
-    ->Name("from hand to picture/baseline")
+    ->Name("a frame without a hand")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

@@ -1,4 +1,7 @@
-"""Reads what the measurements print and sets each beside its baseline: "ray" beside "ray/baseline"."""
+"""Reads what the measurements print and sets each beside its baseline: "ray" beside "ray/baseline".
+
+A baseline is others' code for the same work. What has none is compared with an earlier run on the same machine.
+"""
 import json
 import sys
 
