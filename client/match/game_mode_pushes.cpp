@@ -581,6 +581,7 @@ void GameMode::CountMultiKill() {
 void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
+    IngameLoader::Instance().Fetch(weaponItemID);  // who is back may have packed anew
     auto& weapons = playerDatas()[player->ukey]._weaponIDs;
     if (static_cast<std::size_t>(slot) < weapons.size())
         weapons[static_cast<std::size_t>(slot)] = weaponItemID;

@@ -81,7 +81,10 @@ void GameMode::SendExplosion(int weaponItemID, const glm::vec3& place, const std
 void GameMode::SendSuicide() { Game_Interwork::update_SUICIDE(); }
 
 void GameMode::SendIntrusionLoadingEnd() {
-    Game_Interwork::REQ_INTRUSION_LOADING_END({this, &GameMode::OnReceiveIntrusionLoadingEnd});
+    const auto comeIn = [this](const std::string& answer) {
+        if (_listener) OnReceiveIntrusionLoadingEnd(answer);  // else he has left meanwhile
+    };
+    Game_Interwork::REQ_INTRUSION_LOADING_END({this, comeIn});
 }
 
 // ---- voices ----

@@ -181,9 +181,9 @@ void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
 
 void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, float safe, float decides) {
     const bool isMine = IsLocal(raider.CI);
-    if (isMine) {
+    if (isMine && raider.HP > 0) {
         OnRecevieSetRespawn(raider.CI, raider.vPos, safe);
-    } else {  // monsters make room only for who comes back
+    } else {  // monsters make room only for who comes back on his feet
         GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
         OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
     }

@@ -1,7 +1,10 @@
 // Who comes into a match that runs: what he sees of the others, and what he has in his hands.
+#include "client/ai/raid/manager.h"
+#include "client/ai/raid/pve_mode.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_player_hp_bar.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/in_game_loading_scene.h"
 #include "client/net/protocol/game_protocol.h"
@@ -156,6 +159,48 @@ TEST_F(Joining, BringsAGunThatNobodyHasSeenYet) {
     Push("SYNC_INTRUSION_START_PLAYER_INFO", ToJson(news));
     stage.Advance(0.5);
     EXPECT_TRUE(Define::QivPVModelFactory().GetWeaponObject(model, QivPVModelFactory::WeaponHandType_Base));
+}
+
+// A mate who is hurt, one who has fallen, and one who has left while he loaded.
+TEST_F(Joining, FindsARaidAsItIsNow) {
+    for (const bool stands : {true, false}) {
+        SCOPED_TRACE(stands);
+        MapTool::DataV2::MapDataManager::LoadDone(R"({"_dataList":[{"_mapID":75,"_stageDataList":[
+            {"_id":1,"_spawnPointDataList":[{"_type":1,"_vbspt":0},{"_type":1,"_vbspt":1},{"_type":1,"_vbspt":2},{"_type":1,"_vbspt":3}]},
+            {"_id":2,"_stageNumber":1}]}]})");
+        GameRoom::currentRoomInfo().MI = 75;
+        Begin(ModeIndex_AIRaid);
+        auto& list = PVE::PVEMode::_ansSYNC_STAGE_LIST_INFO();
+        list = {};
+        list.SI.resize(2);
+        list.SI[0].ID = 1;
+        list.SI[1].ID = 2;
+        RaidSnapshotInfo& raid = now.RSI;
+        raid = {};
+        raid.SID = 2;
+        raid.HI = Mate;
+        raid.SK = 3;
+        raid.RDW = stands ? 0 : 60;
+        const auto add = [&](int index, int health, int kills) {
+            auto& one = raid.RL.emplace_back();
+            one.CI = static_cast<std::int16_t>(index);
+            one.HP = static_cast<std::int16_t>(health);
+            one.KC = static_cast<std::int16_t>(kills);
+            one.vPos = glm::vec3(5 * index, 0, 0);
+        };
+        add(Me, stands ? 100 : 0, 4);
+        add(Mate, 40, 3);
+        add(Foe, 0, 2);
+        mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
+        stage.Advance(0.5);
+        EXPECT_EQ(Player().CanAct(), stands);
+        EXPECT_EQ(Who(Mate)->replicationData._hp, 40);
+        EXPECT_FALSE(Who(Mate)->IsDead);
+        EXPECT_TRUE(Who(Foe)->IsDead);
+        EXPECT_FALSE(Who(Foe2));
+        if (stands) EXPECT_TRUE(At("cross/dot")->Active());
+        TearDown();
+    }
 }
 
 TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {

@@ -175,6 +175,16 @@ TEST_F(WaysOut, WhoComesTooLateGoesBackToTheLobby) {
     }
 }
 
+TEST_F(WaysOut, WhoHasLeftHearsNoMoreOfHisComingLate) {
+    Connect();
+    Wait();
+    servers.answers["FUNC_ANS_INTRUSION_LOADING_END"] = R"({"RS":2012})";
+    GameModeAdapter::Instance().GameMode()->SendIntrusionLoadingEnd();
+    client->OnExitWorld(QivClient::eReasonExit_Btn);
+    stage.Frames(3);
+    EXPECT_EQ(Said(), "");
+}
+
 TEST_F(WaysOut, WhoLoadsTooSlowlyHearsThatTheMatchHasBegun) {
     const std::pair<void (WaysOut::*)(), const char*> stages[] = {{&WaysOut::Load, "300436"},
                                                                   {&WaysOut::Play, "200173"}};
