@@ -152,11 +152,12 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     const auto found = rooms_.find(asked.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
-    if (room.seats.empty() && RoomToReturnTo(player) != &room) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    const bool isHis = RoomToReturnTo(player) == &room;  // there he may wait until it has loaded
+    if (room.seats.empty() && !isHis) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
-    if (room.info.HasPW && RoomToReturnTo(player) != &room) CheckPassword(player, room, asked.PW);
+    if (room.phase == Room::Phase::Playing && !isHis) CheckLateJoin(player, room);
+    if (room.info.HasPW && !isHis) CheckPassword(player, room, asked.PW);
     if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
     answer.RI = Enter(player, room).Current();

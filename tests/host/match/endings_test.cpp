@@ -129,6 +129,22 @@ TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << "nobody came back";
 }
 
+TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    const auto result = [](const std::string& answer) { return SmallHost::Field(answer, "RS"); };
+    EXPECT_NE(result(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0") << "she has no place there";
+    EXPECT_EQ(result(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")), "0");
+    EXPECT_NE(result(bruno.Game("ANS_INTRUSION_START")), "0") << "it still loads";
+    anna.Game("UPDATE_LOADING_END");
+    EXPECT_EQ(result(bruno.Game("ANS_INTRUSION_START")), "0");
+    EXPECT_EQ(result(bruno.Game("ANS_INTRUSION_LOADING_END")), "0");
+}
+
 // No file can grow while one of these lives.
 struct FullDisk {
     FullDisk() {
