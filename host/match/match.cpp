@@ -241,6 +241,7 @@ void Match::WaitFor(const Player& player) {
 }
 
 void Match::Forget(Player& player) {
+    if (phase_ == Phase::Over) return;  // he has been paid, and the room goes in a moment
     const auto lost = lost_.extract(player.account.id);
     if (!lost) return;
     if (round_ > 0) PayAbsent(lost.key(), *lost.mapped(), false, Bonus(realm_.Local()));

@@ -93,7 +93,7 @@ public:
     // ---- the training room ----
 
     static void CreateTrainingRoom();  // as the last one was
-    static bool HasTrained();          // since the game started
+    static bool HasTrained();          // since he signed in
     static void SetTrainingRoomAIPlayer(const RoomInfo& room);
     static void AI_FUNC_SYNC_GAME_START();
     static void update_training_mode(eStartType type, eModeIndex modeIdx);

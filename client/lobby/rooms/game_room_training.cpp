@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "client/core/account_state.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
@@ -10,7 +11,6 @@
 #include "client/login/service_manager.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/room_protocol.h"
-#include "engine/core/process_state.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 
@@ -51,7 +51,7 @@ constexpr const char* kNames[] = {"Mako",  "Pepper", "Rook",   "Tilda", "Dingo",
 
 struct LastTraining {
     std::optional<GameRoom::RoomInfo> room;
-    static LastTraining& Now() { return engine::ProcessState::Of<LastTraining>(); }
+    static LastTraining& Now() { return AccountState::Of<LastTraining>(); }
 };
 
 }  // namespace

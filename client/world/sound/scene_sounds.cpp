@@ -1,7 +1,5 @@
 #include "client/world/sound/scene_sounds.h"
 
-#include <utility>
-
 #include "client/core/define.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
@@ -27,8 +25,15 @@ REGISTER_COMPONENT(ButtonSound)
 
 namespace {
 struct Music : Object {
-    float fade = 1;
+    float fade = 1, risen = 1;
 };
+
+// Beside the source's own volume, which its scene may set in each frame.
+void Rise(float part) {
+    ProcessState::Of<Music>().risen = part;
+    BGMPlayer::SetFade(BGMPlayer::Fade());
+}
+
 }  // namespace
 
 void BGMPlayer::OnCreated() {
@@ -46,18 +51,18 @@ void BGMPlayer::OnDestroyed() { SetFade(1); }
 // Long music takes a moment before it can be heard.
 Routine BGMPlayer::ComeUp() {
     constexpr float kSeconds = 2.5f;
-    const float full = bgmSource ? std::exchange(bgmSource->volume, 0.0f) : 0;
+    Rise(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
     while (clip && !clip->Ready() && !clip->Beginning()) co_await NextFrame();
     const auto before = World::now->Find<StayingSound>();
     const auto old = before ? before->Owner().Get<AudioSource>() : nullptr;
     const float was = old ? old->volume : 0;
     for (float part = 0; part < 1; part += static_cast<float>(World::now->clock.delta) / kSeconds) {
-        if (bgmSource) bgmSource->volume = full * part;
+        Rise(part);
         if (old) old->volume = was * (1 - part);
         co_await NextFrame();
     }
-    if (bgmSource) bgmSource->volume = full;
+    Rise(1);
     if (before) Destroy(&before->Owner());
 }
 
@@ -71,15 +76,17 @@ void BGMPlayer::StopBgm() {
 
 float BGMPlayer::Fade() { return ProcessState::Of<Music>().fade; }
 void BGMPlayer::SetFade(float part) {
-    ProcessState::Of<Music>().fade = part;
-    AudioChannel::Of(kChannel).volume = part * SoundMgr::MusicVolume();
+    auto& music = ProcessState::Of<Music>();
+    music.fade = part;
+    AudioChannel::Of(kChannel).volume = part * music.risen * SoundMgr::MusicVolume();
 }
 
 void StayingSound::OnStart() {
-    if (World::now->Kept().Child(Owner().name))
-        Destroy(&Owner());
-    else
-        Keep(&Owner());
+    const auto before = World::now->Kept().Child(Owner().name);
+    if (!before) return Keep(&Owner());
+    const auto known = before->Get<AudioSource>(), own = Owner().Get<AudioSource>();
+    if (known && own) known->volume = own->volume;  // music may have begun to take its place
+    Destroy(&Owner());
 }
 
 // ---- sounds of a map ----

@@ -13,6 +13,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/assets/bundle.h"
+#include "engine/audio/audio_channel.h"
 #include "engine/audio/audio_listener.h"
 #include "engine/physics/collider.h"
 #include "tests/stage.h"
@@ -99,6 +100,32 @@ TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
     Create("music")->Add<BGMPlayer>();
     stage.Advance(3);
     EXPECT_FALSE(sea);
+}
+
+TEST_F(Sounds, MusicComesUpToWhatItsSceneWantsAndWhoTurnsRoundHearsTheSeaAsBefore) {
+    const auto sea = [] {
+        const auto made = Create("sea");
+        made->Add<AudioSource>()->volume = 0.9f;
+        made->Add<StayingSound>();
+        return made;
+    };
+    const auto first = sea(), music = Create("music");
+    stage.Frames(2);
+    const auto source = music->Add<AudioSource>();
+    source->volume = 0.5f;
+    const auto player = music->Add<BGMPlayer>();
+    player->bgmSource = source;
+    const auto loud = [&] { return source->volume * AudioChannel::Of(100).volume; };
+    stage.Advance(1);
+    const float soon = loud();
+    EXPECT_LT(first->Get<AudioSource>()->volume, 0.7f);
+    Destroy(music);
+    stage.Frames(2);
+    sea();
+    stage.Frames(2);
+    EXPECT_EQ(first->Get<AudioSource>()->volume, 0.9f);
+    EXPECT_GT(soon, 0);
+    EXPECT_LT(soon, 0.5f * SoundMgr::MusicVolume());
 }
 
 // Where characters bump into something else than bullets do, both lie on the same spot.

@@ -104,6 +104,20 @@ TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     EXPECT_GT(closed[0], 0);
 }
 
+TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
+    Play({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":1,"GT":300,"GRW":1})");
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    for (int shot = 0; shot < 9 && Winner(anna) == -100; ++shot) {
+        Wait(1);
+        anna.Game("UPDATE_FIRE", R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":1}])");
+    }
+    const auto paid = Record(bruno);
+    EXPECT_EQ(paid[2], 1);
+    bruno.Game("UPDATE_EXIT_WORLD");
+    EXPECT_EQ(Record(bruno), paid);
+}
+
 TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     for (Person* each : {&anna, &bruno}) {
