@@ -237,8 +237,8 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kTooFew = 1210, kNotTheMaster = 731;
     const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
+    if (Room().S == kPlaying) return GameRoom::req_intrusion_start();  // others may yet come back
     if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
-    if (Room().S == kPlaying) return GameRoom::req_intrusion_start();  // also if he has become the master
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;
         // The server may think otherwise, and says nothing then.

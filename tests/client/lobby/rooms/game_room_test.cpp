@@ -309,8 +309,11 @@ TEST_F(WaitingRoom, EachModeHasItsOwnRules) {
     stage.TakeLog();
 }
 
+// Also if he is the first to come back to it.
 TEST_F(WaitingRoom, WhoBecameTheMasterOfARunningMatchCanStillJoinIt) {
     GameRoom::currentRoomInfo().S = 2;
+    Push("SYNC_LEAVE_WAITING_ROOM", R"({"RN":5,"UKey":"other","RMU":"me"})");
+    ASSERT_TRUE(GameRoom::GetTeamToList(1).empty());
     GameRoom::onChangeRoomMaster()();
     ASSERT_TRUE(GameRoom::IsMaster());
     stage.Advance(2);  // the button fills
