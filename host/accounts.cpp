@@ -22,6 +22,7 @@ FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog
 namespace {
 
 constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
+constexpr std::size_t kListedText = 256 * 1024;  // the same in bytes; others have their turn later
 constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
 constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
@@ -439,10 +440,13 @@ void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
 std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now, std::int64_t before) {
     database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
     std::vector<MailBox> mails;
+    std::size_t length = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ? AND box = ? AND (uid < ? OR ? <= 0) ORDER BY uid DESC LIMIT ?",
         {account, box, before, before, kListed}, [&](const Database::Row& row) {
+            length += row.Text(2).size() + row.Text(3).size();
+            if (length > kListedText && !mails.empty()) return;
             MailBox& mail = mails.emplace_back();
             mail.UID = static_cast<int>(row.Number(0));
             mail.SN = row.Text(1);
@@ -505,12 +509,15 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) 
 
 std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid, int newest) {
     std::vector<int> uids;
+    const auto listed =
+        box == kNotes ? kListed
+                      : static_cast<std::int64_t>(Mails(account, box, 0, std::int64_t{newest} + 1).size());
     database_.Run(
         "DELETE FROM mail WHERE uid IN (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 AND (uid = ?3 "
         "OR "
         "(?3 = 0 AND uid <= ?4))"
         " ORDER BY uid DESC LIMIT ?5) RETURNING uid",
-        {account, box, uid, newest, kListed},
+        {account, box, uid, newest, uid ? 1 : listed},
         [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
     return uids;
 }

@@ -112,6 +112,19 @@ TEST_F(Lobby, WhoPaysForADayHasADay) {
     EXPECT_EQ(rifle.ends, (100 + kDay) * kHour) << "it had run out";
 }
 
+TEST_F(Lobby, LongMailsCloseNoLine) {
+    const host::Facts facts(Facts());
+    host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
+    const auto anna = accounts.MakeForDevice("dev")->id;
+    for (int i = 0; i < 100; ++i)
+        accounts.Send(anna, {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')}, 0);
+    const auto listed = accounts.Mails(anna, host::kItemMail, 0);
+    EXPECT_GT(listed.size(), 10u);
+    EXPECT_LT(listed.size(), 25u) << "a client that has read nothing yet has room for a megabyte";
+    EXPECT_EQ(accounts.Delete(anna, host::kItemMail, 0, listed[0].UID).size(), listed.size())
+        << "he hasn't seen the others";
+}
+
 TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
     Guest anna(port, "Anna");
     EXPECT_EQ(Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":4"), "RS"), "0");
