@@ -67,6 +67,7 @@ public:
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
+        if (!std::getenv("NEWCOMER")) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // he has no mates
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));

@@ -1,5 +1,6 @@
 #include "host/bonus.h"
 
+#include <algorithm>
 #include <tuple>
 
 using engine::Date;
@@ -10,6 +11,20 @@ namespace {
 constexpr std::uint8_t kBonusTime = 1;    // the kind of event
 constexpr int kOfWeek = 50, kOfDay = 10;  // per cent
 }  // namespace
+
+// Who gives up gets little, and two friends can't end one match after another at once.
+int GainOfMatch(double seconds, double victory, int score) {
+    constexpr double kMostPerSecond = 5, kForVictory = 30;
+    const int forTime = static_cast<int>(std::min(seconds / 7.5, 40.0));
+    return std::min(forTime + static_cast<int>(kForVictory * victory) + score,
+                    static_cast<int>(seconds * kMostPerSecond));
+}
+
+// The time counts as far as he has done something with it.
+int GainOfTraining(double seconds, int kills) {
+    const int forKills = 4 * kills;
+    return std::min(static_cast<int>(std::min(seconds / 10, 30.0)), forKills) + forKills;
+}
 
 Bonus::Bonus(const Date& local) {
     constexpr std::int64_t kWeek = 7 * Date::kDay;  // the calendar begins with a Monday

@@ -6,6 +6,11 @@
 
 namespace host {
 
+// What matches pay in experience before any bonus. Gold is kGoldForExperience times as much.
+int GainOfMatch(double seconds, double victory, int score);  // victory: from 0, defeat, to 1
+int GainOfTraining(double seconds, int kills);
+constexpr int GoldOfLevel(int level) { return 500 * level; }  // for who has reached it
+
 struct Bonus {
     explicit Bonus(const engine::Date& local);
 

@@ -35,6 +35,7 @@ Facts::Facts(std::string_view json) {
     };
     read("ItemInfoTable", items);
     read("WeaponProperties", weapons);
+    read("BuffSkillTable", gifts);
     read("CostumeTable", costumes);
     read("FixedItemTable", fixedItems);
     read("MapInfoTable", maps);
@@ -79,7 +80,7 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
     const auto& table = known == texts_.end() ? texts_.at(kLanguages[0]) : known->second;
     std::string words;
     table.GetItem(number, words);
-    return engine::Format(words, text.substr(std::min(space + 1, text.size())));
+    return engine::Format(words, InWords(text.substr(std::min(space + 1, text.size())), language));
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
@@ -111,6 +112,19 @@ bool Facts::Fits(int item, int slot) const {
     if (KindOf(item) != ItemKind::Costume) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
     return costume && costume->EquipSlot == slot;
+}
+
+const QivData::WeaponInfo::Info* Facts::WeaponRow(int item) const {
+    const auto* row = items.GetItem(item);
+    return row ? weapons.GetItem(row->LinkID) : nullptr;
+}
+
+QivData::WeaponInfo::Rounds Facts::RoundsOf(int item) const {
+    constexpr int kLargerMagazine = 4;  // what that gift does
+    const auto* weapon = WeaponRow(item);
+    if (!weapon) return {0, 0};
+    const int larger = gifts.ValueOf(items.GetItem(item)->BuffList, kLargerMagazine);
+    return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + larger};
 }
 
 const std::vector<StartPoint>& Facts::StartsOf(int map, int team) const {

@@ -62,7 +62,12 @@ struct Facts {
     int FixedSlot(int item) const;                   // -1 if it is no counter
     bool Fits(int item, int slot) const;             // into that place of a bag
 
-    // A text by its number, and what stands in it: "#110708 3" is "Day 3". Others are as they are.
+    // A weapon's, and what it begins with: its own gifts count.
+    const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+    QivData::WeaponInfo::Rounds RoundsOf(int item) const;
+
+    // A text by its number, and what stands in it: "#110708 3" is "Day 3", and it may be another text's
+    // number. Others are as they are.
     std::string InWords(const std::string& text, const std::string& language) const;
 
     // For players: some words would let them pass for the servers' own people.
@@ -77,6 +82,7 @@ struct Facts {
 
     QivData::ItemInfoTable::RootObject items;
     QivData::WeaponInfo::RootObject weapons;
+    QivData::BuffSkillTable::RootObject gifts;
     QivData::CostumeTable::RootObject costumes;
     QivData::FixedItemTable::RootObject fixedItems;
     QivData::MapInfoTable::RootObject maps;

@@ -571,15 +571,16 @@ void GameHub::End(Room& room) {
 // Such a match runs in the client: the host sees only its end, and believes what can have happened since
 // the last one, however often the player has signed in meanwhile.
 game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kLongestMatch = 300,
-                           kMostKills = 100;  // times in seconds
-    const std::int64_t now = realm_.Now(), since = std::max<std::int64_t>(now - player.account.trained, 0);
+    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kUsualMatch = 300,
+                           kMostKills = 40;  // times in seconds
+    const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
+    const std::int64_t since = passed < 0 ? kUsualMatch : passed;  // the clock was ahead then
     const int possible = static_cast<int>(std::min(since / kQuickestKill, kMostKills));
     player.hasTrained = since >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);
     answer.Death = std::max(asked.Death, 0);
-    const int gain = static_cast<int>(std::min(since, kLongestMatch) / 10) + answer.Kill * 5;
+    const int gain = GainOfTraining(static_cast<double>(since), answer.Kill);
     const Bonus bonus(realm_.Local());
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
     answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);

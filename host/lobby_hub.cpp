@@ -139,25 +139,56 @@ std::vector<InventoryItem> LobbyHub::Shown(const std::vector<Item>& items) const
     return shown;
 }
 
-// Answers what is gone. A player always has a character.
+// Answers what is gone. A player always has a character and a knife.
 std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
     std::vector<std::int64_t> gone;
     Account& account = player.account;
     realm_.Change(player, [&] {
+        const Bags before = realm_.accounts.InBags(account.id);
         std::int64_t spare = 0;
         bool hasCharacter = false;
         for (const Item& item : realm_.accounts.Items(account.id)) {
             if (item.ends > 0 && item.ends <= realm_.Now()) {
                 realm_.accounts.Drop(account.id, item.uid);
                 gone.push_back(item.uid);
+                TellOfEnd(player, item);
             } else if (realm_.facts.KindOf(item.id) == ItemKind::Character) {
                 if (spare == 0) spare = item.uid;
                 hasCharacter |= item.uid == account.character;
             }
         }
         if (!hasCharacter) account.character = spare;
+        FillBags(account.id, before);
     });
     return gone;
+}
+
+void LobbyHub::TellOfEnd(Player& player, const Item& item) {
+    if (const auto* row = realm_.facts.items.GetItem(item.id))
+        realm_.Mail(player, {.sender = "#110721",
+                             .title = "#110729 #" + std::to_string(row->NameStringID),
+                             .text = "#110730"});
+}
+
+// Where something has run out comes what everybody has, as long as it is in no other bag.
+void LobbyHub::FillBags(std::int64_t account, const Bags& before) {
+    auto spare = realm_.accounts.Items(account);
+    const Bags bags = realm_.accounts.InBags(account);
+    std::erase_if(spare, [&](const Item& item) {
+        return !Accounts::IsStarter(item) || std::ranges::any_of(bags, [&](const auto& bag) {
+            return std::ranges::find(bag.UID, item.uid) != bag.UID.end();
+        });
+    });
+    for (int bag = 0; bag < kBags; ++bag)
+        for (int slot = 0; slot < kWeaponSlots; ++slot) {
+            const bool hadOne = slot == kKnifeSlot || before[bag].UID[slot] != 0;
+            if (bags[bag].UID[slot] != 0 || !hadOne) continue;
+            const auto found = std::ranges::find_if(
+                spare, [&](const Item& item) { return realm_.facts.Fits(item.id, slot); });
+            if (found == spare.end()) continue;
+            realm_.accounts.Equip(account, bag, slot, found->uid);
+            spare.erase(found);
+        }
 }
 
 ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {

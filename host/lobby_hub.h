@@ -49,6 +49,8 @@ private:
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);
 
     std::vector<std::int64_t> FreeExpired(Player& player);
+    void TellOfEnd(Player& player, const Item& item);
+    void FillBags(std::int64_t account, const Bags& before);
     std::vector<lobby::InventoryItem> Shown(const std::vector<Item>& items) const;
 
     Realm& realm_;

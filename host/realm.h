@@ -56,10 +56,22 @@ struct Realm {
     Granted Grant(Player& player, const Gift& gift) {
         const int slot = facts.FixedSlot(gift.item);
         if (slot < 0 && facts.pieces.GetByItemID(gift.item)) return {-1, 0, AddPieces(player, gift)};
-        if (slot < 0) return {-1, 0, accounts.Give(player.account.id, gift)};
+        if (slot < 0) return {-1, 0, GiveItem(player, gift)};
         int& count = player.account.counts[slot];
         count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMostOfOne));
         return {slot, count, {}};
+    }
+    // What one can have only once lasts longer instead.
+    Item GiveItem(Player& player, const Gift& gift) {
+        constexpr int kOnlyOnce = 0;  // an item's type
+        const auto* row = facts.items.GetItem(gift.item);
+        const bool isOneOfAKind = row && row->Type == kOnlyOnce;
+        for (Item& known : accounts.Items(player.account.id)) {
+            if (!isOneOfAKind || known.id != gift.item || known.hours < 0) continue;
+            accounts.Extend(known, gift.hours, Now());
+            return known;
+        }
+        return accounts.Give(player.account.id, gift);
     }
     // All of a kind lie together; when there are enough they become what they are pieces of, by mail.
     Item AddPieces(Player& player, const Gift& gift) {

@@ -3,6 +3,7 @@
 #include "client/net/protocol/shop_protocol.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
+#include "host/bonus.h"
 
 using namespace engine;
 using namespace QivServerCommon::LobbyProtocol;
@@ -18,7 +19,6 @@ constexpr int kAllChances = 100'000;
 constexpr int kMonthlyDays = 30;
 constexpr int kDaily = 1;        // an event that goes on whether one comes or not; the other kind waits
 constexpr int kOnTime = 1;       // a check on the day itself, not a late one
-constexpr int kLevelGold = 500;  // for every new level
 constexpr int kGoldItem = 1'200'000'002;
 
 Date Moment(const std::string& text) {
@@ -196,8 +196,9 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
     auto& bought = player.account.bought;
     auto known = std::ranges::find(bought, package.PackageGroup, &PurchasedPackageInfo::GID);
     if (known == bought.end()) known = bought.insert(known, {.GID = package.PackageGroup});
-    ++known->CT;
     const auto type = static_cast<PackageType>(package.PackType);
+    if (++known->CT > 1 && type == PackageType::FirstBuyPackage)
+        throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     if (type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage)
         return SendContents(player, package.ID);
 
@@ -232,7 +233,7 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
     const auto step =
         std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
     const bool isMonthly = asked.LV < 0;
-    const bool isTaken = isMonthly ? Date{open->LD}.ToLocal() >= realm_.Local().Midnight()
+    const bool isTaken = isMonthly ? Date{open->LD}.ToLocal().Midnight() == realm_.Local().Midnight()
                                    : std::ranges::find(open->LSL, asked.LV) != open->LSL.end();
     if (isTaken)
         answer.RS = eRtn_Already_Reward_Package_Level;
@@ -271,8 +272,10 @@ Attended& Shop::StateOf(Player& player, int event) const {
     const auto* row = realm_.facts.events.GetItem(event);
     const auto turns =
         static_cast<std::int64_t>(realm_.facts.attendance.GetItemGroupID(row->RewardGroupID).size());
+    const std::int64_t day = realm_.Today() - state->since;
+    const bool wasAhead = day < 0;  // the clock, when it began
     const bool isOver = row->EventType == kDaily
-                            ? realm_.Today() - state->since >= turns
+                            ? day >= turns || wasAhead
                             : std::ssize(state->turns) >= turns && state->last != realm_.Today();
     if (isOver) *state = {event, realm_.Today(), 0, {}};
     return *state;
@@ -340,7 +343,7 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
     realm_.Change(player, [&] {
         int& rewarded = player.account.rewardedLevel;
         for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
-            const Gift gift{kGoldItem, kLevelGold * ++rewarded};
+            const Gift gift{kGoldItem, GoldOfLevel(++rewarded)};
             realm_.Mail(player, {.sender = "#110721",
                                  .title = "#110710 " + std::to_string(rewarded),
                                  .text = "#110711",

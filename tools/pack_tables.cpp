@@ -196,13 +196,11 @@ std::string TextIn(const Source& text, const std::string& language) {
     return text.Text(language, text.Text(kLanguages[0].code));
 }
 
-// What the host writes to players stands in a file of its own: it gets that in plain words.
-constexpr const char* kHostTexts[] = {"texts/mails.json", "texts/news.json"};
-
+// The host gets them in plain words: it writes to players, too.
 std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::map<std::string, std::string> places;
     std::vector<std::tuple<std::string, int, std::string>> doubles;  // file, line and number
-    std::array<std::string, kLanguages.size()> tables, mails;
+    std::array<std::string, kLanguages.size()> tables;
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
             for (const auto& [id, text] : file.Read().members) {
@@ -220,8 +218,6 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
                     WriteText(shown, row);
                     row += '}';
                     tables[i] += (tables[i].empty() ? "" : ",\n") + row;
-                    if (std::ranges::count(kHostTexts, file.name))
-                        mails[i] += (mails[i].empty() ? "" : ",\n") + row;
                 }
             }
         });
@@ -234,7 +230,7 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
         shop.Serve(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].ending),
                    Sealed("[" + tables[i] + "]"));
         plain +=
-            Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, mails[i]);
+            Format("{0}\"Texts_{1}\":[{2}]", plain.empty() ? "{" : ",\n", kLanguages[i].ending, tables[i]);
     }
     std::set<std::string> ids;
     for (const auto& [id, place] : places) ids.insert(id);

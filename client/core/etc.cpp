@@ -22,11 +22,12 @@ struct Words {
 std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words) {
     if (seconds == -1) return UILabelEx::GetString(words.forGood);
     if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::now->clock.real);
+    // Of what was put on for 30 days a moment is gone at once, and still these are 30 days.
+    constexpr std::int64_t kMoment = 60;
+    if (applyRealtime && seconds >= kDay - kMoment) seconds += kMoment;
     for (const auto& unit : words.units) {
-        // Of what was put on for 30 days a moment is gone at once, and still these are 30 days.
-        const std::int64_t step = unit.seconds / (unit.seconds == kDay ? 24 : 60);
-        if (!unit.text || seconds <= unit.seconds - (applyRealtime ? step : 1)) continue;
-        const std::int64_t count = (seconds + (applyRealtime ? unit.seconds - 1 : 0)) / unit.seconds;
+        if (!unit.text || seconds < unit.seconds) continue;
+        const std::int64_t count = seconds / unit.seconds;
         std::string text = UILabelEx::GetString(unit.text);
         const auto* table = QivData::GameData::getStringInfoTable();
         if (count == 1 && table) table->GetItem(unit.one, text);  // not every table has that one

@@ -27,8 +27,7 @@ const QivData::ExpInfoTable::Info* LevelOf(int exp) {
 }  // namespace
 
 void MyInfo::Initialize() {
-    CurExp = MaxExp = 0;
-    Level = 1;
+    CurExp = 0;
     NickName.clear();
     ClanName.clear();
     UKey.clear();
@@ -44,21 +43,18 @@ void MyInfo::SetInfo(const std::string& uid, const std::string& nickName, int cu
     UKey = uid;
     SKey = SessionKey;
     CurExp = curExp;
-    if (const auto* level = LevelOf(curExp)) MaxExp = level->Max_Value;
 }
 
-void MyInfo::SetGrowInfo() {
-    if (const auto* level = LevelOf(CurExp)) {
-        MaxExp = level->Max_Value;
-        Level = level->Level;
-    }
+int MyInfo::Level() const {
+    const auto* level = LevelOf(CurExp);
+    return level ? level->Level : 1;
+}
+
+void MyInfo::SetExp(int exp) {
+    const int before = Level();
+    CurExp = exp;
+    if (Level() > before) LevelUp();
     UpdateRankUI();
-}
-
-void MyInfo::UpdataInfo() {
-    if (CurExp < MaxExp) return;
-    LevelUp();
-    SetGrowInfo();
 }
 
 void MyInfo::LevelUp() {

@@ -20,7 +20,7 @@ public:
     std::string SKey, DecKey, HashKey;
     std::string XjToken;  // of the publisher's account
     int XjExpireIn = 0;
-    int CurExp = 0, MaxExp = 0, Level = 0;  // MaxExp is where the next level begins
+    int CurExp = 0;
     int channelNum = -1;
     bool IsMakeAccountReward = false;
     engine::Date LastPayDate;             // local time
@@ -31,11 +31,9 @@ public:
     void Initialize();  // forgets the session, but for its keys
     void SetInfo(const std::string& uid, const std::string& nickName, int curExp,
                  const std::string& SessionKey);
-    void SetGrowInfo();  // level and badges from the experience
-    void UpdataInfo();   // tells a new level, if there is one
-    void LevelUp();
-    void AddExp(int exp) { CurExp += exp; }
-    void SetExp(int exp) { CurExp = exp; }
+    int Level() const;  // follows from the experience, as badges do
+    void SetExp(int exp);
+    void LevelUp();  // tells the player
 
     // Badges follow the player's experience as long as they live.
     void AddRankUI(const engine::Ref<RankUI>& badge);

@@ -13,6 +13,7 @@
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "engine/assets/settings.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -21,7 +22,17 @@ namespace {
 
 constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
 constexpr int kUntilRound = 5;
-constexpr int kKnowsTheRopes = 3, kIsGood = 5;  // the player's level: his opponents grow with him
+// How the last matches went: opponents are a level better for two victories, and worse for two defeats.
+constexpr const char* kForm = "TrainingForm";
+constexpr int kForLevel = 2, kBestForm = 5;
+
+eAIBotLevel OpponentsNow() { return static_cast<eAIBotLevel>(Settings::Now().Whole(kForm) / kForLevel); }
+
+void Remember(bool hasWon) {
+    const int form = Settings::Now().Whole(kForm) + (hasWon ? 1 : -1);
+    Settings::Now().Set(kForm, std::clamp(form, 0, kBestForm));
+    Settings::Now().Save();
+}
 
 AIBotLocalServer::Player Bot(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
@@ -31,11 +42,15 @@ AIBotLocalServer::Player Bot(const GameMode::Player& player) {
 
 GameMode_AI_TD::GameMode_AI_TD() {
     const auto client = Define::QivClient();
-    const int level = MyInfo::Instance().Level;
-    client->botlevel = level < kKnowsTheRopes ? eAIBotLevel::Easy
-                       : level < kIsGood      ? eAIBotLevel::Normal
-                                              : eAIBotLevel::Hard;
+    client->botlevel = OpponentsNow();
     _aiLocalServer = client->Owner().Add<AIBotLocalServer>();
+}
+
+// Mates are never worse than the usual: nobody loses his first matches for them.
+eAIBotLevel GameMode_AI_TD::LevelOf(int team) const {
+    const eAIBotLevel level = Define::QivClient()->botlevel;
+    const auto* me = GameRoom::me();
+    return me && me->TI == team ? std::max(level, eAIBotLevel::Normal) : level;
 }
 
 void GameMode_AI_TD::AddGamePlayerComponent(SceneObject& object) {
@@ -223,6 +238,8 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
         user.GG = answer.GainGold;
         user.ISLVUP = answer.ISLVUP;
     }
+    if (const Player mine = _gamePlayer->GetMy3rdPlayer(); mine && RedTeamScore != BlueTeamScore)
+        Remember(mine->team == end.winTeam);
     LobbyEventManager::SetEventInfo(end.ES);
     _aiLocalServer->PacketSendTimer(0, end);
     phase = Phase::Over;

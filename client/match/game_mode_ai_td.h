@@ -9,11 +9,14 @@ namespace QivServerCommon::GameProtocol {
 struct ANS_TRAINING_GAME_END;
 }
 
+enum class eAIBotLevel : int;
+
 class GameMode_AI_TD : public GameMode {
 public:
     using Bullets = AIBotLocalServer::Bullets;
 
     GameMode_AI_TD();
+    eAIBotLevel LevelOf(int team) const;  // its bots'
 
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;

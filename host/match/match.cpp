@@ -119,9 +119,16 @@ std::vector<UserEquipData> Match::Kits() const {
     return kits;
 }
 
-const QivData::WeaponInfo::Info* Match::WeaponRow(int item) const {
-    const auto* row = realm_.facts.items.GetItem(item);
-    return row ? realm_.facts.weapons.GetItem(row->LinkID) : nullptr;
+const QivData::WeaponInfo::Info* Match::WeaponRow(int item) const { return realm_.facts.WeaponRow(item); }
+
+EquipWeaponInfo Match::Loaded(int slot, int item) const {
+    const auto rounds = realm_.facts.RoundsOf(item);
+    return {slot, item, rounds.spare, rounds.magazine};
+}
+
+Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
+    const auto rounds = realm_.facts.RoundsOf(item);
+    return {item, rounds.magazine, rounds.spare, place};
 }
 
 // Some matches are for one class of weapons and knives.
@@ -135,8 +142,7 @@ std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
     for (int slot = 0; slot < kWeaponSlots; ++slot) {
         const int item = fighter.kit.BID[slot];
         const auto* row = WeaponRow(item);
-        if (row && Allows(*row))
-            weapons.push_back({slot, item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+        if (row && Allows(*row)) weapons.push_back(Loaded(slot, item));
     }
     return weapons;
 }

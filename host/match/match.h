@@ -103,7 +103,7 @@ protected:
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
     virtual int ScoreForGain() const { return 30; }   // so much of it is worth one of gold and experience
-    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: nowhere
+    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: not even among all matches
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- for all modes ----
@@ -131,6 +131,8 @@ protected:
     Fighter* At(int index) const;
     int Living(int team) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+    game::EquipWeaponInfo Loaded(int slot, int item) const;
+    Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
     int TimeLeft() const;
 
     void BeginRound();

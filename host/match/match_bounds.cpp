@@ -142,9 +142,7 @@ void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> s
     Gun& gun = from.guns[item];
     const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
     if (now >= full) gun.shots = 0;
-    constexpr int kMore = 5;  // rounds that a weapon with gifts may hold, in raids
-    const int gifts = realm_.facts.items.GetItem(item)->BuffList.empty() ? 0 : kMore;
-    if (gun.shots >= std::max(weapon.AmmoPerMagazine, 1) + gifts) gun = {.again = full};
+    if (gun.shots >= realm_.facts.RoundsOf(item).magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(from.lastGun, item) != item) gun.again = std::max(gun.again, from.lastShot + kChange);
     const double wait = std::max(gun.again - now, 0.0);

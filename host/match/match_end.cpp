@@ -86,13 +86,10 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     result.S = fighter.Score();
     result.IV = fighter.player->isVip;
     if (round_ == 0) return result;
-    constexpr double kMostPerSecond = 5;  // two friends could end one match after another at once
     const double played = Played(fighter);
-    const int forTime = static_cast<int>(std::min(played / 7.5, 40.0));  // who gives up gets little
     const double victory = isForsaken_ ? std::min(Lasted() / kWholeVictory, 1.0) : 1;
-    const int forVictory = hasWon ? static_cast<int>(30 * victory * played / std::max(Lasted(), 1.0)) : 0;
-    const int gain = std::min(forTime + forVictory + fighter.Score() / ScoreForGain(),
-                              static_cast<int>(played * kMostPerSecond));
+    const int gain = GainOfMatch(played, hasWon ? victory * played / std::max(Lasted(), 1.0) : 0,
+                                 fighter.Score() / ScoreForGain());
     result.GE = bonus.With(Bonus::kExperience, gain);
     result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     return result;
@@ -127,10 +124,8 @@ Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) 
 
 void Match::Record(Player& player, Fighter& fighter, bool hasWon) const {
     auto& log = fighter.baseLog;
-    if (IsVictoryWhole()) {
-        ++log[hasWon ? kWon : kWon + 1];
-        if (const int place = WinsAt()) ++log[hasWon ? place : place + 1];
-    }
+    if (IsVictoryWhole() && WinsAt() != 0)
+        for (const int place : {int{kWon}, WinsAt()}) ++log[hasWon ? place : place + 1];
     log[kKills] = fighter.kills;
     log[kDeaths] = fighter.deaths;
     log[kAssists] = fighter.assists;

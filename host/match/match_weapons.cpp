@@ -339,10 +339,10 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     const Dropped item = found->second;
     dropped_.erase(found);
-    const auto* row = WeaponRow(item.item);
     if (!from.Holds(item.item)) from.rounds[item.item] = 0;
     from.rounds[item.item] += item.magazine + item.spare;
-    from.Take({asked.WS, item.item, row->MaxAmmo, std::max(row->AmmoPerMagazine, 1)});
+    const EquipWeaponInfo weapon = Loaded(asked.WS, item.item);
+    from.Take(weapon);
     Tell(gone);
     if (asked.ISCW) TakeInHand(from, asked.WS);
     ANS_GET_DROP_ITEM answer;
@@ -351,7 +351,7 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     answer.CA = item.magazine;
     answer.MA = item.spare;
     answer.WS = asked.WS;
-    answer.MZ = row->AmmoPerMagazine;
+    answer.MZ = weapon.MG;
     answer.ISCW = asked.ISCW;
     return answer;
 }

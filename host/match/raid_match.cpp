@@ -86,7 +86,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
             const auto& rack = number % 2 == 0 || launchers.empty() ? guns : launchers;
             const int item = rack[random_.Whole(0, static_cast<int>(rack.size()))];
             stage.info.bil.push_back({.UID = number, .ID = item, .SP = static_cast<std::int16_t>(place)});
-            dropped_[number] = {item, WeaponRow(item)->AmmoPerMagazine, WeaponRow(item)->MaxAmmo, where};
+            dropped_[number] = Lying(item, where);
             return number++;
         };
         double due = 1;  // of the monsters: the first always comes

@@ -23,9 +23,8 @@ void EliminationMatch::Deal() {
     const auto& places = realm_.facts.StartsOf(room_.info.MI, kWeapons);
     for (std::size_t i = 0; map && i < kPlaces; ++i, ++nextDrop_) {
         const int item = realm_.facts.spawns.GetInfo(map->WeaponSpawnNum, static_cast<int>(i) + 1);
-        const auto* row = item ? WeaponRow(item) : nullptr;
-        if (!row) continue;
-        Dropped& weapon = dropped_[nextDrop_] = {item, row->AmmoPerMagazine, row->MaxAmmo, std::nullopt};
+        if (item == 0 || !WeaponRow(item)) continue;
+        Dropped& weapon = dropped_[nextDrop_] = Lying(item, std::nullopt);
         if (i < places.size()) weapon.place = glm::vec3(places[i].X, places[i].Y, places[i].Z);
     }
 }

@@ -191,6 +191,12 @@ TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
     const std::string longer =
         anna.Lobby("ANS_ITEM_PERIOD_EXTENTION", "\"IUID\":" + Field(rifle, "UID") + ",\"SIID\":1");
     EXPECT_EQ(Field(longer, "RemainTime"), "172800") << longer;
+    const std::string again = buy(1);
+    EXPECT_EQ(Field(again, "UID") + " " + Field(again, "RemainTime"), Field(rifle, "UID") + " 259200")
+        << "what one can have only once lasts longer";
+    EXPECT_EQ(Field(buy(8), "RS"), "0");
+    EXPECT_EQ(Field(buy(8), "RS"), "3407") << "it was for the first purchase";
+    EXPECT_EQ(anna.lobby->Push(), "SYNC_NEW_MAIL {}");
     EXPECT_EQ(Field(buy(3), "RS"), "2303") << "no longer sold";
     EXPECT_EQ(Field(buy(9), "RS"), "2301");
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/goods_judge.h"
 #include "app/map_judge.h"
 #include "client/ai/bots/strategic_point.h"
 #include "client/core/layers.h"
@@ -151,6 +152,37 @@ TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
              maps::OpenMap(Packed(), map->MapData).OutOfReach(home, static_cast<float>(arm) + kUp))
             ADD_FAILURE() << map->MapData << ": " << place.x << " " << place.y << " " << place.z;
     }
+}
+
+// Who plays every evening has something good after the first, most things after a month, and no quicker way.
+TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
+    const goods::Judge judge(Packed());
+    const auto weapons = judge.Weapons();
+    std::map<int, int> prices;  // of what isn't everybody's, for good
+    for (const auto& offer : judge.facts.shop.Infos.Info)
+        if (offer.Use && offer.Hour < 0 && offer.PriceType == 1200000002)
+            prices[offer.GetItemCode] = offer.Price;
+    int least = 1'000'000, all = 0;
+    for (const auto& weapon : weapons) {
+        const int price = weapon.isEverybodys ? 0 : prices[weapon.item->ID];
+        if (price == 0) continue;
+        all += price;
+        if (weapon.row->TargetSlot == 0) least = std::min(least, price);
+        for (const auto& other : weapons)
+            if (other.row->TargetSlot == weapon.row->TargetSlot && other.item != weapon.item &&
+                (other.isEverybodys || prices[other.item->ID] < price))
+                EXPECT_FALSE(other.IsAsGoodAs(weapon))
+                    << judge.Name(weapon.item->NameStringID) << " does nothing better than the cheaper "
+                    << judge.Name(other.item->NameStringID);
+    }
+    EXPECT_GT(judge.After(1).gold, least);
+    EXPECT_GT(judge.After(30).gold, 0.6 * all);
+    EXPECT_LT(judge.After(30).gold, 1.2 * all);
+    for (const auto& offer : judge.facts.shop.Infos.Info)
+        if (offer.PriceType == 1200000003 && offer.GetItemCode == 1200000002)
+            EXPECT_LT(100.0 / offer.Price * (offer.GetItemCount + offer.BonusGetItemCount),
+                      2 * judge.Evening().gold)
+                << "the cash of the first day buys more than play";
 }
 
 // The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and

@@ -38,7 +38,7 @@ Ref<StrategicPoint> StartOf(int team) {
 void AIBotController::Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode) {
     gamePlayer = &player;
     botGameMode = &mode;
-    levelTable.SetLevel(static_cast<int>(Define::QivClient()->botlevel));
+    levelTable.SetLevel(static_cast<int>(mode.LevelOf(player.team)));
     _navAgent = Owner().Add<NavAgent>();
     _navAgent->speed = levelTable.RunMoveSpeed;
     _navAgent->turns = false;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/core/define.h"
+#include "client/core/ui/atlas_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
 #include "client/world/sound/sound_mgr.h"
@@ -150,10 +151,12 @@ void MessageElement::OnFinishShow() {
         OkButton->onClick.Set({this, &MessageElement::Hide});
     }
     const auto* table = QivData::GameData::getExpInfoTable();
-    const auto* row = table ? table->GetItem(MyInfo::Instance().CurExp) : nullptr;
+    const auto* row = table ? table->LevelOf(MyInfo::Instance().CurExp) : nullptr;
     if (_info.type != MessageManager::LevelUp || !row || !Image01 || !Image02) return;
     Image01->name = row->Step_Icon;
     Image02->name = row->Rank_Icon;
+    if (const auto badges = AtlasManager::GetAtlas("atlas_rank_ko_obj"))
+        Image01->atlas = Image02->atlas = badges;
     Image01->SetEnabled(true);
     Image02->SetEnabled(true);
 }

@@ -28,6 +28,13 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 }
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
+
+int RootObject::ValueOf(const std::string& buffList, int funcType) const {
+    int value = 0;
+    for (const int id : DataUtil::SplitValueBy(buffList))
+        if (const Info* skill = GetItem(id); skill && skill->FuncType == funcType) value = skill->Value1;
+    return value;
+}
 }
 
 namespace ItemPieceInfoTable {

@@ -118,6 +118,7 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
+    int ValueOf(const std::string& buffList, int funcType) const;  // what an item with that list adds
 
 private:
     FirstBy<&Info::ID> byID;

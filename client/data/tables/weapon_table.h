@@ -2,11 +2,20 @@
 // numbered columns are read with ColumnAfter.
 #pragma once
 
+#include <algorithm>
+
 #include "client/data/tables/records.h"
 
 namespace QivData::WeaponInfo {
 
 inline constexpr int kHeavyBlow = 2;  // a blade's, charged or not; 0 and 1 follow each other
+
+// What a weapon begins with. The most it can have, its MaxAmmo, counts what is in the magazine.
+struct Rounds {
+    Rounds(int most, int magazine) : magazine(magazine), spare(std::max(most - magazine, 0)) {}
+
+    int magazine, spare;
+};
 
 struct Info {
     bool Use = false;

@@ -49,8 +49,10 @@ void MissionUI::Exit() {
 bool MissionUI::Show() {
     const bool begins = UiContents::Show();
     _signalBox->Hide();
-    for (const MissionType type : {Daily, Weekly, Special}) TurnToReward(type);
-    OnClickMissionType(Daily);
+    constexpr MissionType kAll[] = {Daily, Weekly, Special};
+    for (const MissionType type : kAll) TurnToReward(type);
+    const auto waits = std::ranges::find_if(kAll, [](MissionType type) { return IsRemainReward(type); });
+    OnClickMissionType(waits == std::end(kAll) ? Daily : *waits);
     return begins;
 }
 

@@ -286,7 +286,7 @@ void EventPackageShop::Request_MonthlyPackageReward() {
     for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
         const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);
         if (head && head->PackType == static_cast<int>(PackageType::MonthlyPackage) &&
-            Date{open.LD}.ToLocal() < Date::Local().Midnight())
+            Date{open.LD}.ToLocal().Midnight() != Date::Local().Midnight())
             Shop::req_package_reward(open.GID, -1, {&MyInfo::Instance(), rewarded});
     }
 }

@@ -2,7 +2,6 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/game_interwork.h"
@@ -33,11 +32,8 @@ void ActionManager::Passive::InitValue(int itemID) {
     const auto* skills = GameData::getBuffSkillTable();
     const auto* item = items ? items->GetItem(itemID) : nullptr;
     if (!item || !skills) return;
-    for (const int id : DataUtil::SplitValueBy(item->BuffList)) {
-        const auto* skill = skills->GetItem(id);
-        if (skill && skill->FuncType >= 0 && static_cast<std::size_t>(skill->FuncType) < buffValue.size())
-            buffValue[static_cast<std::size_t>(skill->FuncType)] = skill->Value1;
-    }
+    for (std::size_t type = 0; type < buffValue.size(); ++type)
+        buffValue[type] = skills->ValueOf(item->BuffList, static_cast<int>(type));
 }
 
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,

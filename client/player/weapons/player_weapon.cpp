@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/json_loader.h"
+#include "client/data/tables/weapon_table.h"
 #include "client/match/game_mode.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 
@@ -51,6 +52,7 @@ void PlayerWeapon::SetAmmoByLocalData(
         return static_cast<int>(
             ActionManager::GetBuffedWeaponValue(type, weapon, {weapon.weaponPassive.get()}));
     };
-    const int magazine = buffed(ItemFuncType::AdditionalAmmo_Absolute);
-    OnSetAmmo(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute) - magazine, magazine, magazine);
+    const QivData::WeaponInfo::Rounds rounds(buffed(ItemFuncType::AdditionalMaxAmmo_Absolute),
+                                             buffed(ItemFuncType::AdditionalAmmo_Absolute));
+    OnSetAmmo(rounds.spare, rounds.magazine, rounds.magazine);
 }

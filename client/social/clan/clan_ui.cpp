@@ -171,7 +171,7 @@ void ClanUI::ShowClanState() {
 // ---- founding and finding one ----
 
 void ClanUI::OnClickClanCreate() {
-    if (MyInfo::Instance().Level > 0) return OpenSubMenu(Create);
+    if (MyInfo::Instance().Level() > 0) return OpenSubMenu(Create);
     std::string rank, step;
     if (const auto* levels = QivData::GameData::getExpInfoTable())
         for (const auto& row : levels->Infos.Info)

@@ -47,10 +47,7 @@ void MailBoxUI::Exit() {
 
 void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
 
-void MailBoxUI::OnClick_RecevieAll() {
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, 100829, {this, &MailBoxUI::StartRecevieAll},
-                                  {});
-}
+void MailBoxUI::OnClick_RecevieAll() { StartRecevieAll(); }
 
 void MailBoxUI::OnClick_RemoveAll() {
     const auto removeAll = [this] { req_delete_mailbox(0); };

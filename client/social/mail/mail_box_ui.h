@@ -84,6 +84,5 @@ private:
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;
     std::vector<int> _toTake;
-    int currentReceiveItemCount = 0;
-    std::string _lastItem;
+    std::vector<std::pair<int, int>> _taken;  // items, and how many of each
 };

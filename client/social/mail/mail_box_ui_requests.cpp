@@ -96,10 +96,12 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     if (!_toTake.empty()) return TakeNext();
 
     _waitForUiContentsShow.Release();
-    const int taken = std::exchange(currentReceiveItemCount, 0);
-    EndWaiting(taken ? 0 : answer.RS);
-    if (taken)
-        PopupManager::Reward(620, Format(UILabelEx::GetString(taken > 1 ? 407 : 2084), _lastItem, taken - 1));
+    const auto taken = std::exchange(_taken, {});
+    EndWaiting(taken.empty() ? answer.RS : 0);
+    if (!taken.empty())
+        PopupManager::Reward(
+            620, Format(UILabelEx::GetString(taken.size() > 1 ? 407 : 2084),
+                        ItemManager::InWords(taken.back().first, taken.back().second), taken.size() - 1));
     UpdateView();
 }
 
@@ -108,8 +110,11 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     if (mail == sData.end()) return;
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
-    _lastItem = ItemManager::InWords(mail->ID, mail->C);
-    ++currentReceiveItemCount;
+    const auto known = std::ranges::find(_taken, mail->ID, &std::pair<int, int>::first);
+    if (known == _taken.end())
+        _taken.emplace_back(mail->ID, mail->C);
+    else
+        known->second += mail->C;
 
     if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
     ItemManager::CreateItem(answer.II);

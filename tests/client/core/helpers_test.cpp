@@ -132,7 +132,7 @@ TEST(Pools, TheOneTakenLongestAgoComesAgain) {
     EXPECT_EQ(wall->ChildCount(), 0u);
 }
 
-TEST(Etc, TimeThatRunsCountsWhatHasBegun) {
+TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
     Stage stage;
     QivData::GameData::SetStringInfoTable(
         R"([{"Index":1031,"Value":"for good"},{"Index":1032,"Value":"{0} d"},{"Index":1033,"Value":"{0} h"},
@@ -143,10 +143,10 @@ TEST(Etc, TimeThatRunsCountsWhatHasBegun) {
     const struct {
         std::int64_t seconds;
         const char *still, *running;
-    } cases[] = {{30 * kDay, "30 d", "30 d"},       {30 * kDay - 5, "29 d", "30 d"},
-                 {kDay + kHour + 61, "1 d", "2 d"}, {kDay - 5, "23 h", "1 d"},
-                 {22 * kHour, "22 h", "22 h"},      {kHour - 1, "59 min", "1 h"},
-                 {59, "moments", "moments"}};
+    } cases[] = {
+        {30 * kDay, "30 d", "30 d"}, {30 * kDay - 5, "29 d", "30 d"}, {kDay + kHour + 61, "1 d", "1 d"},
+        {kDay - 5, "23 h", "1 d"},   {22 * kHour, "22 h", "22 h"},    {kHour - 1, "59 min", "59 min"},
+        {90, "1 min", "1 min"},      {59, "moments", "moments"}};
     for (const auto& [seconds, still, running] : cases) {
         EXPECT_EQ(Utils::Etc::GetRemainTime(seconds), still) << seconds;
         EXPECT_EQ(Utils::Etc::GetRemainTime(now + seconds, true), running) << seconds;

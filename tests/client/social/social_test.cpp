@@ -266,17 +266,15 @@ TEST_F(Mail, TakingAllEnds) {
         const char *answer, *message;
         std::size_t asked;
     };
-    const Case cases[] = {
-        {R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received Rifle and 3 more.", 4},
-        {R"({"RS":2401})", "Taken already", 4},
-        {"", "not found id 100459", 1}};
+    const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received Rifle x4.", 4},
+                          {R"({"RS":2401})", "Taken already", 4},
+                          {"", "not found id 100459", 1}};
     for (const Case& now : cases) {
         SCOPED_TRACE(now.message);
         servers.answers["FUNC_ANS_TAKE_MAILBOX"] = now.answer;
         const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
         servers.sent.clear();
         Tap("getAll");
-        Tap("two/okay");
         stage.Advance(1);
         EXPECT_EQ(Sent("ANS_TAKE_MAILBOX").size(), now.asked);
         EXPECT_EQ(Popup(), now.message);

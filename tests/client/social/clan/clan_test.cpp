@@ -41,7 +41,6 @@ struct ClanPage : ScreenKit {
                 Format(R"({0}{{"Index":{1},"ValueType":{2}}})", i > 1 ? "," : "", 140000000 + i, (i + 1) / 2);
         GameData::SetClanMarkTable("[" + marks + "]");
         MyInfo::Instance().UKey = "me";
-        MyInfo::Instance().Level = 1;
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", "http://clans");
         servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";

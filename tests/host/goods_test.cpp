@@ -1,0 +1,42 @@
+// What players have while time passes, and clocks that went wrong.
+#include "engine/core/date.h"
+#include "tests/host/still_host.h"
+
+using engine::Date;
+
+namespace {
+
+std::string Field(const std::string& json, const std::string& key) { return SmallHost::Field(json, key); }
+
+TEST_F(StillHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
+    Person anna(*this, "Anna");
+    const std::string uid = Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", "\"ID\":7"), "UID");
+    anna.Ask(anna.lobby, "ANS_BAGPACK_EVENT",
+             R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
+    Wait(23 * 3600);
+    EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_DELETE_EXPIRE_ITEM"), "ItemUID"), "[");
+    Wait(3600);
+    const std::string gone = anna.Ask(anna.lobby, "ANS_DELETE_EXPIRE_ITEM");
+    EXPECT_NE(gone.find("\"ItemUID\":[" + uid + R"(],"BPL":[{"Idx":0,"UID":[3,4,5,6,7,0,0,0,0]})"), gone.npos)
+        << gone;
+    EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"), "ID"), "0")
+        << "she is told";
+}
+
+TEST_F(StillHost, AClockThatWasAheadCostsNoReward) {
+    const auto attend = [this] {
+        Start();
+        Person anna(*this, "Anna");
+        return Field(anna.Ask(anna.lobby, "ANS_CHECK_ATTENDANCE_EVENT",
+                              R"("ReqType":1,"EventID":1,"AttendanceTurn":0)"),
+                     "RS");
+    };
+    Date::Set(Date::Of(2031, 3, 4, 12));
+    EXPECT_EQ(attend(), "0");
+    Date::Set(Date::Of(2026, 3, 4, 12));
+    EXPECT_EQ(attend(), "0");
+    EXPECT_EQ(attend(), "3302") << "once a day";
+    Date::Set({});
+}
+
+}  // namespace
