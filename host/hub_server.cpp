@@ -1,10 +1,11 @@
 #include "host/hub_server.h"
 
-#include <boost/asio/redirect_error.hpp>
-#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
 #include <charconv>
 #include <deque>
 #include <random>
+
+#include "engine/core/text.h"
 
 namespace host {
 
@@ -15,6 +16,7 @@ namespace {
 constexpr std::size_t kHistory = 256 * 1024;  // of pushes sent: more than can be on the way in a broken one
 constexpr std::size_t kLargestFrame = 64 * 1024;
 constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened; the oldest makes room
+constexpr Milliseconds kOpening{10'000}, kGlance{10}, kLater{200};
 constexpr std::string_view kVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};  // all the same to us
 
 std::string RandomHex() {
@@ -28,10 +30,11 @@ std::string RandomHex() {
     return text;
 }
 
-std::string Lower(std::string_view text) {
-    std::string out(text);
-    for (char& c : out) c = beast::detail::ascii_tolower(c);
-    return out;
+// 0 if it is none.
+std::uint64_t ReadNumber(std::string_view text) {
+    std::uint64_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
 }
 
 Task<std::string> WorkOut(std::function<std::string()> work) { co_return work(); }
@@ -55,9 +58,9 @@ public:
         WriteText(text, json);
         json += "]}";
         if (answering_ && weight != Weight::Ahead)
-            held_.push_back({0, std::move(json), false, fleeting});
+            held_.push_back({.text = std::move(json), .isFleeting = fleeting});
         else
-            Add({0, std::move(json), false, fleeting});
+            Add({.text = std::move(json), .isFleeting = fleeting});
     }
     void Close(const std::string& reason) override {
         if (over) return;
@@ -66,7 +69,7 @@ public:
         WriteText(reason, farewell_);
         farewell_ += '}';
         if (sending_)
-            socket->next_layer().Close();  // it may never get to the last word
+            socket->Close();  // it may never get to the last word
         else
             SendNext();
     }
@@ -83,9 +86,18 @@ public:
             json += ",\"R\":";
             WriteText(*result, json);
         }
-        // Without a result it says nothing that somebody would miss.
-        Add({0, json + "}", true, !result});
+        Add({.text = json + "}", .isAnswer = true, .call = ReadNumber(number)});
         PauseCall();
+    }
+
+    // After a break clients send again what wasn't answered. What was had before it isn't done twice: the
+    // answer has gone out again, or follows as soon as there is one.
+    bool HasHad(std::string_view number) {
+        const std::uint64_t call = ReadNumber(number);
+        had_ = std::max(had_, call);
+        if (call == 0 || call > hadBeforeBreak_) return false;
+        if (call <= answersLostInBreak_) Close("an answer is lost");
+        return true;
     }
 
     void Beat() {
@@ -97,6 +109,8 @@ public:
     bool TakeUp(std::uint64_t cursor) {
         Drop();
         if (cursor < forgotten_) return false;
+        hadBeforeBreak_ = had_;
+        answersLostInBreak_ = forgottenAnswer_;
         std::deque<Entry> again = std::exchange(sent_, {});
         sentBytes_ = 0;
         for (auto* more : {&flying_, &waiting_})
@@ -113,7 +127,7 @@ public:
         SendNext();
     }
     void Drop() {
-        if (socket) socket->next_layer().Close();
+        if (socket) socket->Close();
         socket = nullptr;
         sending_ = false;
     }
@@ -127,18 +141,27 @@ public:
         return --allowance_ < 0;
     }
 
+    // While a call is worked on.
+    struct Turn {
+        explicit Turn(HubLine& line) : line(line) { line.isWorking = true; }
+        ~Turn() { line.isWorking = false; }
+        HubLine& line;
+    };
+
     const std::string token;
     Socket socket;
     bool opened = false, isKnown = false;  // the latter to the rules
     bool over = false;
+    bool isWorking = false;
     int sockets = 0;  // how many it has had
 
 private:
     struct Entry {
-        std::uint64_t number;
+        std::uint64_t number = 0;
         std::string text;
-        bool isAnswer;
-        bool isFleeting;
+        bool isAnswer = false;
+        bool isFleeting = false;
+        std::uint64_t call = 0;  // that it answers
 
         std::size_t Size() const { return text.size() + sizeof(Entry); }
     };
@@ -160,15 +183,15 @@ private:
         std::string text = NextFrame();
         if (text.empty()) return;
         sending_ = true;
-        const auto buffer = std::make_shared<const std::string>(std::move(text));
-        socket->async_write(asio::buffer(*buffer), [self = shared_from_this(), buffer, on = socket](
-                                                       const boost::system::error_code& error, std::size_t) {
-            if (!error && on == self->socket) self->Sent();
-        });
+        socket->Write(std::make_shared<const std::string>(std::move(text)),
+                      [self = shared_from_this(), on = socket.get()](bool isOut) {
+                          if (isOut && on == self->socket.get()) self->Sent();
+                      });
     }
 
     // An answer, or all the pushes up to the next one.
     std::string NextFrame() {
+        if (!greeting_.empty()) return std::exchange(greeting_, {});
         if (over) return std::exchange(farewell_, {});
         const bool beats = std::exchange(beats_, false);
         if (waiting_.empty()) return beats ? "{}" : "";
@@ -196,10 +219,13 @@ private:
         flying_.clear();
         for (; sentBytes_ > kHistory; sent_.pop_front()) {
             sentBytes_ -= sent_.front().Size();
-            if (!sent_.front().isAnswer) forgotten_ = sent_.front().number;
+            if (sent_.front().isAnswer)
+                forgottenAnswer_ = sent_.front().call;
+            else
+                forgotten_ = sent_.front().number;
         }
         if (over && farewell_.empty())
-            socket->next_layer().Close();
+            socket->Close();
         else
             SendNext();
     }
@@ -209,8 +235,11 @@ private:
     std::vector<Entry> held_;  // until the answer that they follow
     std::size_t waitingBytes_ = 0, sentBytes_ = 0;
     std::uint64_t last_ = 0;
-    std::uint64_t forgotten_ = 0;  // the last push that is no longer in sent_
-    std::string farewell_;
+    std::uint64_t forgotten_ = 0;        // the last push that is no longer in sent_
+    std::uint64_t forgottenAnswer_ = 0;  // and the last call whose answer isn't
+    std::uint64_t had_ = 0;              // the last call that came
+    std::uint64_t hadBeforeBreak_ = 0, answersLostInBreak_ = 0;
+    std::string greeting_ = R"({"C":"0","S":1,"M":[]})", farewell_;
     bool answering_ = false, sending_ = false, beats_ = false;
     double allowance_ = 0, lastCall_ = -1e9;
 };
@@ -243,7 +272,7 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     const auto line = std::make_shared<HubLine>(*this, RandomHex());
     try {
         for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
-            line->hubs.push_back(Lower(std::string_view(hub["name"])));
+            line->hubs.push_back(ToLower(std::string_view(hub["name"])));
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }
@@ -266,6 +295,7 @@ HttpAnswer HubServer::Negotiate(UrlQuery query) {
     offer.ConnectionId = RandomHex();
     offer.KeepAliveTimeout = limits_.silence;
     offer.DisconnectTimeout = limits_.absence;
+    offer.TakesCallsAgain = true;
     if (std::ranges::find(kVersions, version) != std::end(kVersions)) offer.ProtocolVersion = version;
     return {.status = 200, .body = ToJson(offer)};
 }
@@ -277,58 +307,49 @@ bool HubServer::Knows(const std::string& step, const UrlQuery& query) const {
     return line->second->opened ? step == "reconnect" : step == "connect";
 }
 
-Task<> HubServer::Serve(Stream stream, Request request, std::string address) {
-    const UrlQuery query = ReadQuery({request.target().data(), request.target().size()});
+Task<> HubServer::Serve(std::shared_ptr<Visitor> visitor, UrlQuery query) {
     const LinePtr line = lines_.at(query.at("connectionToken"));
     const bool again = std::exchange(line->opened, true);
-    line->address = std::move(address);
+    line->address = visitor->Address();
     const int number = ++line->sockets;
-    if (again) {
-        std::uint64_t cursor = 0;
-        if (const auto id = query.find("messageId"); id != query.end())
-            std::from_chars(id->second.data(), id->second.data() + id->second.size(), cursor);
-        if (!line->TakeUp(cursor)) {
-            log_("a broken connection came back too late to go on without a gap");
-            co_return End(line);
-        }
+    if (again && !line->TakeUp(ReadNumber(query["messageId"]))) {
+        log_("a broken connection came back too late to go on without a gap");
+        co_return End(line);
     }
-
-    using beast::websocket::stream_base;
-    stream.AllowForEver();
-    const auto socket = std::make_shared<WebSocket>(std::move(stream));
-    socket->set_option(stream_base::timeout{std::chrono::seconds(10),
-                                            Milliseconds(static_cast<int>(limits_.silence * 1000)), true});
-    socket->read_message_max(limits_.longestMessage);
-    boost::system::error_code error;
-    co_await socket->async_accept(request, asio::redirect_error(asio::use_awaitable, error));
-    if (!error && !again) {
-        static const std::string first = "{\"C\":\"0\",\"S\":1,\"M\":[]}";
-        co_await socket->async_write(asio::buffer(first), asio::redirect_error(asio::use_awaitable, error));
-    }
-    if (number != line->sockets) co_return;  // meanwhile it goes on over another socket, or has ended
-    if (!error && !std::exchange(line->isKnown, true)) rules_.Came(*line);
-    if (!error) line->Use(socket);
-
-    beast::flat_buffer buffer;
-    while (!error) {
-        co_await socket->async_read(buffer, asio::redirect_error(asio::use_awaitable, error));
-        if (!error && !line->over)
-            co_await Take(line, {static_cast<const char*>(buffer.cdata().data()), buffer.size()});
-        buffer.consume(buffer.size());
-    }
-    if (error == beast::websocket::error::message_too_big) {
+    try {
+        const Milliseconds silence(static_cast<int>(limits_.silence * 1000));
+        const auto socket = co_await visitor->Switch(
+            {.opening = kOpening, .silence = silence, .asks = true, .longest = limits_.longestMessage});
+        if (number == line->sockets) co_await Listen(line, socket);
+    } catch (const WebSocket::TooLong&) {
         log_("a client sent a message of more than " + std::to_string(limits_.longestMessage) + " bytes");
         line->over = true;
+    } catch (const std::exception&) {
+        // it broke, and can be taken up again
     }
-    if (number != line->sockets) co_return;  // it goes on over another socket
+    if (number != line->sockets) co_return;  // it goes on over another socket, or has ended
     if (line->over) co_return End(line);
     line->Drop();
-    timers_.After(limits_.absence, [this, line, number] {
-        if (number == line->sockets) End(line);
+    timers_.After(limits_.absence, [this, weak = std::weak_ptr(line), number] {
+        if (const auto left = weak.lock(); left && number == left->sockets) End(left);
     });
 }
 
+// Until the socket breaks, or the line goes on over another one.
+Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
+    if (!std::exchange(line->isKnown, true)) rules_.Came(*line);
+    line->Use(socket);
+
+    // A call that came over the socket before is still worked on: the next one waits for its turn.
+    while (line->isWorking) co_await Pause(kGlance);
+    while (line->socket == socket) {
+        const std::string_view text = co_await socket->Read();
+        if (!line->over && line->socket == socket) co_await Take(line, text);
+    }
+}
+
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
+    const HubLine::Turn turn(*line);
     if (line->Floods(timers_.Now())) {
         log_("a client sends too many messages, its connection is closed");
         co_return line->Close("too many messages");
@@ -340,12 +361,13 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
         log_("a client sent what is no call, its connection is closed: " + std::string(wrong.what()));
         co_return line->Close("not a call");
     }
+    if (line->HasHad(call.number)) co_return;
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     while (!line->over) {
         std::function<std::string()> work;
         line->BeginCall();
         try {
-            const auto answer = rules_.Call(*line, Lower(call.hub), call.method, argument);
+            const auto answer = rules_.Call(*line, ToLower(call.hub), call.method, argument);
             line->workedOut.reset();
             co_return line->EndCall(call.number, answer);
         } catch (Slow& slow) {
@@ -354,8 +376,7 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
         }
         line->PauseCall();
         if (!work) {
-            asio::steady_timer pause(co_await asio::this_coro::executor, std::chrono::milliseconds(200));
-            co_await pause.async_wait(asio::use_awaitable);
+            co_await Pause(kLater);
             continue;
         }
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);

@@ -20,8 +20,6 @@ class HubLine;
 
 class HubServer {
 public:
-    using Request = engine::http::request<engine::http::string_body>;
-
     HubServer(std::string path, Rules& rules, Timers& timers, Limits limits, Log log);
     ~HubServer();
 
@@ -30,7 +28,7 @@ public:
 
     // Answers whether this request for a WebSocket is in order. If so, Serve it.
     bool Knows(const std::string& step, const engine::UrlQuery& query) const;
-    engine::Task<> Serve(engine::Stream stream, Request request, std::string address);
+    engine::Task<> Serve(std::shared_ptr<engine::Visitor> visitor, engine::UrlQuery query);
 
 private:
     friend class HubLine;
@@ -39,6 +37,7 @@ private:
     engine::HttpAnswer Negotiate(engine::UrlQuery query);
     void Beat();
     void End(LinePtr line);
+    engine::Task<> Listen(LinePtr line, std::shared_ptr<engine::WebSocket> socket);
     engine::Task<> Take(LinePtr line, std::string_view text);
 
     const std::string path_;

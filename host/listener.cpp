@@ -2,8 +2,6 @@
 
 #include <sys/resource.h>
 
-#include <boost/asio/redirect_error.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <charconv>
 #include <list>
 #include <map>
@@ -15,13 +13,11 @@
 namespace host {
 
 using namespace engine;
-using asio::ip::tcp;
 
 namespace {
 
 constexpr std::string_view kHubs = "/hub";
 constexpr Milliseconds kTick{20}, kPatience{30'000};
-constexpr std::uint32_t kLongestHeader = 16 * 1024;
 constexpr std::size_t kMostWaiting = 1000;  // connections without a request
 constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go on a slow line
 
@@ -45,13 +41,7 @@ Files ReadFiles(const std::filesystem::path& folder) {
 }
 
 struct Listener::Work {
-    Work(unsigned short port, const std::string& pem)
-        : acceptor(io, {asio::ip::address_v4::loopback(), port}) {
-        if (pem.empty()) return;
-        certificate = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
-        certificate->use_certificate_chain(asio::buffer(pem));
-        certificate->use_private_key(asio::buffer(pem), asio::ssl::context::pem);
-    }
+    Work(unsigned short number, const std::string& certificate) : port(io, number, certificate, kPatience) {}
 
     // While this program was stopped nobody could answer it: that time counts for nobody but the calendar,
     // which follows the machine's clock wherever it goes.
@@ -60,10 +50,8 @@ struct Listener::Work {
         constexpr Seconds kStopped{2};
         auto begin = std::chrono::steady_clock::now(), last = begin;
         const auto calendarBegin = std::chrono::system_clock::now();
-        asio::steady_timer timer(io);
         for (;;) {
-            timer.expires_after(kTick);
-            co_await timer.async_wait(asio::use_awaitable);
+            co_await Pause(kTick);
             const auto now = std::chrono::steady_clock::now();
             if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) begin += stopped;
             const Seconds passed = now - begin, ofCalendar = std::chrono::system_clock::now() - calendarBegin;
@@ -82,81 +70,66 @@ struct Listener::Work {
         if (line <= 0) co_return;
         const std::chrono::duration<double> time(static_cast<double>(bytes) / line);
         lineFree = std::max(lineFree, Clock::now()) + std::chrono::duration_cast<Clock::duration>(time);
-        asio::steady_timer timer(io, lineFree);
-        co_await timer.async_wait(asio::use_awaitable);
+        co_await Pause(std::chrono::ceil<Milliseconds>(lineFree - Clock::now()));
     }
 
     Task<> Accept() {
         for (;;) {
-            boost::system::error_code error;
-            tcp::socket socket =
-                co_await acceptor.async_accept(asio::redirect_error(asio::use_awaitable, error));
-            if (!error) {
-                socket.set_option(tcp::no_delay(true), error);
-                const std::string address = socket.remote_endpoint(error).address().to_string();
-                asio::co_spawn(io, Serve(Stream(std::move(socket)), address), asio::detached);
+            try {
+                asio::co_spawn(io, Serve(co_await port.Accept()), asio::detached);
                 continue;
+            } catch (const std::exception& error) {
+                log("can't take another connection: " + Reason(error));
             }
-            log("can't take another connection: " + error.message());
-            asio::steady_timer pause(io, std::chrono::seconds(1));
-            co_await pause.async_wait(asio::use_awaitable);
+            co_await Pause(std::chrono::seconds(1));
         }
     }
 
     // Who only takes up room makes some for others, the first ones first.
-    std::list<Stream*>::iterator Wait(Stream& stream) {
+    std::list<Visitor*>::iterator Wait(Visitor& visitor) {
         if (waiting.size() >= kMostWaiting) {
             waiting.front()->Close();
             waiting.splice(waiting.end(), waiting, waiting.begin());
         }
-        return waiting.insert(waiting.end(), &stream);
+        return waiting.insert(waiting.end(), &visitor);
     }
 
-    // Until the client hangs up, asks for a WebSocket, or sends what is no request.
-    Task<> Serve(Stream stream, std::string address) {
-        stream.Allow(kPatience);
-        if (certificate) co_await stream.Accept(certificate);
-        beast::flat_buffer buffer;
-        for (bool goesOn = true; goesOn;) {
-            http::request_parser<http::string_body> parser;
-            parser.header_limit(kLongestHeader);
-            parser.body_limit(kLongestHeader);
-            stream.Allow(kPatience);
-            boost::system::error_code error;
-            const auto place = Wait(stream);
-            co_await http::async_read(stream, buffer, parser,
-                                      asio::redirect_error(asio::use_awaitable, error));
-            waiting.erase(place);
-            if (error) {
-                if (error.category() == http::make_error_code(http::error::bad_method).category() &&
-                    error != http::error::end_of_stream)
-                    log("a client sent what is no request: " + error.message());
-                co_return;
-            }
-            auto request = parser.release();
-            const std::string target(request.target());
-            const std::string path = UnescapeUrl(target.substr(0, target.find('?')));
+    // None once he hangs up, or sends what is no request.
+    Task<std::optional<Visitor::Request>> Next(std::shared_ptr<Visitor> visitor) {
+        std::optional<Visitor::Request> request;
+        const auto place = Wait(*visitor);
+        try {
+            request = co_await visitor->Next();
+        } catch (const std::exception& error) {
+            log("a client sent what is no request: " + Reason(error));
+        }
+        waiting.erase(place);
+        co_return request;
+    }
+
+    Task<> Serve(std::shared_ptr<Visitor> visitor) {
+        while (const auto request = co_await Next(visitor)) {
+            const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
             const bool isHub = path.starts_with(kHubs) && path.substr(kHubs.size()).starts_with('/');
             const std::string step = isHub ? path.substr(kHubs.size() + 1) : "";
-            if (beast::websocket::is_upgrade(request)) {
-                if (isHub && hubs->Knows(step, ReadQuery(target)))
-                    co_return co_await hubs->Serve(std::move(stream), std::move(request), std::move(address));
-                co_await Answer(&stream, request, 404, "");
-                co_return;
+            const UrlQuery query = ReadQuery(request->target);
+            if (request->wantsSocket) {
+                if (isHub && hubs->Knows(step, query)) co_return co_await hubs->Serve(visitor, query);
+                co_return co_await Answer(visitor, *request, 404, "");
             }
-            goesOn = request.keep_alive();
             if (isHub) {
-                const auto answer = hubs->Answer(step, ReadQuery(target));
-                co_await Answer(&stream, request, answer.status, answer.body);
-            } else if (request.method() != http::verb::get && request.method() != http::verb::head) {
-                co_await Answer(&stream, request, 405, "");
+                const auto answer = hubs->Answer(step, query);
+                co_await Answer(visitor, *request, answer.status, answer.body);
+            } else if (request->method != "GET" && request->method != "HEAD") {
+                co_await Answer(visitor, *request, 405, "");
             } else {
                 const auto file = files->find(path.empty() ? path : path.substr(1));
                 if (file == files->end())
-                    co_await Answer(&stream, request, 404, "");
+                    co_await Answer(visitor, *request, 404, "");
                 else
-                    co_await Answer(&stream, request, 200, file->second, TagOf(*file));
+                    co_await Answer(visitor, *request, 200, file->second, TagOf(*file));
             }
+            if (!request->stays) co_return;
         }
     }
 
@@ -167,54 +140,56 @@ struct Listener::Work {
     }
 
     // Where the rest begins that a client asks for whose connection broke; 0 if it wants all, or has to.
-    static std::size_t Begin(const HubServer::Request& request, std::size_t size, const std::string& tag) {
+    static std::size_t Begin(const Visitor::Request& request, std::size_t size, const std::string& tag) {
         constexpr std::string_view kFrom = "bytes=";
-        const std::string_view range = request[http::field::range];
-        if (!range.starts_with(kFrom) || !range.ends_with('-') || request[http::field::if_range] != tag)
-            return 0;
+        const auto range = request.headers.find("range"), condition = request.headers.find("if-range");
+        if (range == request.headers.end() || condition == request.headers.end()) return 0;
+        const std::string& bytes = range->second;
+        if (!bytes.starts_with(kFrom) || !bytes.ends_with('-') || condition->second != tag) return 0;
         std::size_t begin = 0;
-        std::from_chars(range.data() + kFrom.size(), range.data() + range.size(), begin);
+        std::from_chars(bytes.data() + kFrom.size(), bytes.data() + bytes.size(), begin);
         return begin < size ? begin : 0;
     }
 
     // An unknown name has an empty body: clients may take whatever text comes for the file.
-    Task<> Answer(Stream* stream, HubServer::Request request, int status, std::string_view body,
+    Task<> Answer(std::shared_ptr<Visitor> visitor, Visitor::Request request, int status, std::string_view body,
                   std::string tag = "") {
         const std::size_t size = body.size(), begin = tag.empty() ? 0 : Begin(request, size, tag);
         if (begin > 0) status = 206;
-        http::response<http::span_body<const char>> response(http::int_to_status(status), request.version());
-        if (!tag.empty()) response.set(http::field::etag, tag);
+        std::string head = "HTTP/1.1 " + std::to_string(status) + " \r\n";
+        const auto say = [&head](std::string_view name, std::string_view value) {
+            head.append(name).append(": ").append(value).append("\r\n");
+        };
+        if (!tag.empty()) say("ETag", tag);
         if (begin > 0)
-            response.set(http::field::content_range, "bytes " + std::to_string(begin) + "-" +
-                                                         std::to_string(size - 1) + "/" +
-                                                         std::to_string(size));
-        response.keep_alive(request.keep_alive());
-        response.set(http::field::content_type,
-                     body.starts_with('{') ? "application/json" : "application/octet-stream");
-        response.set(http::field::cache_control, "no-store");
+            say("Content-Range", "bytes " + std::to_string(begin) + "-" + std::to_string(size - 1) + "/" +
+                                     std::to_string(size));
+        say("Connection", request.stays ? "keep-alive" : "close");
+        say("Content-Type", body.starts_with('{') ? "application/json" : "application/octet-stream");
+        say("Cache-Control", "no-store");
         body.remove_prefix(begin);
-        response.content_length(body.size());
-        if (request.method() != http::verb::head) response.body() = {body.data(), body.size()};
-        http::response_serializer<http::span_body<const char>> serializer(response);
-        if (line > 0) serializer.limit(kParcel);
-        asio::steady_timer timer(io, way);
-        if (way > way.zero()) co_await timer.async_wait(asio::use_awaitable);
-        while (!serializer.is_done()) {
-            stream->Allow(kPatience);
-            co_await Travel(co_await http::async_write_some(*stream, serializer, asio::use_awaitable));
-        }
+        say("Content-Length", std::to_string(body.size()));
+        head += "\r\n";
+        if (request.method == "HEAD") body = {};
+        if (way > way.zero()) co_await Pause(way);
+        do {
+            const auto parcel = line > 0 ? body.substr(0, kParcel) : body;
+            co_await visitor->Send(head, parcel);
+            co_await Travel(head.size() + parcel.size());
+            head.clear();
+            body.remove_prefix(parcel.size());
+        } while (!body.empty());
     }
 
-    std::list<Stream*> waiting;
+    std::list<Visitor*> waiting;
     asio::io_context io{1};
-    tcp::acceptor acceptor;
-    std::shared_ptr<asio::ssl::context> certificate;
+    engine::Port port;
     const Files* files = nullptr;
     std::map<std::string, std::string> tags;  // of files that somebody asked for
     std::unique_ptr<HubServer> hubs;
     double line = 0;
     std::chrono::steady_clock::time_point lineFree;
-    std::chrono::steady_clock::duration way{};
+    Milliseconds way{};
     Log log;
     std::thread thread;
 };
@@ -229,14 +204,13 @@ Listener::~Listener() {
     if (work_->thread.joinable()) work_->thread.join();
 }
 
-unsigned short Listener::Port() const { return work_->acceptor.local_endpoint().port(); }
+unsigned short Listener::Port() const { return work_->port.Number(); }
 
 void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log) {
     work_->files = &files;
     work_->log = log;
     work_->line = limits.line;
-    work_->way = std::chrono::duration_cast<std::chrono::steady_clock::duration>(
-        std::chrono::duration<double>(limits.way));
+    work_->way = Milliseconds(static_cast<int>(limits.way * 1000));
     work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
     asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry), asio::detached);
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);

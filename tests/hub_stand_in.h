@@ -51,6 +51,8 @@ private:
         HubStandIn& servers;
         const std::vector<std::string> hubs;
         std::vector<Event> events{{.news = News::Negotiated}, {.news = News::Up}};
+        bool isBroken = false;
+        std::vector<std::function<void()>> waiting;  // until it is mended
 
         Link(HubStandIn& servers, std::vector<std::string> hubs) : servers(servers), hubs(std::move(hubs)) {
             servers.links_.push_back(this);
@@ -59,6 +61,7 @@ private:
         ~Link() override { std::erase(servers.links_, this); }
 
         void Send(std::uint64_t call, const std::string& hub, const HubMessage& message) override {
+            if (isBroken) return waiting.push_back([=, this] { Send(call, hub, message); });
             servers.sent.push_back(
                 {hub, message.method, message.arguments.empty() ? "" : message.arguments[0]});
             const auto answer = servers.answers.find(message.method);
@@ -76,7 +79,14 @@ private:
         return nullptr;
     }
     void Tell(const std::string& hub, HubLink::Event event) {
-        if (Link* link = Find(hub)) link->events.push_back(std::move(event));
+        Link* link = Find(hub);
+        if (!link) return;
+        const auto news = event.news;
+        link->events.push_back(std::move(event));
+        if (news == HubLink::News::Dropped || news == HubLink::News::Up)
+            link->isBroken = news == HubLink::News::Dropped;
+        if (!link->isBroken)
+            for (const auto& send : std::exchange(link->waiting, {})) send();
     }
 
     std::vector<Link*> links_;

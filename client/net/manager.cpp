@@ -30,6 +30,23 @@ namespace {
 constexpr double kPatience = 30;  // seconds a request may take
 constexpr int kServerCheck = 1006;
 
+// Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
+// All others arrive, even if the line breaks.
+constexpr std::string_view kFleeting[] = {
+    "UPDATE_VELOCITY_ROTATION",
+    "UPDATE_FIRE",
+    "UPDATE_KNIFE_ATTACK",
+    "UPDATE_THROW_GRENADE",
+    "UPDATE_HIT_GRENADE",
+    "UPDATE_FIRE_LAUNCHER",
+    "UPDATE_EXPLOSION_LAUNCHER",
+    "UPDATE_RADIO_MESSAGE",
+    "UPDATE_GAME_FRAME",
+    "UPDATE_MONSTER_ATTACK_PLAYER",
+    "UPDATE_PLAYER_ATTACK_MONSTER",
+    "UPDATE_PONG",
+};
+
 // What all answers begin with.
 struct AnswerHead {
     int RS = 0;
@@ -220,7 +237,8 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
 
 bool Manager::Tell(eHubType type, const std::string& name, std::string json) {
     Hub* hub = GetHub(type);
-    return hub && hub->Call("FUNC_" + name, {std::move(json)});
+    const bool isFleeting = std::ranges::find(kFleeting, name) != std::end(kFleeting);
+    return hub && hub->Call("FUNC_" + name, {std::move(json)}, isFleeting);
 }
 
 void Manager::Forget(const SignalR& connection) {

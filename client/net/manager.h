@@ -94,7 +94,7 @@ public:
                     ignoreUiEvent);
     }
 
-    // Wants no answer.
+    // Wants no answer. It arrives even if the line breaks, unless it is fleeting (see manager.cpp).
     template <engine::HasFields Message>
     static bool Notify(eHubType hub, Message notification) {
         const std::string name(Message::Fields().name);

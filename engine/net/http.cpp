@@ -91,9 +91,7 @@ private:
                 std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
             const bool fresh = known == idle_.end();
             if (fresh) {
-                Stream stream(io_.get_executor());
-                co_await stream.Connect(url, settings);
-                busy_.emplace_front(url, std::move(stream));
+                busy_.push_front(co_await HttpLine::To(url, settings));
             } else {
                 busy_.splice(busy_.begin(), idle_, known);
             }
@@ -105,7 +103,7 @@ private:
             float here = 0;
             const auto grow = [&](float now) { underWay_ = underWay_ + now - std::exchange(here, now); };
             try {
-                answer = co_await line->Ask(http::verb::get, url.target, request.largest, settings.readWait,
+                answer = co_await line->Ask("GET", url.target, request.largest, settings.readWait,
                                             &part, grow);
             } catch (...) {
                 error = std::current_exception();

@@ -8,7 +8,7 @@
 namespace engine {
 
 FIELDS(HubOffer, void, Url, ConnectionToken, ConnectionId, KeepAliveTimeout, DisconnectTimeout,
-       ConnectionTimeout, TryWebSockets, ProtocolVersion, TransportConnectTimeout, LongPollDelay)
+       ConnectionTimeout, TryWebSockets, ProtocolVersion, TransportConnectTimeout, LongPollDelay, TakesCallsAgain)
 
 namespace {
 

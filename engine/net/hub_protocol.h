@@ -22,6 +22,9 @@ struct HubOffer {
     std::string ProtocolVersion = "1.5";
     double TransportConnectTimeout = 5;
     double LongPollDelay = 0;
+    // Beyond the usual protocol: after a break clients may send again what wasn't answered. The server knows
+    // the numbers of the calls that it has had, answers them, and does nothing twice.
+    bool TakesCallsAgain = false;
 
     HAS_FIELDS(HubOffer)
 };

@@ -1,11 +1,10 @@
 // A hub connection over a WebSocket, taken up again when it breaks.
-#include <boost/asio/redirect_error.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <atomic>
 #include <deque>
 #include <mutex>
 #include <random>
 
+#include "engine/core/text.h"
 #include "engine/net/hub_link.h"
 #include "engine/net/hub_protocol.h"
 #include "engine/net/stream.h"
@@ -20,6 +19,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::size_t kLongestAnswer = 64 * 1024;
 constexpr std::size_t kLongestFrame = 4 * 1024 * 1024;
 constexpr Milliseconds kFirstPause{250}, kLongestPause{2000};
+constexpr double kDoubt = 8;  // seconds of silence, a question included, after which a new socket is tried
 
 Milliseconds Seconds(double seconds) {
     return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, 3600.0) * 1000));
@@ -34,9 +34,7 @@ public:
         std::string data;
         for (const auto& hub : hubs) {
             data += data.empty() ? "[{\"name\":" : ",{\"name\":";
-            std::string name = hub;
-            for (char& c : name) c = beast::detail::ascii_tolower(c);
-            WriteText(name, data);
+            WriteText(ToLower(hub), data);
             data += '}';
         }
         query_ = "clientProtocol=1.5&connectionData=" + EscapeUrl(data + "]");
@@ -49,18 +47,21 @@ public:
         asio::post(io_, [self = shared_from_this()] {
             if (self->over_) return;
             self->over_ = true;
-            if (self->socket_) self->socket_->next_layer().Close();
+            if (self->socket_) self->socket_->Close();
             if (!self->offer_.ConnectionToken.empty())
                 asio::co_spawn(self->io_, SayGoodbye(self), asio::detached);
         });
     }
-    void Send(std::string text) {
+    void Send(std::uint64_t call, std::string text, bool isFleeting) {
         {
             const std::lock_guard lock(mutex_);
-            outbox_.push_back(std::move(text));
-            if (outbox_.size() > 1) return;  // the thread is at it already
+            written_.push_back({call, std::make_shared<const std::string>(std::move(text)), isFleeting});
+            if (written_.size() > 1) return;  // the thread has been told
         }
-        asio::post(io_, [self = shared_from_this()] { self->SendNext(); });
+        asio::post(io_, [self = shared_from_this()] {
+            self->Collect();
+            self->SendNext();
+        });
     }
     std::vector<HubLink::Event> Take() {
         if (!hasNews_) return {};  // asked in every frame: the network's thread shouldn't wait for that
@@ -71,6 +72,13 @@ public:
 
 private:
     using Socket = std::shared_ptr<WebSocket>;
+
+    struct Letter {
+        std::uint64_t call;
+        std::shared_ptr<const std::string> text;
+        bool isFleeting;
+        int socket = 0;  // the last one that it was sent over
+    };
 
     static Task<> Run(std::shared_ptr<HubLine> self) {
         std::string trouble;
@@ -97,8 +105,7 @@ private:
     }
 
     Task<> Connect() {
-        const auto answer =
-            co_await AskOnce(http::verb::get, Address("/negotiate?", ""), kLongestAnswer, settings_);
+        const auto answer = co_await AskOnce("GET", Address("/negotiate?", ""), kLongestAnswer, settings_);
         if (!answer.Ok()) throw std::runtime_error("refused with status " + std::to_string(answer.status));
         offer_ = FromJson<HubOffer>(answer.body);
         StopIfOver();
@@ -108,7 +115,7 @@ private:
         co_await Dial("/connect?", "&tid=" + std::to_string(random() % 11));
         HubFrame first;
         while (!first.begins) first = co_await Next();
-        const auto started = co_await AskOnce(http::verb::get, Address("/start?"), kLongestAnswer, settings_);
+        const auto started = co_await AskOnce("GET", Address("/start?"), kLongestAnswer, settings_);
         if (!started.Ok()) throw std::runtime_error("refused with status " + std::to_string(started.status));
         StopIfOver();
         early_ = std::move(first.events);
@@ -131,13 +138,13 @@ private:
             // what can be mended is, and needs no words
         }
         up_ = false;
-        socket_->next_layer().Close();
+        socket_->Close();
+        Collect();
     }
 
     // Answers whether it worked before the server forgot about this connection.
     Task<bool> Resume() {
         const auto end = Clock::now() + Seconds(offer_.DisconnectTimeout);
-        asio::steady_timer pause(io_);
         for (auto wait = kFirstPause; !over_ && Clock::now() < end;
              wait = std::min(wait * 2, kLongestPause)) {
             try {
@@ -148,39 +155,35 @@ private:
             } catch (const std::exception&) {
                 if (forgotten_) over_ = true;
             }
-            pause.expires_after(wait);
-            if (!over_) co_await pause.async_wait(asio::use_awaitable);
+            if (!over_) co_await Pause(wait);
         }
         co_return false;
     }
 
     Task<> Dial(std::string step, std::string more) {
-        const Url place = Url::Read(Address(step, "&transport=webSockets" + more));
-        Stream stream(io_.get_executor());
-        co_await stream.Connect(place, settings_);
-        stream.AllowForEver();
-        const Socket socket = std::make_shared<WebSocket>(std::move(stream));
-        using beast::websocket::stream_base;
-        const auto silence =
-            offer_.KeepAliveTimeout > 0 ? Seconds(offer_.KeepAliveTimeout) : stream_base::none();
-        socket->set_option(stream_base::timeout{Seconds(offer_.TransportConnectTimeout), silence, false});
-        socket->read_message_max(kLongestFrame);
-        beast::websocket::response_type response;
+        // Where a new socket costs nothing, a silent one is soon asked whether it is alive.
+        const bool asks = offer_.TakesCallsAgain;
+        const double silence = asks ? std::min(offer_.KeepAliveTimeout, kDoubt) : offer_.KeepAliveTimeout;
+        Socket socket;
         try {
-            co_await socket->async_handshake(response, place.host + ":" + place.port, place.target,
-                                             asio::use_awaitable);
-        } catch (const std::exception&) {
-            forgotten_ = response.result_int() / 100 == 4;
+            socket =
+                co_await WebSocket::To(Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
+                                       {.opening = Seconds(offer_.TransportConnectTimeout),
+                                        .silence = Seconds(silence),
+                                        .asks = asks,
+                                        .longest = kLongestFrame});
+        } catch (const WebSocket::Refused& refused) {
+            forgotten_ = refused.status / 100 == 4;
             throw;
         }
         StopIfOver();
         socket_ = socket;
-        buffer_.clear();  // half a message came over the one before: it comes again
+        ++sockets_;
         up_ = true;
     }
 
     static Task<> SayGoodbye(std::shared_ptr<HubLine> self) {
-        co_await AskOnce(http::verb::post, self->Address("/abort?"), kLongestAnswer, self->settings_);
+        co_await AskOnce("POST", self->Address("/abort?"), kLongestAnswer, self->settings_);
     }
 
     std::string Address(const std::string& step, const std::string& more = "&transport=webSockets") const {
@@ -197,25 +200,26 @@ private:
     // ---- what comes ----
 
     Task<HubFrame> Next() {
-        boost::system::error_code error;
-        co_await socket_->async_read(buffer_, asio::redirect_error(asio::use_awaitable, error));
         HubFrame frame;
-        if (error == beast::websocket::error::message_too_big) {
+        std::string_view text;
+        try {
+            text = co_await socket_->Read();
+        } catch (const WebSocket::TooLong&) {
             frame.ends = true;  // taken up again, the connection would bring the same once more
             frame.events.push_back({.news = News::Broken, .text = "the server sent too much at once"});
             co_return frame;
         }
-        if (error) throw boost::system::system_error(error);
         try {
-            frame = HubFrame::Read({static_cast<const char*>(buffer_.cdata().data()), buffer_.size()});
+            frame = HubFrame::Read(text);
             if (!frame.cursor.empty()) cursor_ = frame.cursor;
             if (!frame.groups.empty()) groups_ = frame.groups;
+            for (const auto& event : frame.events)
+                if (event.news == News::Result || event.news == News::Failure) Forget(event.call);
         } catch (const std::exception& wrong) {
             frame = {};
             if (!std::exchange(complained_, true))
                 frame.events.push_back({.news = News::Broken, .text = wrong.what()});
         }
-        buffer_.consume(buffer_.size());
         co_return frame;
     }
 
@@ -227,25 +231,33 @@ private:
 
     // ---- what goes out ----
 
-    // A text stays in the outbox until it is out whole: if the connection breaks, it goes over the next one.
+    void Collect() {
+        const std::lock_guard lock(mutex_);
+        std::move(written_.begin(), written_.end(), std::back_inserter(letters_));
+        written_.clear();
+        if (!up_) std::erase_if(letters_, &Letter::isFleeting);
+    }
+
+    // A letter is kept until it is answered, and goes out once over each socket. To a server that would do it
+    // twice it goes only until it is out whole.
     void SendNext() {
         if (sending_ || !up_) return;
-        const std::string* text;
-        {
-            const std::lock_guard lock(mutex_);
-            if (outbox_.empty()) return;
-            text = &outbox_.front();
-        }
+        const auto next = std::ranges::find_if(letters_, [this](auto& l) { return l.socket != sockets_; });
+        if (next == letters_.end()) return;
+        next->socket = sockets_;
         sending_ = true;
-        socket_->async_write(asio::buffer(*text), [self = shared_from_this(), socket = socket_](
-                                                      const boost::system::error_code& error, std::size_t) {
+        const bool isDone = next->isFleeting || !offer_.TakesCallsAgain;
+        socket_->Write(next->text, [self = shared_from_this(), socket = socket_.get(), call = next->call,
+                                    isDone](bool isOut) {
             self->sending_ = false;
-            if (!error) {
-                const std::lock_guard lock(self->mutex_);
-                self->outbox_.pop_front();
-            }
-            if (!error || socket != self->socket_) self->SendNext();
+            if (isOut && isDone) self->Forget(call);
+            if (isOut || socket != self->socket_.get()) self->SendNext();
         });
+    }
+
+    void Forget(std::uint64_t call) {
+        const auto letter = std::ranges::find(letters_, call, &Letter::call);
+        if (letter != letters_.end()) letters_.erase(letter);
     }
 
     asio::io_context& io_;
@@ -255,15 +267,16 @@ private:
 
     HubOffer offer_;
     Socket socket_;
-    beast::flat_buffer buffer_;
     std::vector<HubLink::Event> early_;  // came with the server's first frame
     std::string cursor_, groups_, farewell_;
-    bool complained_ = false;  // once is enough
+    bool complained_ = false;     // once is enough
+    std::deque<Letter> letters_;  // in the order of the calls
+    int sockets_ = 0;             // how many there have been
     bool up_ = false, sending_ = false, forgotten_ = false;
     bool over_ = false;  // nothing more shall happen
 
     std::mutex mutex_;
-    std::deque<std::string> outbox_;
+    std::vector<Letter> written_;  // by the main thread
     std::vector<HubLink::Event> events_;
     std::atomic<bool> hasNews_ = false;
 };
@@ -277,7 +290,7 @@ public:
     ~HubSocket() override { line_->HangUp(); }
 
     void Send(std::uint64_t call, const std::string& hub, const HubMessage& message) override {
-        line_->Send(HubCall::Write(call, hub, message));
+        line_->Send(call, HubCall::Write(call, hub, message), message.isFleeting);
     }
     std::vector<Event> Take() override { return line_->Take(); }
 

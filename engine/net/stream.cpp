@@ -1,17 +1,113 @@
 #include "engine/net/stream.h"
 
 #include <atomic>
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/redirect_error.hpp>
+#include <boost/asio/ssl.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/websocket.hpp>
 
 #include "engine/core/process_state.h"
 
 namespace engine {
 
+namespace beast = boost::beast;
+namespace http = boost::beast::http;
+using asio::ip::tcp;
+using boost::system::error_code;
+
 namespace {
 
 constexpr Milliseconds kGoodbye{500};
-constexpr std::uint32_t kLongestHeader = 64 * 1024;
+constexpr std::uint32_t kLongestHeader = 64 * 1024, kLongestQuestion = 16 * 1024;
+
+// TCP, encrypted or not.
+class Stream {
+public:
+    using executor_type = beast::tcp_stream::executor_type;
+
+    explicit Stream(const asio::any_io_executor& executor) : line_(std::make_shared<Line>(executor)) {}
+    explicit Stream(tcp::socket socket) : line_(std::make_shared<Line>(std::move(socket))) {}
+
+    Task<> Connect(Url url, NetSettings settings);
+    Task<> Accept(std::shared_ptr<asio::ssl::context> certificate);
+
+    // How long the next things may take in all; then they fail.
+    void Allow(Milliseconds time) { line_->tcp.expires_after(time); }
+    void AllowForEver() { line_->tcp.expires_never(); }
+    void Close() { line_->tcp.close(); }
+
+    executor_type get_executor() const { return line_->tcp.get_executor(); }
+
+    template <class Buffers, class Token>
+    auto async_read_some(const Buffers& buffers, Token&& token) {
+        const auto read = [line = line_](auto handler, asio::mutable_buffer buffer) {
+            line->Read(buffer, line->Once(std::move(handler)));
+        };
+        return asio::async_initiate<Token, Moved>(read, token, First(buffers));
+    }
+    template <class Buffers, class Token>
+    auto async_write_some(const Buffers& buffers, Token&& token) {
+        const auto write = [line = line_](auto handler, const Pieces& pieces) {
+            line->Write(pieces, line->Once(std::move(handler)));
+        };
+        Pieces pieces;
+        auto piece = pieces.begin();
+        for (auto next = asio::buffer_sequence_begin(buffers);
+             next != asio::buffer_sequence_end(buffers) && piece != pieces.end(); ++next)
+            *piece++ = *next;
+        return asio::async_initiate<Token, Moved>(write, token, pieces);
+    }
+    friend void beast_close_socket(Stream& stream) { stream.Close(); }
+    template <class Token>
+    friend void async_teardown(beast::role_type role, Stream& stream, Token&& token) {
+        using beast::websocket::async_teardown;
+        async_teardown(role, stream.line_->tcp.socket(), std::forward<Token>(token));
+    }
+
+private:
+    using Moved = void(error_code, std::size_t);
+    using Done = std::function<Moved>;
+    using Pieces = std::array<asio::const_buffer, 8>;
+
+    // Built once, whoever waits: the templates for each kind of handler would cost the compiler minutes.
+    struct Line : std::enable_shared_from_this<Line> {
+        template <class From>
+        explicit Line(From&& from) : tcp(std::forward<From>(from)) {}
+
+        // Stays until the handler has run, whatever becomes of the stream.
+        template <class Handler>
+        Done Once(Handler handler) {
+            return [kept = std::make_shared<Handler>(std::move(handler)), line = shared_from_this()](
+                       error_code error, std::size_t size) { (*kept)(error, size); };
+        }
+        void Read(asio::mutable_buffer buffer, Done done) {
+            if (secure) return secure->async_read_some(buffer, std::move(done));
+            tcp.async_read_some(buffer, std::move(done));
+        }
+        void Write(const Pieces& pieces, Done done) {
+            if (secure) return secure->async_write_some(pieces, std::move(done));
+            tcp.async_write_some(pieces, std::move(done));
+        }
+
+        beast::tcp_stream tcp;
+        std::shared_ptr<asio::ssl::context> context;
+        std::optional<asio::ssl::stream<beast::tcp_stream&>> secure;
+    };
+
+    template <class Buffers>
+    static asio::mutable_buffer First(const Buffers& buffers) {
+        for (auto next = asio::buffer_sequence_begin(buffers); next != asio::buffer_sequence_end(buffers);
+             ++next)
+            if (const asio::mutable_buffer buffer = *next; buffer.size() > 0) return buffer;
+        return {};
+    }
+
+    std::shared_ptr<Line> line_;
+};
 
 // Reading the system's certificates takes a while: once for all connections that trust the same.
 std::shared_ptr<asio::ssl::context> Trusting(const std::string& authorities) {
@@ -27,8 +123,7 @@ std::shared_ptr<asio::ssl::context> Trusting(const std::string& authorities) {
 
 // A name server that is silent holds a thread up for long, so that thread is one that nobody waits for:
 // neither other connections nor the end of the program.
-Task<std::vector<asio::ip::tcp::endpoint>> LookUp(std::string host, std::string port, Milliseconds wait) {
-    using asio::ip::tcp;
+Task<std::vector<tcp::endpoint>> LookUp(std::string host, std::string port, Milliseconds wait) {
     struct Search {
         std::atomic<bool> isOver = false;
         boost::system::error_code error;
@@ -43,24 +138,17 @@ Task<std::vector<asio::ip::tcp::endpoint>> LookUp(std::string host, std::string 
     }).detach();
 
     constexpr Milliseconds kGlance{5};
-    asio::steady_timer timer(co_await asio::this_coro::executor);
     for (const auto end = std::chrono::steady_clock::now() + wait; !search->isOver;) {
         if (std::chrono::steady_clock::now() >= end)
             throw std::runtime_error("nobody knows where " + host + " is");
-        timer.expires_after(kGlance);
-        co_await timer.async_wait(asio::use_awaitable);
+        co_await Pause(kGlance);
     }
     if (search->error) throw boost::system::system_error(search->error);
     co_return search->places;
 }
 
-}  // namespace
-
-NetSettings& NetSettings::Now() { return ProcessState::OfEngine<NetSettings>(); }
-
 Task<> Stream::Connect(Url url, NetSettings settings) {
-    using asio::ip::tcp;
-    boost::system::error_code noAddress;
+    error_code noAddress;
     const auto address = asio::ip::make_address(url.host, noAddress);
     std::vector<tcp::endpoint> places;
     if (noAddress)
@@ -72,24 +160,34 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
         if (places.empty()) throw std::runtime_error("only https may leave this machine");
     }
     Allow(settings.connectWait);
-    co_await tcp_->async_connect(places, asio::use_awaitable);
-    tcp_->socket().set_option(tcp::no_delay(true));
+    co_await line_->tcp.async_connect(places, asio::use_awaitable);
+    line_->tcp.socket().set_option(tcp::no_delay(true));
     if (!url.secure) co_return;
 
-    context_ = Trusting(settings.authorities);
-    secure_ = std::make_unique<Secure>(*tcp_, *context_);
-    secure_->set_verify_callback(asio::ssl::host_name_verification(url.host));
-    if (noAddress) SSL_set_tlsext_host_name(secure_->native_handle(), url.host.c_str());
-    co_await secure_->async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
+    line_->context = Trusting(settings.authorities);
+    line_->secure.emplace(line_->tcp, *line_->context);
+    line_->secure->set_verify_callback(asio::ssl::host_name_verification(url.host));
+    if (noAddress) SSL_set_tlsext_host_name(line_->secure->native_handle(), url.host.c_str());
+    co_await line_->secure->async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
 }
 
 Task<> Stream::Accept(std::shared_ptr<asio::ssl::context> certificate) {
-    context_ = std::move(certificate);
-    secure_ = std::make_unique<Secure>(*tcp_, *context_);
-    co_await secure_->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
+    line_->context = std::move(certificate);
+    line_->secure.emplace(line_->tcp, *line_->context);
+    co_await line_->secure->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
 }
 
-namespace {
+std::string Lower(std::string_view text) {
+    std::string out(text);
+    for (char& c : out) c = beast::detail::ascii_tolower(c);
+    return out;
+}
+
+std::map<std::string, std::string> Headers(const http::fields& fields) {
+    std::map<std::string, std::string> headers;
+    for (const auto& field : fields) headers[Lower(field.name_string())] = field.value();
+    return headers;
+}
 
 using Body = http::response_parser<http::string_body>;
 
@@ -113,33 +211,171 @@ void Keep(Body& answer, HttpPart& part) {
     part = isWorthIt ? HttpPart{std::string(tag), std::move(response.body())} : HttpPart();
 }
 
+class SocketOnStream : public WebSocket, public std::enable_shared_from_this<SocketOnStream> {
+public:
+    SocketOnStream(Stream stream, const Terms& terms) : socket_(std::move(stream)) {
+        using beast::websocket::stream_base;
+        const auto silence = terms.silence > terms.silence.zero() ? terms.silence : stream_base::none();
+        socket_.set_option(stream_base::timeout{terms.opening, silence, terms.asks});
+        socket_.read_message_max(terms.longest);
+    }
+    Task<> Ask(Url place) {
+        beast::websocket::response_type response;
+        error_code error;
+        co_await socket_.async_handshake(response, place.host + ":" + place.port, place.target,
+                                         asio::redirect_error(asio::use_awaitable, error));
+        if (error == beast::websocket::error::upgrade_declined)
+            throw Refused(error.message(), static_cast<int>(response.result_int()));
+        if (error) throw boost::system::system_error(error);
+    }
+    Task<> Accept(const http::request<http::string_body>& request) {
+        co_await socket_.async_accept(request, asio::use_awaitable);
+    }
+
+    Task<std::string_view> Read() override {
+        buffer_.clear();
+        error_code error;
+        co_await socket_.async_read(buffer_, asio::redirect_error(asio::use_awaitable, error));
+        if (error == beast::websocket::error::message_too_big) throw TooLong(error.message());
+        if (error) throw boost::system::system_error(error);
+        co_return std::string_view(static_cast<const char*>(buffer_.cdata().data()), buffer_.size());
+    }
+    void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> done) override {
+        socket_.async_write(asio::buffer(*text), [self = shared_from_this(), text, done = std::move(done)](
+                                                     error_code error, std::size_t) { done(!error); });
+    }
+    void Close() override { socket_.next_layer().Close(); }
+
+private:
+    beast::websocket::stream<Stream, false> socket_;
+    beast::flat_buffer buffer_;
+};
+
+class VisitorOnStream : public Visitor {
+public:
+    VisitorOnStream(tcp::socket socket, std::shared_ptr<asio::ssl::context> certificate,
+                    Milliseconds patience)
+        : address_(AddressOf(socket)),
+          stream_(std::move(socket)),
+          certificate_(std::move(certificate)),
+          patience_(patience) {}
+    std::string Address() const override { return address_; }
+
+    Task<std::optional<Request>> Next() override {
+        stream_.Allow(patience_);
+        if (certificate_ && !co_await Show(std::exchange(certificate_, nullptr))) co_return std::nullopt;
+        http::request_parser<http::string_body> parser;
+        parser.header_limit(kLongestQuestion);
+        parser.body_limit(kLongestQuestion);
+        error_code error;
+        co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
+        if (error.category() == http::make_error_code(http::error::bad_method).category() &&
+            error != http::error::end_of_stream)
+            throw std::runtime_error(error.message());
+        if (error) co_return std::nullopt;
+        request_ = parser.release();
+        co_return Request{std::string(request_.method_string()), std::string(request_.target()),
+                          Headers(request_), beast::websocket::is_upgrade(request_), request_.keep_alive()};
+    }
+    Task<> Send(std::string_view text, std::string_view more) override {
+        stream_.Allow(patience_);
+        const std::array buffers{asio::buffer(text), asio::buffer(more)};
+        co_await asio::async_write(stream_, buffers, asio::use_awaitable);
+    }
+    Task<std::shared_ptr<WebSocket>> Switch(WebSocket::Terms terms) override {
+        stream_.AllowForEver();
+        const auto socket = std::make_shared<SocketOnStream>(std::move(stream_), terms);
+        co_await socket->Accept(request_);
+        co_return socket;
+    }
+    void Close() override { stream_.Close(); }
+
+private:
+    // Answers whether he trusts it.
+    Task<bool> Show(std::shared_ptr<asio::ssl::context> certificate) {
+        try {
+            co_await stream_.Accept(std::move(certificate));
+            co_return true;
+        } catch (const std::exception&) {
+            co_return false;
+        }
+    }
+    static std::string AddressOf(const tcp::socket& socket) {
+        error_code gone;
+        return socket.remote_endpoint(gone).address().to_string();
+    }
+
+    const std::string address_;
+    Stream stream_;
+    std::shared_ptr<asio::ssl::context> certificate_;  // until it has been shown
+    const Milliseconds patience_;
+    beast::flat_buffer buffer_;
+    http::request<http::string_body> request_;
+};
+
 }  // namespace
 
-Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
+NetSettings& NetSettings::Now() { return ProcessState::OfEngine<NetSettings>(); }
+
+Task<> Pause(Milliseconds time) {
+    asio::steady_timer timer(co_await asio::this_coro::executor, time);
+    co_await timer.async_wait(asio::use_awaitable);
+}
+
+std::string Reason(const std::exception& error) {
+    const auto* known = dynamic_cast<const boost::system::system_error*>(&error);
+    return known ? known->code().message() : error.what();
+}
+
+struct HttpLine::State {
+    Url server;
+    Stream stream;
+    beast::flat_buffer buffer{};
+    bool keeps = true, silent = true;
+};
+
+HttpLine::HttpLine(std::unique_ptr<State> state) : state_(std::move(state)) {}
+HttpLine::HttpLine(HttpLine&&) noexcept = default;
+HttpLine::~HttpLine() = default;
+
+Task<HttpLine> HttpLine::To(Url server, NetSettings settings) {
+    Stream stream(co_await asio::this_coro::executor);
+    co_await stream.Connect(server, settings);
+    auto state = std::make_unique<State>(std::move(server), std::move(stream));
+    state->buffer.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
+    co_return HttpLine(std::move(state));
+}
+
+bool HttpLine::Leads(const Url& url) const { return state_->keeps && state_->server.SameServer(url); }
+bool HttpLine::Silent() const { return state_->silent; }
+void HttpLine::Close() { state_->stream.Close(); }
+
+Task<HttpAnswer> HttpLine::Ask(std::string method, std::string target, std::size_t largest, Milliseconds wait,
                                HttpPart* part, std::function<void(float)> grows) {
-    silent_ = true;
-    keeps_ = false;  // until the whole answer is in
-    http::request<http::empty_body> request(verb, target, 11);
-    request.set(http::field::host, server_.host + ":" + server_.port);
-    if (part && !part->bytes.empty()) {
-        request.set(http::field::range, "bytes=" + std::to_string(part->bytes.size()) + "-");
-        request.set(http::field::if_range, part->tag);
-    }
-    request.prepare_payload();
-    stream_.Allow(wait);
-    co_await http::async_write(stream_, request, asio::use_awaitable);
+    auto& [server, stream, buffer, keeps, silent] = *state_;
+    silent = true;
+    keeps = false;  // until the whole answer is in
+    std::string request =
+        method + " " + target + " HTTP/1.1\r\nHost: " + server.host + ":" + server.port + "\r\n";
+    if (part && !part->bytes.empty())
+        request +=
+            "Range: bytes=" + std::to_string(part->bytes.size()) + "-\r\nIf-Range: " + part->tag + "\r\n";
+    if (method != "GET") request += "Content-Length: 0\r\n";
+    request += "\r\n";
+    stream.Allow(wait);
+    co_await asio::async_write(stream, asio::buffer(request), asio::use_awaitable);
 
     Body parser;
     parser.header_limit(kLongestHeader);
     parser.body_limit(largest - (part ? std::min(part->bytes.size(), largest) : 0));
     while (!parser.is_done()) {
-        stream_.Allow(wait);
-        boost::system::error_code error;
-        co_await http::async_read_some(stream_, buffer_, parser,
+        stream.Allow(wait);
+        error_code error;
+        co_await http::async_read_some(stream, buffer, parser,
                                        asio::redirect_error(asio::use_awaitable, error));
         if (error && part && error != http::error::body_limit) Keep(parser, *part);
         if (error) throw boost::system::system_error(error);
-        silent_ = false;
+        silent = false;
         if (const auto size = parser.content_length(); grows && size.value_or(0) > 0) {
             const std::size_t before = part && Continues(parser, *part) ? part->bytes.size() : 0;
             grows(static_cast<float>(before + parser.get().body().size()) /
@@ -151,25 +387,52 @@ Task<HttpAnswer> HttpLine::Ask(http::verb verb, std::string target, std::size_t 
         parser.get().body().insert(0, part->bytes);
     }
     auto response = parser.release();
-    keeps_ = response.keep_alive();
-    stream_.AllowForEver();
-
-    HttpAnswer answer{.status = static_cast<int>(response.result_int())};
-    for (const auto& field : response) {
-        std::string name = field.name_string();
-        for (char& c : name) c = beast::detail::ascii_tolower(c);
-        answer.headers[name] = field.value();
-    }
-    answer.body = std::move(response.body());
-    co_return answer;
+    keeps = response.keep_alive();
+    stream.AllowForEver();
+    co_return HttpAnswer{.status = static_cast<int>(response.result_int()),
+                         .headers = Headers(response),
+                         .body = std::move(response.body())};
 }
 
-Task<HttpAnswer> AskOnce(http::verb verb, std::string url, std::size_t largest, NetSettings settings) {
+Task<HttpAnswer> AskOnce(std::string method, std::string url, std::size_t largest, NetSettings settings) {
     const Url place = Url::Read(url);
+    HttpLine line = co_await HttpLine::To(place, settings);
+    co_return co_await line.Ask(std::move(method), place.target, largest, settings.readWait);
+}
+
+Task<std::shared_ptr<WebSocket>> WebSocket::To(Url place, NetSettings settings, Terms terms) {
     Stream stream(co_await asio::this_coro::executor);
     co_await stream.Connect(place, settings);
-    HttpLine line(place, std::move(stream));
-    co_return co_await line.Ask(verb, place.target, largest, settings.readWait);
+    stream.AllowForEver();
+    const auto socket = std::make_shared<SocketOnStream>(std::move(stream), terms);
+    co_await socket->Ask(std::move(place));
+    co_return socket;
+}
+
+struct Port::State {
+    tcp::acceptor acceptor;
+    Milliseconds patience;
+    std::shared_ptr<asio::ssl::context> certificate{};
+};
+
+Port::Port(asio::io_context& io, unsigned short number, const std::string& certificate, Milliseconds patience)
+    : state_(new State{tcp::acceptor(io, {asio::ip::address_v4::loopback(), number}), patience}) {
+    if (certificate.empty()) return;
+    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_server);
+    context->use_certificate_chain(asio::buffer(certificate));
+    context->use_private_key(asio::buffer(certificate), asio::ssl::context::pem);
+    state_->certificate = context;
+}
+
+Port::~Port() = default;
+
+unsigned short Port::Number() const { return state_->acceptor.local_endpoint().port(); }
+
+Task<std::shared_ptr<Visitor>> Port::Accept() {
+    tcp::socket socket = co_await state_->acceptor.async_accept(asio::use_awaitable);
+    error_code gone;
+    socket.set_option(tcp::no_delay(true), gone);
+    co_return std::make_shared<VisitorOnStream>(std::move(socket), state_->certificate, state_->patience);
 }
 
 std::shared_ptr<NetThread> NetThread::Now() {
@@ -184,11 +447,6 @@ NetThread::NetThread() {
         io_.run();
         done_.release();
     });
-}
-
-std::string Reason(const std::exception& error) {
-    const auto* known = dynamic_cast<const boost::system::system_error*>(&error);
-    return known ? known->code().message() : error.what();
 }
 
 NetThread::~NetThread() {

@@ -1,21 +1,17 @@
-// Connections as the network's own threads see them. Beast's headers take long to compile: few .cpp files
-// include this one, and no header does.
+// Connections as the network's own threads see them: HTTP and web sockets, encrypted or not. The templates
+// behind them take the compiler half a minute: stream.cpp keeps them to itself.
 #pragma once
 
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 #include <boost/asio/io_context.hpp>
-#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/ssl.hpp>
-#include <boost/asio/use_awaitable.hpp>
-#include <boost/beast/core.hpp>
-#include <boost/beast/http.hpp>
-#include <boost/beast/websocket.hpp>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
+#include <optional>
 #include <semaphore>
 #include <string>
 #include <thread>
@@ -27,60 +23,17 @@
 namespace engine {
 
 namespace asio = boost::asio;
-namespace beast = boost::beast;
-namespace http = boost::beast::http;
 
 template <class T = void>
 using Task = asio::awaitable<T>;
 using Milliseconds = std::chrono::milliseconds;
 
-// TCP, encrypted or not.
-class Stream {
-public:
-    using executor_type = beast::tcp_stream::executor_type;
+Task<> Pause(Milliseconds time);
 
-    explicit Stream(const asio::any_io_executor& executor)
-        : tcp_(std::make_unique<beast::tcp_stream>(executor)) {}
-    explicit Stream(asio::ip::tcp::socket socket)
-        : tcp_(std::make_unique<beast::tcp_stream>(std::move(socket))) {}
+// What went wrong, without where in the libraries it did.
+std::string Reason(const std::exception& error);
 
-    // Refuses a server whose certificate isn't in order, and an unencrypted way to another machine.
-    Task<> Connect(Url url, NetSettings settings);
-    Task<> Accept(std::shared_ptr<asio::ssl::context> certificate);
-
-    // How long the next things may take in all; then they fail.
-    void Allow(Milliseconds time) { tcp_->expires_after(time); }
-    void AllowForEver() { tcp_->expires_never(); }
-    void Close() { tcp_->close(); }
-
-    executor_type get_executor() const { return tcp_->get_executor(); }
-
-    template <class Buffers, class Token>
-    auto async_read_some(const Buffers& buffers, Token&& token) {
-        if (secure_) return secure_->async_read_some(buffers, std::forward<Token>(token));
-        return tcp_->async_read_some(buffers, std::forward<Token>(token));
-    }
-    template <class Buffers, class Token>
-    auto async_write_some(const Buffers& buffers, Token&& token) {
-        if (secure_) return secure_->async_write_some(buffers, std::forward<Token>(token));
-        return tcp_->async_write_some(buffers, std::forward<Token>(token));
-    }
-    friend void beast_close_socket(Stream& stream) { stream.Close(); }
-    template <class Token>
-    friend void async_teardown(beast::role_type role, Stream& stream, Token&& token) {
-        using beast::websocket::async_teardown;
-        async_teardown(role, stream.tcp_->socket(), std::forward<Token>(token));
-    }
-
-private:
-    using Secure = asio::ssl::stream<beast::tcp_stream&>;
-
-    std::unique_ptr<beast::tcp_stream> tcp_;
-    std::shared_ptr<asio::ssl::context> context_;
-    std::unique_ptr<Secure> secure_;
-};
-
-using WebSocket = beast::websocket::stream<Stream>;
+// ---- to a server ----
 
 // What has come of a file whose connection broke: the next request asks for the rest.
 struct HttpPart {
@@ -91,30 +44,90 @@ struct HttpPart {
 // A connection on which one request follows another.
 class HttpLine {
 public:
-    HttpLine(Url server, Stream stream) : server_(std::move(server)), stream_(std::move(stream)) {
-        buffer_.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
-    }
+    // Refuses a server whose certificate isn't in order, and an unencrypted way to another machine.
+    static Task<HttpLine> To(Url server, NetSettings settings);
+    HttpLine(HttpLine&&) noexcept;
+    ~HttpLine();
 
     // `grows` hears how much of the file is here, up to 1.
-    Task<HttpAnswer> Ask(http::verb verb, std::string target, std::size_t largest, Milliseconds wait,
+    Task<HttpAnswer> Ask(std::string method, std::string target, std::size_t largest, Milliseconds wait,
                          HttpPart* part = nullptr, std::function<void(float)> grows = {});
-    bool Leads(const Url& url) const { return keeps_ && server_.SameServer(url); }
-    bool Silent() const { return silent_; }  // nothing came on the last request
-    void Close() { stream_.Close(); }
+    bool Leads(const Url& url) const;
+    bool Silent() const;  // nothing came on the last request
+    void Close();
 
 private:
-    Url server_;
-    Stream stream_;
-    beast::flat_buffer buffer_;
-    bool keeps_ = true;
-    bool silent_ = true;
+    struct State;
+    explicit HttpLine(std::unique_ptr<State> state);
+    std::unique_ptr<State> state_;
 };
 
-// What went wrong, without where in the libraries it did.
-std::string Reason(const std::exception& error);
-
 // One request on a connection of its own.
-Task<HttpAnswer> AskOnce(http::verb verb, std::string url, std::size_t largest, NetSettings settings);
+Task<HttpAnswer> AskOnce(std::string method, std::string url, std::size_t largest, NetSettings settings);
+
+// ---- both ways ----
+
+class WebSocket {
+public:
+    struct Terms {
+        Milliseconds opening;  // may take so long
+        Milliseconds silence;  // ends it; 0: it may last
+        bool asks;             // in the middle of a silence, whether somebody is there
+        std::size_t longest;   // message
+    };
+    struct Refused : std::runtime_error {
+        Refused(const std::string& why, int status) : runtime_error(why), status(status) {}
+        int status;
+    };
+    struct TooLong : std::runtime_error {
+        using runtime_error::runtime_error;
+    };
+
+    static Task<std::shared_ptr<WebSocket>> To(Url place, NetSettings settings, Terms terms);
+
+    virtual ~WebSocket() = default;
+    // The next message, which stays until the one after it is read. Throws once the connection is over.
+    virtual Task<std::string_view> Read() = 0;
+    // One after the other: `done` hears whether it is out.
+    virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> done) = 0;
+    virtual void Close() = 0;  // without a word
+};
+
+// ---- from a client ----
+
+// Who has come to a port of this machine, and what he asks there.
+class Visitor {
+public:
+    struct Request {
+        std::string method, target;
+        std::map<std::string, std::string> headers;  // names in lower case
+        bool wantsSocket, stays;                     // the latter after the answer
+    };
+
+    virtual ~Visitor() = default;
+    virtual std::string Address() const = 0;
+    // None once he has gone; throws at what is no request.
+    virtual Task<std::optional<Request>> Next() = 0;
+    // The answer's first line and what it says of its contents; an empty line ends it.
+    virtual Task<> Send(std::string_view text, std::string_view more = {}) = 0;
+    // After a request that wants one; leaves nothing to do here.
+    virtual Task<std::shared_ptr<WebSocket>> Switch(WebSocket::Terms terms) = 0;
+    virtual void Close() = 0;
+};
+
+class Port {
+public:
+    // Throws if it is taken. 0: any free one. `certificate`: a chain and its key (PEM), for https.
+    // `patience`: how long somebody may take for a request, or for reading an answer.
+    Port(asio::io_context& io, unsigned short number, const std::string& certificate, Milliseconds patience);
+    ~Port();
+    unsigned short Number() const;
+    Task<std::shared_ptr<Visitor>> Accept();
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
 
 // The thread on which all connections of this program live. It ends with the last who holds it, and
 // gives what is still being sent a moment to get out.

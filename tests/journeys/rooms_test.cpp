@@ -10,6 +10,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/room_protocol.h"
+#include "tests/engine/net/relay.h"
 #include "tests/journeys/client.h"
 
 using namespace QivSignalR;
@@ -176,6 +177,23 @@ TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
     EXPECT_EQ(GameRoom::sData().ToArrayKey(), std::vector<std::string>{bruno.account.key});
     page->Exit();
     bruno.stage.TakeLog();
+}
+
+// Her line is dead, and nobody knows it yet.
+TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
+    Start({.keepAlive = 0.1, .silence = 1});
+    engine::Relay line(port);
+    Client anna(line.Port(), "Anna");
+    GameHub::Now()->RequestMakeRoom("", true, true, anna.answered);
+    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    line.Kill();
+    GameRoom::update_leave_waiting_room();
+    GameHub::Now()->RequestMakeRoom("", true, true, anna.answered);
+    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    GameHub::Now()->RequestRoomList(anna.answered);
+    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    EXPECT_EQ(RoomList::sDataList().size(), 1u);
+    anna.stage.TakeLog();
 }
 
 // Runs only when the test above starts it.

@@ -36,11 +36,9 @@ struct Relay::Work {
         try {
             for (;;) {
                 const auto size = co_await from->async_read_some(asio::buffer(bytes), asio::use_awaitable);
-                if (longest > longest.zero()) {
-                    asio::steady_timer way(io, std::chrono::milliseconds(std::uniform_int_distribution<std::int64_t>(
-                                                   shortest.count(), longest.count())(random)));
-                    co_await way.async_wait(asio::use_awaitable);
-                }
+                if (longest > longest.zero())
+                    co_await Pause(Milliseconds(std::uniform_int_distribution<std::int64_t>(
+                        shortest.count(), longest.count())(random)));
                 if (connection <= lastDead) continue;
                 if (holds && holdsBack) {
                     heldBack += size;
