@@ -1,6 +1,7 @@
 // A client's connection to the hubs, as the game's rules see it. How bytes travel is hub_server.h.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
@@ -46,7 +47,15 @@ public:
     std::string address;                       // of the machine where it begins
     std::shared_ptr<Player> player;            // who has proved to be behind it
     bool hasErred = false;                     // it stands in the log
-    double late = 0;                           // seconds it may be behind: so long nothing came just before
+
+    // Something has come. Answers how long nothing did before it.
+    double Hear(double now) {
+        const double quiet = now - std::exchange(heard, now);
+        late = std::max(quiet, late - quiet);
+        return quiet;
+    }
+    double heard = 0;  // when something last came
+    double late = 0;   // seconds it may be behind: so long nothing came just before
 };
 
 class Rules {

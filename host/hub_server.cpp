@@ -45,7 +45,10 @@ class HubLine : public Connection, public std::enable_shared_from_this<HubLine> 
 public:
     using Socket = std::shared_ptr<WebSocket>;
 
-    HubLine(HubServer& server, std::string token) : token(std::move(token)), server_(server) {}
+    HubLine(HubServer& server, std::string token)
+        : token(std::move(token)), server_(server), allowance_(2 * server.limits_.callsPerSecond) {
+        heard = server.timers_.Now();
+    }
 
     void Push(std::string_view hub, std::string_view method, std::string_view text, Weight weight) override {
         const bool fleeting = weight == Weight::Fleeting;
@@ -135,9 +138,7 @@ public:
     // A client may send so much in a burst, and go on at the limit.
     bool Floods(double now) {
         const double rate = server_.limits_.callsPerSecond;
-        const double quiet = now - std::exchange(lastCall_, now);
-        late = std::max(quiet, late - quiet);
-        allowance_ = std::min(allowance_ + quiet * rate, 2 * rate);
+        allowance_ = std::min(allowance_ + Hear(now) * rate, 2 * rate);
         return --allowance_ < 0;
     }
 
@@ -241,7 +242,7 @@ private:
     std::uint64_t hadBeforeBreak_ = 0, answersLostInBreak_ = 0;
     std::string greeting_ = R"({"C":"0","S":1,"M":[]})", farewell_;
     bool answering_ = false, sending_ = false, beats_ = false;
-    double allowance_ = 0, lastCall_ = -1e9;
+    double allowance_;
 };
 
 HubServer::HubServer(std::string path, Rules& rules, Timers& timers, Limits limits, Log log)

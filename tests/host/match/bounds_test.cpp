@@ -1,4 +1,6 @@
 // What a match believes of shots and steps.
+#include <random>
+
 #include "tests/host/still_host.h"
 
 namespace {
@@ -84,6 +86,40 @@ TEST_F(Bounds, NobodyFiresTwoGunsAtOnceOrBlowsUpOneGrenadeEverywhere) {
         anna.Game("UPDATE_HIT_GRENADE", std::string(R"("weaponIndex":1110000008,"hitCharIndex":)") + victim +
                                             ",\"boomPos\":{\"x\":" + place + ",\"y\":0,\"z\":0}");
     EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
+}
+
+// Whatever his line does to what he sends: it is slow and uneven, stops for seconds, or breaks.
+TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
+    constexpr double kSends = 0.1;           // seconds
+    constexpr float kRuns = 11, kWide = 40;  // units a second, with a knife in his hand, and about the map
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        std::minstd_rand random(seed);
+        const auto draw = [&](double least, double most) {
+            return std::uniform_real_distribution(least, most)(random);
+        };
+        Wait(10);
+        anna.game.late = 5;
+        Go(anna, 0, 0);
+        bruno.Heard("");
+        const double start = timers->Now(), slowest = draw(0.05, 1);
+        double heading = 0, free = 0, mended = 0;
+        glm::vec2 place(0);
+        int arrived = 0;
+        for (double now = start; now < start + 60; now += kSends) {
+            heading += draw(-0.5, 0.5);
+            place += glm::vec2(std::cos(heading), std::sin(heading)) * kRuns * static_cast<float>(kSends);
+            place = glm::clamp(place, -kWide, kWide);
+            if (free < now && draw(0, 100) < 1) free = now + draw(0.5, 8);  // what he sends waits …
+            if (draw(0, 500) < 1) mended = now + draw(8, 20);               // … or is lost
+            if (now < mended) continue;
+            free = std::max(free, now + draw(0.02, slowest));
+            Wait(std::max(free - timers->Now(), 0.0));
+            anna.game.Hear(timers->Now());
+            Go(anna, place.x, place.y);
+            ++arrived;
+        }
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), arrived) << "seed " << seed;
+    }
 }
 
 // A wall is no thicker than a board. She may have stepped back behind it since, but not through it.
