@@ -30,26 +30,35 @@ bool Say(eHubType hub, ChattingType type, const std::string& msg, const std::str
     return Manager::Notify(hub, chat);
 }
 
-void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    if (answer.RS == 0) ChattingManager::Instance().OnLogin();
-}
-
-void OnConnected() {
-    REQ_LOBBY_CHAT_LOGIN login;
-    login.NN = MyInfo::Instance().NickName;
-    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLogin, true);
-}
-
-// The chat window's button connects it again.
-void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) {
+// The chat window's button tries it again, and so does the lobby when he comes back to it.
+void SayThatThereIsNone() {
     auto& chat = ChattingManager::Instance();
     chat.LobbyChatting_ChangeState(ChattingManager::eState::eDisable);
     chat.ShowSystemLine(UILabelEx::GetString(100914));
 }
 
+void OnLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
+    answer.RS == 0 ? ChattingManager::Instance().OnLogin() : SayThatThereIsNone();
+}
+
+// Nobody waits for the chat: the lobby goes on without it.
+void LogIn() {
+    ChattingManager::Instance().LobbyChatting_ChangeState(ChattingManager::eState::eWaiting);
+    REQ_LOBBY_CHAT_LOGIN login;
+    login.NN = MyInfo::Instance().NickName;
+    Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLogin);
+}
+
+void OnClosed(bool /*byClient*/, QivSignalR::SignalR::Reason) { SayThatThereIsNone(); }
+
 }  // namespace
 
-void LobbyChatHub::Connect() { QivSignalR::ChatLobbyHub::Connecting(&OnConnected, &OnClosed); }
+void LobbyChatHub::Connect() {
+    const auto* hub = Manager::GetHub(eHubType::chatLobby);
+    const bool wasRefused = ChattingManager::Instance().State() == ChattingManager::eState::eDisable;
+    if (hub && hub->IsConnected() && wasRefused) return LogIn();
+    QivSignalR::ChatLobbyHub::Connecting(&LogIn, &OnClosed);
+}
 
 void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     REQ_JOIN_WATING_ROOM request;
@@ -59,7 +68,7 @@ void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     const auto answered = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
         if (answer.RS == 0) chat.OnChangeRoom(roomNumber);
     };
-    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered}, true);
+    Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, answered});
 }
 
 void LobbyChatHub::ExitWaitGameRoom() { JoinWaitGameRoom(kNoRoom, 0); }
@@ -89,7 +98,7 @@ void OnGameConnected() {
     login.NN = MyInfo::Instance().NickName;
     login.team = static_cast<std::uint8_t>(me ? std::max<int>(me->team, 0) : 0);
     login.RN = GameRoom::currentRoomInfo().RN;
-    Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin, true);
+    Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin);
 }
 
 }  // namespace

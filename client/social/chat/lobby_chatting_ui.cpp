@@ -117,9 +117,7 @@ void LobbyChattingUI::OnClick_ExitBtn() { LobbyScene::instance()->CloseContentsB
 
 void LobbyChattingUI::OnClickReconnecting() {
     auto& chat = ChattingManager::Instance();
-    if (chat.State() != ChattingManager::eState::eDisable) return;
-    chat.LobbyChatting_ChangeState(ChattingManager::eState::eWaiting);
-    chat.ConnectChat_Lobby();
+    if (chat.State() == ChattingManager::eState::eDisable) chat.ConnectChat_Lobby();
 }
 
 // ---- the line ----

@@ -128,6 +128,25 @@ TEST_F(Chat, NobodyWritesTwoLinesAtOnce) {
     EXPECT_NE(shown[0].find("hi System"), std::string::npos) << shown[0];
 }
 
+TEST_F(Chat, ARefusedLoginIsTriedAgainAndHoldsUpNobody) {
+    servers.Say("LobbyChatHub", HubLink::News::Down);
+    stage.Frames(1);
+    servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":7})";
+    chat.ConnectChat_Lobby();
+    stage.Frames(4);
+    EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable);
+    servers.answers.clear();
+    chat.ConnectChat_Lobby();
+    stage.Advance(2);
+    EXPECT_FALSE(stage.ui.blocked);
+    stage.Advance(30);
+    EXPECT_EQ(chat.State(), ChattingManager::eState::eDisable) << "nobody answers";
+    servers.answers["FUNC_ANS_LOBBY_CHAT_LOGIN"] = R"({"RS":0})";
+    chat.ConnectChat_Lobby();
+    stage.Frames(4);
+    EXPECT_EQ(chat.State(), ChattingManager::eState::eEnable);
+}
+
 TEST_F(Chat, RoomsHaveTheirOwn) {
     servers.answers["FUNC_ANS_JOIN_WATING_ROOM"] = R"({"RS":0})";
     for (const auto& [room, team] : {std::pair(7, 0), {7, 1}, {7, 1}, {-1, 1}}) {
