@@ -204,18 +204,27 @@ void GameMode_AI_TD::OnRecevieSetGameReplicationInfo(int type, int value1, int v
         req_training_end();
 }
 
+// The fight is over at once, however long the server takes; soon it ends without what he gained by it.
 void GameMode_AI_TD::req_training_end() {
     const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!mine || std::exchange(_asksForResult, true)) return;  // the server pays for each time it is asked
+    phase = Phase::Over;
+    constexpr double kPatience = 5;
+    const auto giveUp = [this] {
+        ANS_TRAINING_GAME_END none;
+        none.RS = QivSignalR::kNoAnswer;
+        OnGameEnd(none);
+    };
+    _aiLocalServer->CallLater(kPatience, {this, giveUp});
     REQ_TRAINING_GAME_END request;
     request.Kill = mine->replicationData._kill;
     request.Death = mine->replicationData._death;
     QivSignalR::Manager::Request<ANS_TRAINING_GAME_END>(QivSignalR::eHubType::game, request,
-                                                        {this, &GameMode_AI_TD::OnGameEnd}, true);
+                                                        {this, &GameMode_AI_TD::OnGameEnd});
 }
 
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
-    if (!_aiLocalServer) return;
+    if (!_aiLocalServer || std::exchange(_hasResult, true)) return;
     SYNC_GAME_END end;
     end.winTeam = BlueTeamScore >= RedTeamScore ? 1 : 0;
     end.teamAScore = RedTeamScore;
@@ -242,5 +251,4 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
         Remember(mine->team == end.winTeam);
     LobbyEventManager::SetEventInfo(end.ES);
     _aiLocalServer->PacketSendTimer(0, end);
-    phase = Phase::Over;
 }

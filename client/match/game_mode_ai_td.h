@@ -62,5 +62,5 @@ private:
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;
     std::vector<std::string> _playMembers;  // by character index
-    bool _asksForResult = false;
+    bool _asksForResult = false, _hasResult = false;
 };

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/game_mode_ai_td.h"
@@ -102,6 +103,19 @@ TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
     EXPECT_TRUE(Who(Ann).IsDead);
     EXPECT_EQ(Who(Ann).replicationData._kill, 0);
     EXPECT_EQ(mode->BlueTeamScore, 1);
+}
+
+TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
+    mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
+    GameCameraManager::Instance().currentPlayer = Ann;
+    server->GoalKill = 1;
+    Shoot(Red1, Ben, eHitBoxType::Head);
+    Shoot(Red2, Ann, eHitBoxType::Head);
+    EXPECT_EQ(mode->BlueTeamScore, 1) << "nobody fights on";
+    EXPECT_FALSE(stage.ui.blocked);
+    stage.Advance(6);
+    ASSERT_TRUE(GameMode::sync_game_end());
+    EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
 }
 
 struct OpenField : Training {
