@@ -59,7 +59,8 @@ struct AudioOutput::Inside {
         bool loop;
     };
     std::map<ALuint, Begun> begun;  // by voice: the rest of their sounds isn't there yet
-    ALuint filter = 0;              // voices copy what it says
+    std::map<ALuint, std::string> unheard;  // by voice: sounds that began too softly, as music that comes up
+    ALuint filter = 0;                      // voices copy what it says
     LPALFILTERF setFilter = nullptr;
 
     void MakeFilter() {
@@ -184,15 +185,18 @@ unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(at));
+    inside_->unheard.erase(voice);
+    if (where_ == Memory && at == 0) inside_->unheard[voice] = sound->name;
     Tune(voice, tone);
     alSourcePlay(voice);
-    constexpr float kFaint = 0.01f;
-    if (where_ == Memory && at == 0 && tone.volume > kFaint) begun.push_back(sound->name);
     return voice;
 }
 
 void AudioOutput::Tune(unsigned voice, const Tone& tone) {
     if (!inside_ || !voice) return;
+    constexpr float kFaint = 0.01f;
+    if (tone.volume > kFaint)
+        if (const auto heard = inside_->unheard.extract(voice)) begun.push_back(heard.mapped());
     alSourcef(voice, AL_GAIN, std::clamp(tone.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, tone.pitch);
     alSource3f(voice, AL_POSITION, tone.from.x, tone.from.y, -tone.from.z);
@@ -213,8 +217,13 @@ unsigned AudioOutput::GoOn(unsigned voice, const Tone& tone) {
     float at = static_cast<float>(beginning->Seconds());
     if (Inside::Playing(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &at);
     const unsigned next = Start(whole, loop, at, tone);
-    if (next) End(voice);
-    return next ? next : voice;
+    if (!next) return voice;
+    if (auto heard = inside_->unheard.extract(voice)) {
+        heard.key() = next;
+        inside_->unheard.insert(std::move(heard));
+    }
+    End(voice);
+    return next;
 }
 
 bool AudioOutput::Playing(unsigned voice) const {
@@ -227,6 +236,7 @@ void AudioOutput::End(unsigned voice) {
         found->second.whole->Pack();  // nobody will take its samples
         inside_->begun.erase(found);
     }
+    inside_->unheard.erase(voice);
     alSourcef(voice, AL_GAIN, 0);
     inside_->leaving.push_back({voice, Clock::now() + kFade});
 }

@@ -27,7 +27,7 @@ public:
     // What comes from the two speakers in the next `seconds`, side by side. From Memory only.
     static constexpr int kRate = 44100;
     std::vector<std::int16_t> Record(double seconds);
-    std::vector<std::string> begun;  // the sounds that began loud enough to be heard; who records empties it
+    std::vector<std::string> begun;  // the sounds that have come to be heard; who records empties it
 
     // ---- for the mixer ----
 
