@@ -507,18 +507,11 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) 
     return notes;
 }
 
-std::vector<int> Accounts::Delete(std::int64_t account, int box, int uid, int newest) {
+std::vector<int> Accounts::Delete(std::int64_t account, int box, int oldest, int newest) {
     std::vector<int> uids;
-    const auto listed =
-        box == kNotes ? kListed
-                      : static_cast<std::int64_t>(Mails(account, box, 0, std::int64_t{newest} + 1).size());
-    database_.Run(
-        "DELETE FROM mail WHERE uid IN (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 AND (uid = ?3 "
-        "OR "
-        "(?3 = 0 AND uid <= ?4))"
-        " ORDER BY uid DESC LIMIT ?5) RETURNING uid",
-        {account, box, uid, newest, uid ? 1 : listed},
-        [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
+    database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND uid BETWEEN ? AND ? RETURNING uid",
+                  {account, box, oldest, newest},
+                  [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
     return uids;
 }
 

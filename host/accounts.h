@@ -140,9 +140,8 @@ public:
     bool SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t before = 0);
 
-    // One mail or note, or if `uid` is 0 the list that the player sees of that box: it ends with `newest`.
-    // Answers which.
-    std::vector<int> Delete(std::int64_t account, int box, int uid, int newest);
+    // Mails or notes of that box, both ends included. Answers which.
+    std::vector<int> Delete(std::int64_t account, int box, int oldest, int newest);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }
     Database& Store() { return database_; }  // for what else belongs to players

@@ -308,7 +308,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
-    if (asked.LUID <= 0) HasSeen(player, asked.MT, answer.ML.empty() ? 0 : answer.ML[0].UID);
+    HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
     for (MailBox& mail : answer.ML)
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
@@ -318,12 +318,18 @@ ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) 
 ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
-    if (asked.LUID <= 0) HasSeen(player, kNotes, answer.ML.empty() ? 0 : answer.ML[0].UID);
+    HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
     return answer;
 }
 
-void LobbyHub::HasSeen(Player& player, std::size_t box, int newest) {
-    player.newestMail[static_cast<int>(box)] = newest;
+template <class Mail>
+void LobbyHub::HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn) {
+    auto& seen = player.seenMails[static_cast<int>(box)];
+    if (!goesOn) seen = {};
+    if (mails.empty()) return;
+    seen.oldest = mails.back().UID;
+    if (goesOn) return;
+    const int newest = seen.newest = mails.front().UID;
     const auto& read = player.account.readMail;
     if (box < read.size() && newest > read[box])
         realm_.Change(player, [&] { player.account.readMail[box] = newest; });
@@ -351,11 +357,14 @@ ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
 
 ANS_DELETE_MAILBOX LobbyHub::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
     if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const auto newest = player.newestMail.find(asked.MT);  // who deletes all means what he sees
+    Player::Mails meant{asked.UID, asked.UID};
+    if (asked.RT != 0) {  // all that he sees
+        const auto seen = player.seenMails.find(asked.MT);
+        meant =
+            seen == player.seenMails.end() ? Player::Mails{0, std::numeric_limits<int>::max()} : seen->second;
+    }
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.Delete(
-        player.account.id, asked.MT, asked.RT == 0 ? asked.UID : 0,
-        newest == player.newestMail.end() ? std::numeric_limits<int>::max() : newest->second);
+    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, meant.oldest, meant.newest);
     return answer;
 }
 

@@ -43,7 +43,8 @@ private:
     // ---- mails and notes ----
     lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);
     lobby::ANS_NOTEBOX_LIST Notes(Player& player, const lobby::REQ_NOTEBOX_LIST& asked);
-    void HasSeen(Player& player, std::size_t box, int newest);
+    template <class Mail>
+    void HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn);
     lobby::ANS_TAKE_MAILBOX Take(Player& player, const lobby::REQ_TAKE_MAILBOX& asked);
     lobby::ANS_DELETE_MAILBOX Delete(Player& player, const lobby::REQ_DELETE_MAILBOX& asked);
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& asked);

@@ -45,11 +45,14 @@ public:
     std::string language;         // of his client's texts: "ENG"
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;
-    bool isVip = false;             // he wears something special
-    bool isReplaced = false;        // he has signed in anew, from elsewhere
-    std::map<int, int> newestMail;  // that he has been shown, by box
-    bool hasTrained = false;        // a match against bots that isn't counted yet
-    struct Game {                   // that a room has played
+    bool isVip = false;       // he wears something special
+    bool isReplaced = false;  // he has signed in anew, from elsewhere
+    struct Mails {
+        int oldest, newest;
+    };
+    std::map<int, Mails> seenMails;  // that he has been shown, by box
+    bool hasTrained = false;         // a match against bots that isn't counted yet
+    struct Game {                    // that a room has played
         int mode, map;
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };

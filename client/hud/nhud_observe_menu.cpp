@@ -258,7 +258,8 @@ void NHUDObserveMenu::CheckKeyPress() {
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
     if (hands.Pressed('h')) ActiveHelpPopup(true);
-    if (hands.Pressed(keys::CapsLock)) _turnsByMouse = !_turnsByMouse;
+    if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
+        _turnsByMouse = !_turnsByMouse;
     if (!hands.locked) return;
     if (hands.Pressed(keys::Mouse0)) MoveToNextPlayer(false);
     if (hands.Pressed(keys::Mouse1)) MoveToNextPlayer(true);

@@ -23,14 +23,13 @@ namespace {
 constexpr double kSoon = 0.1;  // seconds between the steps of the beginning
 constexpr int kUntilRound = 5;
 // How the last matches went: opponents are a level better for two victories, and worse for two defeats.
-constexpr const char* kForm = "TrainingForm";
 constexpr int kForLevel = 2, kBestForm = 5;
 
-eAIBotLevel OpponentsNow() { return static_cast<eAIBotLevel>(Settings::Now().Whole(kForm) / kForLevel); }
+std::string KeptAs() { return "TrainingForm " + MyInfo::Instance().UKey; }  // others may play here, too
+int Form() { return std::clamp(Settings::Now().Whole(KeptAs()), 0, kBestForm); }
 
 void Remember(bool hasWon) {
-    const int form = Settings::Now().Whole(kForm) + (hasWon ? 1 : -1);
-    Settings::Now().Set(kForm, std::clamp(form, 0, kBestForm));
+    Settings::Now().Set(KeptAs(), std::clamp(Form() + (hasWon ? 1 : -1), 0, kBestForm));
     Settings::Now().Save();
 }
 
@@ -42,7 +41,7 @@ AIBotLocalServer::Player Bot(const GameMode::Player& player) {
 
 GameMode_AI_TD::GameMode_AI_TD() {
     const auto client = Define::QivClient();
-    client->botlevel = OpponentsNow();
+    client->botlevel = static_cast<eAIBotLevel>(Form() / kForLevel);
     _aiLocalServer = client->Owner().Add<AIBotLocalServer>();
 }
 

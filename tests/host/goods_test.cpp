@@ -23,6 +23,27 @@ TEST_F(StillHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
         << "she is told";
 }
 
+TEST_F(StillHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
+    { const Person anna(*this, "Anna"); }
+    hubs.reset();
+    {
+        const host::Facts facts(SmallHost::Facts());
+        host::Accounts accounts(folder / "data", facts, log);
+        for (int i = 0; i < 50; ++i)
+            accounts.Send(accounts.OfDevice("dev-Anna")->id,
+                          {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
+                          engine::Date::Utc().SecondsSince(*Date::Of(1970, 1, 1)));
+    }
+    Start();
+    Person anna(*this, "Anna");
+    const auto list = [&] { return anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"); };
+    const std::string listed = list();
+    const int oldest = std::stoi(Field(listed.substr(listed.rfind("\"UID\"")), "UID"));
+    anna.Ask(anna.lobby, "ANS_DELETE_MAILBOX", "\"RT\":0,\"MT\":0,\"UID\":" + Field(listed, "UID"));
+    anna.Ask(anna.lobby, "ANS_DELETE_MAILBOX", R"("RT":1,"MT":0,"UID":0)");
+    EXPECT_EQ(Field(list(), "UID"), std::to_string(oldest - 1));
+}
+
 TEST_F(StillHost, AClockThatWasAheadCostsNoReward) {
     const auto attend = [this] {
         Start();

@@ -121,8 +121,6 @@ TEST_F(Lobby, LongMailsCloseNoLine) {
     const auto listed = accounts.Mails(anna, host::kItemMail, 0);
     EXPECT_GT(listed.size(), 10u);
     EXPECT_LT(listed.size(), 25u) << "a client that has read nothing yet has room for a megabyte";
-    EXPECT_EQ(accounts.Delete(anna, host::kItemMail, 0, listed[0].UID).size(), listed.size())
-        << "he hasn't seen the others";
 }
 
 TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
