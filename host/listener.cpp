@@ -19,7 +19,7 @@ namespace {
 constexpr std::string_view kHubs = "/hub";
 constexpr Milliseconds kTick{20}, kPatience{30'000};
 constexpr std::size_t kMostWaiting = 1000;  // connections without a request
-constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go on a slow line
+constexpr std::size_t kParcel = 16 * 1024;  // what is sent in one go: a slow client has kPatience for each
 
 // Every client holds several connections: as many as the system grants.
 void AllowManyConnections() {
@@ -152,8 +152,8 @@ struct Listener::Work {
     }
 
     // An unknown name has an empty body: clients may take whatever text comes for the file.
-    Task<> Answer(std::shared_ptr<Visitor> visitor, Visitor::Request request, int status, std::string_view body,
-                  std::string tag = "") {
+    Task<> Answer(std::shared_ptr<Visitor> visitor, Visitor::Request request, int status,
+                  std::string_view body, std::string tag = "") {
         const std::size_t size = body.size(), begin = tag.empty() ? 0 : Begin(request, size, tag);
         if (begin > 0) status = 206;
         std::string head = "HTTP/1.1 " + std::to_string(status) + " \r\n";
@@ -173,7 +173,7 @@ struct Listener::Work {
         if (request.method == "HEAD") body = {};
         if (way > way.zero()) co_await Pause(way);
         do {
-            const auto parcel = line > 0 ? body.substr(0, kParcel) : body;
+            const auto parcel = body.substr(0, kParcel);
             co_await visitor->Send(head, parcel);
             co_await Travel(head.size() + parcel.size());
             head.clear();
