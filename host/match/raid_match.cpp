@@ -669,13 +669,18 @@ void RaidMatch::TellFull(int box, Player* only) {
 
 // ---- its end ----
 
-// By his place on the list that everybody sees at the end.
+// By his place on the list that everybody sees at the end. Who is away isn't on it: he has his place among
+// all, or several could close their games and all be the first.
 std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const {
     if (!hasWon) return {};
+    std::vector<const Fighter*> list;
+    for (const auto& other : fighters_) list.push_back(other.get());
+    if (std::ranges::count(list, &fighter) == 0)
+        for (const auto& [account, other] : lost_) list.push_back(other.get());
     int place = 1;
     bool isBehind = false;
-    for (const auto& other : fighters_) {
-        isBehind = isBehind || other.get() == &fighter;
+    for (const Fighter* other : list) {
+        isBehind = isBehind || other == &fighter;
         if (other->Rank() < fighter.Rank() || (!isBehind && other->Rank() == fighter.Rank())) ++place;
     }
     std::vector<Gift> gifts;
