@@ -22,8 +22,8 @@ FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog
 namespace {
 
 constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
-constexpr std::size_t kListedText = 256 * 1024;  // the same in bytes; others have their turn later
 constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
+constexpr std::size_t kListedText = 128 * 1024;  // and so much text, which a broken line keeps
 constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
 

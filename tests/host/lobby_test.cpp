@@ -119,8 +119,8 @@ TEST_F(Lobby, LongMailsCloseNoLine) {
     for (int i = 0; i < 100; ++i)
         accounts.Send(anna, {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')}, 0);
     const auto listed = accounts.Mails(anna, host::kItemMail, 0);
-    EXPECT_GT(listed.size(), 10u);
-    EXPECT_LT(listed.size(), 25u) << "a client that has read nothing yet has room for a megabyte";
+    EXPECT_GT(listed.size(), 5u);
+    EXPECT_LT(listed.size(), 15u) << "a line that breaks sends again what has less than 256 kB";
 }
 
 TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
