@@ -407,7 +407,11 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     constexpr double kSeesTheOthers = 2;
     if (phase_ == Phase::Waiting)
         After(kSeesTheOthers, [this] {
-            if (phase_ == Phase::Waiting && !EndIfAlone()) BeginRound();
+            if (phase_ != Phase::Waiting) return;
+            if (!EndIfAlone())
+                BeginRound();
+            else if (phase_ == Phase::Waiting)  // for another one, too
+                Tell(SYNC_WAIT_OTHER_PLAYER());
         });
     return answer;
 }

@@ -132,14 +132,19 @@ TEST_F(Joining, IsSeenOnceHeAppears) {
 }
 
 TEST_F(Joining, SeesTheMapWhereNobodyIsLeftToWatch) {
-    Come(ModeIndex_BombMatch, MatchPhase::Playing);
-    Who(0)->IsDead = true;
-    Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
-    stage.Frames(2);
-    stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to is here already
-    stage.Advance(4);
-    EXPECT_FALSE(stage.world.Find<InGameLoadingScene>()) << "he looks at the loading picture";
-    EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
+    for (const auto& [kind, phase] : {std::pair(ModeIndex_BombMatch, MatchPhase::Playing),
+                                      std::pair(ModeIndex_DeathMatch, MatchPhase::Waiting)}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        Come(kind, phase);
+        Who(0)->IsDead = true;
+        Copy(tools::ReadSourceLayout("content", "scenes/ingameloadingscene").get());
+        stage.Frames(2);
+        stage.world.Find<InGameLoadingScene>()->StopRoutines();  // the map that it leads to is here already
+        stage.Advance(4);
+        EXPECT_FALSE(stage.world.Find<InGameLoadingScene>()) << "he looks at the loading picture";
+        EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
+        TearDown();
+    }
 }
 
 // Somebody may pick it up: he needs it in his own hands.

@@ -124,6 +124,7 @@ TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     for (Person* each : {&anna, &bruno}) {
         hubs->Left(each->game);
         hubs->Came(each->game);
+        each->Heard("");
     }
     EXPECT_EQ(SmallHost::Field(clara.Game("ANS_ROOM_LIST"), "RC"), "0") << "it is nobody else's";
     EXPECT_NE(SmallHost::Field(clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "0");
@@ -134,7 +135,7 @@ TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
         each->Game("ANS_INTRUSION_START");
         EXPECT_EQ(SmallHost::Field(each->Game("ANS_INTRUSION_LOADING_END"), "RS"), "0");
     }
-    anna.Heard("");
+    EXPECT_EQ(anna.Heard("SYNC_WAIT_OTHER_PLAYER"), 1) << "she reads why nothing happens";
     Wait(10);
     EXPECT_EQ(anna.Heard("SYNC_ROUND_START {}"), 1);
 
