@@ -299,7 +299,8 @@ bool Tour::Act(const TourStep& step) {
 }
 
 bool Tour::TellsOfFault(const std::string& line) {
-    static constexpr const char* kOfLines[] = {"connection to http", "didn't answer: ", "[Info] not fetched: "};
+    static constexpr const char* kOfLines[] = {"connection to http", "error : connection lost",
+                                               "didn't answer: ", "[Info] not fetched: "};
     return !line.starts_with("[Info] ") &&
            std::ranges::none_of(kOfLines, [&](const char* words) { return line.find(words) != line.npos; });
 }
