@@ -225,7 +225,8 @@ void GameMode_AI_TD::req_training_end() {
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     if (!_aiLocalServer || std::exchange(_hasResult, true)) return;
     SYNC_GAME_END end;
-    end.winTeam = BlueTeamScore >= RedTeamScore ? 1 : 0;
+    constexpr int kNobody = -1;
+    end.winTeam = BlueTeamScore == RedTeamScore ? kNobody : BlueTeamScore > RedTeamScore ? 1 : 0;
     end.teamAScore = RedTeamScore;
     end.teamBScore = BlueTeamScore;
     for (const auto& [index, player] : _3rdPlayers) {

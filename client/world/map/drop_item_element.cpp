@@ -47,7 +47,8 @@ void DropItemElement::Create(const DropItem& dropItem) {
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     ProcessState::Of<Lying>().elements.push_back(element);
-    if (consumable) element->_goKey = consumable->Model;
+    constexpr const char* kPlainBox = "gv_supplies";  // of what has no model
+    if (consumable) element->_goKey = consumable->Model.empty() ? kPlainBox : consumable->Model;
     element->Init(dropItem);
 }
 
