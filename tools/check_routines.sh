@@ -6,5 +6,5 @@ said=$(grep -rlE 'co_await|co_return' --include=*.cpp engine client host tools a
     xargs -r -P "$(nproc)" -n 4 clang-tidy-19 --quiet -p "$1" --checks="$checks" --warnings-as-errors='*' \
         --header-filter="^$PWD/(engine|client|host|tools|app)/" 2>&1) && exit
 echo "Routines couldn't be checked, or hold what doesn't last:"
-grep -vE '^[0-9]+ warnings? (generated|treated)' <<<"$said" | head -n 60
+grep -vE '^([0-9]+ warnings? (generated|treated)|\[[0-9]+/[0-9]+\] Processing)' <<<"$said" | head -n 60
 exit 1

@@ -228,7 +228,7 @@ public:
             throw Refused(error.message(), static_cast<int>(response.result_int()));
         if (error) throw boost::system::system_error(error);
     }
-    Task<> Accept(const http::request<http::string_body>& request) {
+    Task<> Accept(http::request<http::string_body> request) {
         co_await socket_.async_accept(request, asio::use_awaitable);
     }
 
