@@ -19,6 +19,7 @@ void XJLoginPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneObjec
     _emailInput = root->Find("EmailInput")->Get<Input>();
     _passwordInput = root->Find("PasswordInput")->Get<Input>();
     _passwordInput->filter = &PasswordValidation;
+    _passwordInput->selectAll = true;  // a second try replaces the first
     _loginBtn = root->Find("LoginBtn")->Get<Button>();
     _registerBtn = root->Find("RegisterBtn")->Get<Button>();
     _focusController.Add(_emailInput);
@@ -57,6 +58,8 @@ void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string
     _emailInput->text = email;
     _passwordInput->text = password;
 }
+
+void XJLoginPopupImpl::AskAgain() { _passwordInput->Focus(); }
 
 void XJLoginPopupImpl::Update() {
     if (!_canInteract || !_uiRoot || !_uiRoot->Active()) return;

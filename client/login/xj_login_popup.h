@@ -11,6 +11,7 @@ public:
     void Init(const engine::Ref<XJLoginScene>& owner, const engine::Ref<engine::SceneObject>& root);
     void SetActive(bool active);  // with the address that was used last
     void SetInteractable(bool interactable);
+    void AskAgain();  // for the password
     void SetInputValue(const std::string& email, const std::string& password);
     void Update();  // in each frame
 

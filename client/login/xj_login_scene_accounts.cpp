@@ -60,6 +60,7 @@ void XJLoginScene::ReqXjAuth(const std::string& eMail, const std::string& passwo
 void XJLoginScene::ResXjAuth(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     if (answer.RS != 0) {
+        _xjLoginPopupUIImpl->AskAgain();
         QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", answer.RS));
         const bool isPublisher = answer.RS == eRtn_Velmarsh_Error;
         if (isPublisher && answer.XjCode == INIT_VALUE) return Popup(101144, "Unknown Error");

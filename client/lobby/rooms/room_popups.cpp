@@ -42,6 +42,7 @@ void RoomPopupUI::Init() {
     constexpr int kHint = 300425;
     _inputField->hint = UILabelEx::GetString(kHint);
     _inputField->text.clear();
+    _inputField->Focus();
 }
 
 void RoomPopupUI::InitButtons() {
