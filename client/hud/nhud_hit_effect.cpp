@@ -82,7 +82,7 @@ Routine NHUDHitEffect::FadeOut() {
 }
 
 void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
-    if (!OriginHitOriMark || !PlaceOfAttacker(attackerIndex)) return;
+    if (!OriginHitOriMark || hud::IsMe(attackerIndex) || !PlaceOfAttacker(attackerIndex)) return;
     auto arrow = std::ranges::find(_arrows, attackerIndex, &Arrow::attacker);
     if (arrow == _arrows.end()) arrow = std::ranges::find(_arrows, -1, &Arrow::attacker);
     if (arrow == _arrows.end()) {

@@ -287,13 +287,16 @@ private:
         Pass({id, phase, finger->place, 0, Reach()});
     }
 
-    // Half the breadth of a finger, which is 7 mm. Some screens don't know how large they are.
+    // Half the breadth of a finger, which is 7 mm. A screen that doesn't know how large it is may be a
+    // phone's.
     float Reach() const {
-        constexpr float kFinger = 7, kInch = 25.4f;
+        constexpr float kFinger = 7, kInch = 25.4f, kPhone = 68;
         float pixels = 0;
         const int display = SDL_GetWindowDisplayIndex(program_.window.Handle());
         const bool isKnown = display >= 0 && SDL_GetDisplayDPI(display, &pixels, nullptr, nullptr) == 0;
-        return isKnown ? kFinger / 2 * pixels / kInch : 0;
+        const float perMillimetre =
+            isKnown ? pixels / kInch : static_cast<float>(program_.window.Size().y) / kPhone;
+        return kFinger / 2 * perMillimetre;
     }
 
     void LetGo() {
