@@ -7,7 +7,6 @@
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"

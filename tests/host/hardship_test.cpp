@@ -5,11 +5,7 @@
 #include <sstream>
 #include <thread>
 
-#include "client/net/protocol/game_protocol.h"
-#include "client/net/protocol/item_protocol.h"
-#include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
-#include "client/net/protocol/reward_protocol.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/shop_protocol.h"
 #include "tests/host/still_host.h"

@@ -4,7 +4,6 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/input/thumb_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
