@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"

@@ -2,8 +2,12 @@
 
 #include <set>
 
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/room_mark.h"
 #include "client/net/protocol/room_protocol.h"
+#include "client/net/protocol/round_protocol.h"
+#include "client/net/protocol/zombie_raid_protocol.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
 #include "host/match/bomb_match.h"

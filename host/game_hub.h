@@ -4,12 +4,28 @@
 #include <map>
 
 #include "client/net/protocol/game_define.h"
-#include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/room_protocol.h"
-#include "host/match/match.h"
 #include "host/methods.h"
+#include "host/realm.h"
+#include "host/room.h"
+
+namespace QivServerCommon::GameProtocol {
+struct ANS_INTRUSION_LOADING_END;
+struct ANS_INTRUSION_START;
+struct ANS_LOGIN;
+struct ANS_TRAINING_GAME_END;
+struct ANS_USE_SUPPLY_ITEM;
+struct REQ_INTRUSION_LOADING_END;
+struct REQ_INTRUSION_START;
+struct REQ_LOGIN;
+struct REQ_TRAINING_GAME_END;
+struct REQ_USE_SUPPLY_ITEM;
+struct UPDATE_EXIT_WORLD;
+}  // namespace QivServerCommon::GameProtocol
 
 namespace host {
+
+struct Fighter;
 
 namespace lobby = QivServerCommon::LobbyProtocol;
 namespace game = QivServerCommon::GameProtocol;

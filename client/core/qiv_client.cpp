@@ -23,7 +23,7 @@
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/qiv_physics.h"

@@ -10,7 +10,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/maths.h"

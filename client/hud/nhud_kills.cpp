@@ -9,7 +9,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/sound/sound_mgr.h"

@@ -12,7 +12,7 @@
 #include "client/hud/nhud_util.h"
 #include "client/login/options/game_option.h"
 #include "client/match/bomb_game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/input/controls.h"

@@ -12,7 +12,7 @@
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"

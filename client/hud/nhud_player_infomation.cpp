@@ -8,7 +8,7 @@
 #include "client/hud/nhud_mobile_weapon_info.h"
 #include "client/hud/nhud_weapon_change.h"
 #include "client/login/my_info.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/scene/class_info.h"

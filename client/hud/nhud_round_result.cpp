@@ -5,7 +5,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_round_start.h"
 #include "client/match/team_modes.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

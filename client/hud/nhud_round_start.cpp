@@ -7,7 +7,7 @@
 #include "client/hud/nhud_match_info.h"
 #include "client/hud/nhud_round_result.h"
 #include "client/match/bomb_game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"

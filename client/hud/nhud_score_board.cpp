@@ -7,7 +7,7 @@
 #include "client/hud/nhud_tab_board.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/team_modes.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/sprite.h"

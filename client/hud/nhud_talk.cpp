@@ -6,7 +6,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"

@@ -4,7 +4,7 @@
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/team_modes.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "engine/core/process_state.h"
 
 GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Of<GameModeAdapter>(); }

@@ -10,8 +10,10 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/assets/settings.h"
 

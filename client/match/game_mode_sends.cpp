@@ -3,7 +3,7 @@
 #include "client/data/tables/match_tables.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/drop_item_element.h"

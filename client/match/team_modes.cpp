@@ -4,8 +4,10 @@
 
 #include "client/match/match_view.h"
 #include "client/net/hub.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/drop_item.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/room_info.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/mode_players.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/drop_item_element.h"

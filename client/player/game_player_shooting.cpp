@@ -8,7 +8,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"

@@ -3,6 +3,7 @@
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
+#include "client/net/protocol/round_protocol.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;

@@ -1,6 +1,7 @@
 // Attackers carry a bomb to one of two sites; defenders keep them from it, or defuse it.
 #pragma once
 
+#include "client/net/protocol/bomb_protocol.h"
 #include "host/match/round_match.h"
 
 namespace host {

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-using QivServerCommon::GameProtocol::EquipWeaponInfo;
-
 namespace host {
 
 const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {

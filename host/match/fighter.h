@@ -9,13 +9,12 @@
 #include <set>
 #include <vector>
 
-#include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
 namespace host {
 
-namespace game = QivServerCommon::GameProtocol;
+using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 
 inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
 inline constexpr int kNobody = -1;
@@ -45,11 +44,11 @@ struct Fighter {
     Player* player = nullptr;
     int index = 0, team = 0;
     QivServerCommon::LobbyProtocol::UserEquipData kit;
-    std::vector<game::EquipWeaponInfo> weapons;
+    std::vector<EquipWeaponInfo> weapons;
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
-    game::float4 look;                               // as his client said last
+    QivServerCommon::BaseProtocol::float4 look;      // as his client said last
     int pose = 0;                                    // the same
     bool moves = false;                              // the same
     glm::vec3 place{}, start{};                      // where he is, and where he was last put …
@@ -84,9 +83,9 @@ struct Fighter {
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
-    const game::EquipWeaponInfo* WeaponIn(int slot) const;
-    const game::EquipWeaponInfo* Holds(int item) const;
-    void Take(const game::EquipWeaponInfo& weapon);  // in place of what he had there
+    const EquipWeaponInfo* WeaponIn(int slot) const;
+    const EquipWeaponInfo* Holds(int item) const;
+    void Take(const EquipWeaponInfo& weapon);  // in place of what he had there
 };
 
 // What an account's record counts, by place.

@@ -3,6 +3,9 @@
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "host/bonus.h"
 #include "host/match/bomb_match.h"
 #include "host/match/raid_match.h"

@@ -4,12 +4,30 @@
 
 #include <optional>
 
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/belongings.h"
+#include "client/net/protocol/match_phase.h"
 #include "engine/core/random.h"
 #include "host/match/fighter.h"
 #include "host/realm.h"
 #include "host/room.h"
 
+namespace QivServerCommon::GameProtocol {
+struct ANS_INTRUSION_LOADING_END;
+struct GameSnapshotInfo;
+struct PlayerLoadingInfo;
+struct PlayerSnapshotInfo;
+struct SYNC_GAME_END;
+struct SYNC_USER_REPLICATION_INFO;
+struct UPDATE_ENTER_WORLD;
+struct UPDATE_LOADING_END;
+struct UserGameResult;
+enum eUserReplicationInfoType : int;
+}  // namespace QivServerCommon::GameProtocol
+
 namespace host {
+
+namespace game = QivServerCommon::GameProtocol;
 
 struct Bonus;
 
@@ -161,9 +179,7 @@ protected:
     int Wound(Fighter& victim, int node, double damage) const;
     static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
                                                     game::eUserReplicationInfoType what, int value);
-    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value) {
-        Tell(CountOf(fighter, what, value));
-    }
+    void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
 
     Realm& realm_;
     Room& room_;

@@ -1,4 +1,5 @@
 // What a match leaves behind: the list that everybody sees, what it pays, records, and missions.
+#include "client/net/protocol/round_protocol.h"
 #include "host/bonus.h"
 #include "host/match/match.h"
 

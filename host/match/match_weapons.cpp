@@ -2,6 +2,7 @@
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/game_define.h"
+#include "client/net/protocol/round_protocol.h"
 #include "host/match/match.h"
 #include "host/methods.h"
 
@@ -225,6 +226,10 @@ SYNC_USER_REPLICATION_INFO Match::CountOf(const Fighter& fighter, eUserReplicati
     push.type = static_cast<std::int16_t>(what);
     push.value = value;
     return push;
+}
+
+void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int value) {
+    Tell(CountOf(fighter, what, value));
 }
 
 void Match::Remember(Fighter& attacker, int node) {

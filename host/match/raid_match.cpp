@@ -5,6 +5,7 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/return_type.h"
+#include "client/net/protocol/round_protocol.h"
 #include "host/methods.h"
 
 using namespace engine;

@@ -2,6 +2,8 @@
 // for the monsters; what they do to players, and players to them, is decided here.
 #pragma once
 
+#include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "host/match/match.h"
 
 namespace host {

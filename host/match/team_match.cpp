@@ -1,6 +1,7 @@
 #include "host/match/team_match.h"
 
 #include "client/net/protocol/game_define.h"
+#include "client/net/protocol/round_protocol.h"
 
 using namespace QivServerCommon::GameProtocol;
 using QivServerCommon::Protocol::Define::GameDefine;

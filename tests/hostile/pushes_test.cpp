@@ -1,5 +1,8 @@
 // Whatever other players and servers send in a match, the client plays on.
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/pv_player_viewer.h"
 #include "engine/core/random.h"
 #include "tests/client/match_kit.h"

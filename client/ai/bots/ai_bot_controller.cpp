@@ -8,7 +8,7 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/qiv_scene_manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/world/map/qiv_world.h"
 #include "engine/core/maths.h"

@@ -5,7 +5,7 @@
 #include "client/ai/bots/ai_bot_controller.h"
 #include "client/match/game_mode_ai_td.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/scene/scene_object.h"
 

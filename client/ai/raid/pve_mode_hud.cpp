@@ -9,7 +9,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
 
 using MapTool::eStageClearCondition;
 

@@ -6,7 +6,9 @@
 #include "client/match/attack_ray_result.h"
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/drop_item.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/scene/world.h"
 

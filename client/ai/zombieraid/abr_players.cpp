@@ -6,7 +6,7 @@
 #include "client/match/attack_ray_result.h"
 #include "client/match/game_interwork.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"

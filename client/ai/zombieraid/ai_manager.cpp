@@ -15,6 +15,7 @@
 #include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/zombie_raid_protocol.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/process_state.h"

@@ -4,7 +4,7 @@
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"

@@ -6,7 +6,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/match/match_view.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/area_pos_name.h"
 #include "client/world/models/qiv_animation_object.h"

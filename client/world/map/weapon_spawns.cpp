@@ -2,7 +2,7 @@
 
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/game_room.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/world/map/drop_item_element.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"

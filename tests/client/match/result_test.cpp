@@ -7,7 +7,7 @@
 #include "client/match/last_match.h"
 #include "client/match/lobby_round_result_ui.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "tests/client/screen_kit.h"
 
 using QivServerCommon::GameProtocol::UserGameResult;

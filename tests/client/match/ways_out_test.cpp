@@ -16,6 +16,7 @@
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "engine/assets/bundle.h"
 #include "engine/input/controls.h"
 #include "tests/hub_stand_in.h"

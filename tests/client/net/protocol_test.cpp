@@ -4,19 +4,26 @@
 #include <glm/gtc/quaternion.hpp>
 #include <regex>
 
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/belongings.h"
+#include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/buddy_protocol.h"
 #include "client/net/protocol/chat_protocol.h"
 #include "client/net/protocol/clan_protocol.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/item_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "client/net/protocol/room_info.h"
 #include "client/net/protocol/room_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/net/protocol/shop_protocol.h"
+#include "client/net/protocol/zombie_raid_protocol.h"
 
 using namespace QivServerCommon;
 using engine::FromJson;

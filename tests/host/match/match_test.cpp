@@ -1,7 +1,12 @@
 // Matches from the loading screen to the result. The host's clock runs fast here.
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/room_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "client/player/game_player.h"
 #include "engine/core/date.h"
 #include "tests/host/small_host.h"

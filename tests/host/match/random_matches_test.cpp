@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
 #include "engine/core/random.h"
 #include "host/room.h"
 #include "tests/host/match/view.h"

@@ -8,6 +8,10 @@
 #include <glm/geometric.hpp>
 
 #include "client/data/tables/map_data_manager.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
+#include "client/net/protocol/round_protocol.h"
 #include "engine/core/files.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"

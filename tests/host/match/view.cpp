@@ -4,6 +4,12 @@
 #include <glm/geometric.hpp>
 #include <sstream>
 
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/bomb_protocol.h"
+#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/round_protocol.h"
+
 using namespace QivServerCommon::GameProtocol;
 
 namespace {

@@ -5,7 +5,12 @@
 #include <map>
 #include <string>
 
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/match_phase.h"
+
+namespace QivServerCommon::GameProtocol {
+struct ANS_INTRUSION_LOADING_END;
+struct PlayerSnapshotInfo;
+}  // namespace QivServerCommon::GameProtocol
 
 struct View {
     struct Figure {  // somebody as he is seen

@@ -7,7 +7,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
-#include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/player/game_player_object.h"
 #include "client/world/map/area_pos_name.h"
 #include "client/world/map/interact_item_element.h"
