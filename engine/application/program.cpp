@@ -90,11 +90,12 @@ public:
     void Take() {
         Controls& controls = Controls::Now();
         landed_.clear();
-        for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
         answered_ = false;
-        for (const SDL_Event& event : std::exchange(typed_, {})) TakeTyped(event);
+        for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
+        if (const auto typed = std::exchange(typed_, {})) TakeTyped(*typed);
+        SDL_PumpEvents();
         SDL_Event event;
-        while (SDL_PollEvent(&event))
+        while (!HoldsBack() && SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)
             if (event.type >= SDL_KEYDOWN && event.type < SDL_MOUSEMOTION)
                 TakeTyped(event);
             else
@@ -112,9 +113,11 @@ public:
             input = nullptr;
         }
         if (input) ShowPlace(*input);
+        if (composes_ && !(input && input->Composes())) composes_ = false, SDL_ClearComposition();
         const bool wrote = std::exchange(writes_, bool(input)), awaits = awaitsText_.exchange(false);
         if (writes_ && !wrote) SDL_StartTextInput();
-        if (!writes_ && !awaits && SDL_IsTextInputActive()) SDL_StopTextInput();
+        // Those that still wait would be gone with it.
+        if (!writes_ && !awaits && !HoldsBack() && SDL_IsTextInputActive()) SDL_StopTextInput();
     }
 
 private:
@@ -128,10 +131,13 @@ private:
         return 0;
     }
 
+    // Hands do one thing after the other: what waits for the next frame holds back all that follows.
+    bool HoldsBack() const { return typed_ || !waiting_.empty(); }
+
     // What was typed after an answer or a tap is for whatever that opens, or for the game if it closes a
-    // field. So it waits for the next frame.
+    // field. So it waits.
     void TakeTyped(const SDL_Event& event) {
-        if (answered_ || !waiting_.empty()) return typed_.push_back(event);
+        if (answered_) return void(typed_ = event);
         answered_ = Answers(event);
         TakeEvent(event);
     }
@@ -150,6 +156,7 @@ private:
         const bool hasLanded = touch.Ends() && std::ranges::count(landed_, touch.id);
         if (hasLanded || std::ranges::count(waiting_, touch.id, &Touch::id)) return waiting_.push_back(touch);
         if (touch.phase == Touch::Phase::Down) landed_.push_back(touch.id);
+        answered_ = answered_ || touch.phase == Touch::Phase::Up;
         Controls::Now().TakeTouch(touch);
         program_.ui.Take(touch);
     }
@@ -172,13 +179,11 @@ private:
             case SDL_KEYUP:
                 return TakeKey(event.key);
             case SDL_TEXTINPUT:
-                if (const auto input = Writing()) input->Type(event.text.text);
-                return;
+                return TakeText(event.text.text);
             case SDL_TEXTEDITING:
-                if (const auto input = Writing()) input->Compose(event.edit.text);
-                return;
+                return Compose(event.edit.text);
             case SDL_TEXTEDITING_EXT:  // the same, when it is long
-                if (const auto input = Writing()) input->Compose(event.editExt.text);
+                Compose(event.editExt.text);
                 return SDL_free(event.editExt.text);
             case SDL_MOUSEMOTION:
             case SDL_MOUSEBUTTONDOWN:
@@ -196,8 +201,23 @@ private:
 
     Ref<Input> Writing() const {
         const auto& selected = program_.ui.Selected();
-        const auto input = selected && !program_.ui.blocked ? selected->Get<Input>() : nullptr;
+        const auto input = selected ? selected->Get<Input>() : nullptr;
         return input && input->Focused() ? input : nullptr;
+    }
+
+    void Compose(const std::string& letters) {
+        const auto input = Writing();
+        composes_ = !letters.empty();
+        if (composes_ || (input && input->Composes())) composed_ = letters;
+        if (input) input->Compose(letters);
+    }
+
+    // An input method may decide what its field took long ago, as it was sent or left.
+    void TakeText(const std::string& letters) {
+        const auto input = Writing();
+        composes_ = false;
+        const bool isTaken = std::exchange(composed_, "") == letters && !(input && input->Composes());
+        if (input && !isTaken) input->Type(letters);
     }
 
     void TakeKey(const SDL_KeyboardEvent& event) {
@@ -206,12 +226,13 @@ private:
         if (!key) return;
         const bool down = event.type == SDL_KEYDOWN;
         const auto input = down ? Writing() : nullptr;
+        if (down && !(input && input->Composes())) composed_.clear();
         const Input::Held held{bool(event.keysym.mod & KMOD_SHIFT), bool(event.keysym.mod & KMOD_CTRL)};
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
         if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Now().TakeKey(place, down);
         if (!input) return;
         if (key != keys::Return && key != keys::KeypadEnter) return input->Press(key, held);
-        if (!event.repeat) input->Submit();
+        if (!event.repeat && !program_.ui.blocked) input->Submit();
     }
 
     // Where an input method may show what there is to choose from.
@@ -322,11 +343,13 @@ private:
         glm::vec2 place{0, 0};
     };
     std::array<Finger, 10> fingers_;
-    std::vector<int> landed_;       // in this frame
-    std::vector<Touch> waiting_;    // for the next one
-    std::vector<SDL_Event> typed_;  // the same
-    bool answered_ = false;         // in this frame
+    std::vector<int> landed_;         // in this frame
+    bool answered_ = false;           // the same
+    std::vector<Touch> waiting_;      // for the next one
+    std::optional<SDL_Event> typed_;  // the same
     std::atomic<bool> awaitsText_ = false;
+    bool composes_ = false;  // the input method
+    std::string composed_;   // by it, and not decided yet
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
     Uint64 movedByItself_ = 0;

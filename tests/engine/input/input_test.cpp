@@ -3,11 +3,14 @@
 
 #include <SDL.h>
 
+#include <random>
+
 #include "engine/application/application.h"
 #include "engine/application/program.h"
 #include "engine/core/process_state.h"
 #include "engine/ui/button.h"
 #include "engine/ui/cause.h"
+#include "tests/seeds.h"
 #include "tests/stage.h"
 
 namespace engine {
@@ -94,6 +97,12 @@ protected:
         values.keysym.sym = code, values.keysym.mod = static_cast<Uint16>(mod);
         Push(down ? SDL_KEYDOWN : SDL_KEYUP, &SDL_Event::key, values);
     }
+    void Letter(char letter) {  // as the window tells it: not at all, unless somebody awaits it
+        if (SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE) return;
+        SDL_TextInputEvent text{};
+        text.text[0] = letter;
+        Push(SDL_TEXTINPUT, &SDL_Event::text, text);
+    }
     void Move(int x, int y, int byX, int byY) {
         SDL_MouseMotionEvent values{};
         values.x = x, values.y = y, values.xrel = byX, values.yrel = byY;
@@ -128,7 +137,7 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     const auto input = object->Add<Input>();
     program->Frame();
     Button(true, 320, 180), Button(false, 320, 180);
-    program->Frame();
+    program->Frame(), program->Frame();
     ASSERT_TRUE(input->Focused());
     SDL_TextInputEvent text{};
     std::strcpy(text.text, "한a");
@@ -142,10 +151,57 @@ TEST_F(ProgramTest, WhatIsTypedGoesIntoTheFocusedInput) {
     Key(true, SDLK_v, KMOD_CTRL);
     program->Frame();
     EXPECT_EQ(input->text, "한xy");
+    int sent = 0;
+    input->onSubmit.Add({&*input, [&] { ++sent; }});
     program->ui.blocked = true;
-    Push(SDL_TEXTINPUT, &SDL_Event::text, text);
+    Key(true, SDLK_RETURN), Key(false, SDLK_RETURN);
+    Letter('z');
+    for (int i = 0; i < 4; ++i) program->Frame();
+    EXPECT_EQ(input->text, "한xyz");
+    EXPECT_EQ(sent, 0) << "that has to wait for what was begun before";
+}
+
+// As input methods do it: they learn late that somebody has gone on, and then decide what he has left.
+TEST_F(ProgramTest, AWordThatIsStillComposedCounts) {
+    const auto add = [&](float x) {
+        const auto object = Create("field");
+        object->SetLocalPosition({x, 0, 0});
+        object->Add<Widget>()->size = {200, 100};
+        return object->Add<Input>();
+    };
+    const auto name = add(-320), about = add(320);
+    std::string sent;
+    name->onSubmit.Add({&*name, [&] { sent = name->text; }});
+    const auto compose = [&](const char* letters) {
+        SDL_TextEditingEvent editing{};
+        std::strcpy(editing.text, letters);
+        Push(SDL_TEXTEDITING, &SDL_Event::edit, editing);
+    };
+    const auto decide = [&](const char* letters) {
+        SDL_TextInputEvent text{};
+        std::strcpy(text.text, letters);
+        Push(SDL_TEXTINPUT, &SDL_Event::text, text);
+    };
+    const auto run = [&] {
+        for (int i = 0; i < 4; ++i) program->Frame();
+    };
     program->Frame();
-    EXPECT_EQ(input->text, "한xy");
+    Button(true, 160, 180), Button(false, 160, 180);
+    compose("ㄱ"), compose("갈"), compose(""), decide("갈"), compose("매");
+    run();
+    EXPECT_EQ(name->text, "갈");
+    Key(true, SDLK_RETURN), compose(""), decide("매");
+    run();
+    EXPECT_EQ(sent, "갈매");
+    EXPECT_EQ(name->text, "갈매");
+    compose("기");
+    Button(true, 480, 180), Button(false, 480, 180), compose(""), decide("기");
+    run();
+    EXPECT_EQ(name->text, "갈매기");
+    EXPECT_EQ(about->text, "");
+    compose("새"), compose(""), decide("새");
+    run();
+    EXPECT_EQ(about->text, "새");
 }
 
 // Return opens its field, and sends what was written there.
@@ -180,11 +236,7 @@ TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
     const auto chat = object->Add<Chat>();
     program->Frame();
     const auto write = [&](const char* letters) {
-        for (; *letters; ++letters) {
-            SDL_TextInputEvent text{};
-            text.text[0] = *letters;
-            Key(true, *letters), Push(SDL_TEXTINPUT, &SDL_Event::text, text), Key(false, *letters);
-        }
+        for (; *letters; ++letters) Key(true, *letters), Letter(*letters), Key(false, *letters);
     };
     const auto enter = [&] { Key(true, SDLK_RETURN), Key(false, SDLK_RETURN); };
     for (const char* line : {"4g4g4g", "gg", "4"}) enter(), write(line), enter();
@@ -200,6 +252,49 @@ TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
     Key(false, 'g'), Key(true, 'g');
     program->Frame();
     EXPECT_EQ(chat->pressed, "g");
+}
+
+// Three fields, and a button that reads them. However the frames cut what hands do, all of it arrives, in its
+// place.
+TEST_F(ProgramTest, NoLetterIsLostInABusyMachine) {
+    constexpr int kFields = 3;
+    const std::string words[kFields] = {"gulls", "terns", "all"};
+    std::vector<Ref<Input>> fields;
+    const auto add = [&](int row) {
+        const auto object = Create("row");
+        object->SetLocalPosition({0, 300 - 150 * row, 0});
+        object->Add<Widget>()->size = {200, 100};
+        return object;
+    };
+    for (int i = 0; i < kFields; ++i) fields.push_back(add(i)->Add<Input>());
+    const auto button = add(kFields)->Add<engine::Button>();
+    std::vector<std::string> read;
+    button->onClick.Add({&*button, [&] {
+                             for (const auto& field : fields) read.push_back(std::exchange(field->text, ""));
+                         }});
+    program->Frame();
+
+    for (const int seed : Seeds(30)) {
+        std::mt19937 random(static_cast<unsigned>(seed));
+        const unsigned busy = 1 + random() % 40;  // events that fall into one frame
+        const auto pause = [&] {
+            if (random() % busy == 0) program->Frame();
+        };
+        const auto tap = [&](int row) {
+            for (const bool down : {true, false}) Button(down, 320, 30 + 75 * row), pause();
+        };
+        for (int i = 0; i < kFields; ++i) {
+            tap(i);
+            for (const char letter : words[i]) {
+                Key(true, letter), pause();
+                Letter(letter), pause();
+                Key(false, letter), pause();
+            }
+        }
+        tap(kFields);
+        for (int i = 0; i < 20; ++i) program->Frame();
+        ASSERT_EQ(std::exchange(read, {}), std::vector<std::string>(words, words + kFields)) << seed;
+    }
 }
 
 TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
