@@ -30,6 +30,7 @@ int BombMatch::StartsFor(const Fighter& fighter) const {
 
 void BombMatch::Deal() {
     isPlanted_ = isFound_ = false;
+    bombPlace_.reset();
     workingSince_.clear();
     std::vector<int> possible;
     for (const auto& fighter : fighters_)
@@ -51,16 +52,17 @@ void BombMatch::ChangeSides() {
     if (rules.TC && score_[0] + score_[1] == std::max(rules.GRW - 1, 1)) attackers_ = 1 - attackers_;
 }
 
-// Between rounds there is none.
+// Between rounds there is none, nor in one that began without attackers.
 void BombMatch::Admit(const Fighter& joiner) {
-    if (phase_ != Phase::Ready && phase_ != Phase::Playing) return;
+    if ((phase_ != Phase::Ready && phase_ != Phase::Playing) || (carrier_ == kNobody && !bombPlace_)) return;
+    const glm::vec3 place = bombPlace_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO bomb;
     bomb.BS = isPlanted_ ? site_ : 0;
     bomb.RBT = isPlanted_ ? TimeLeft() : 0;
     bomb.HBCI = static_cast<std::int16_t>(carrier_);
-    bomb.PX = bombPlace_.x;
-    bomb.PY = bombPlace_.y;
-    bomb.PZ = bombPlace_.z;
+    bomb.PX = place.x;
+    bomb.PY = place.y;
+    bomb.PZ = place.z;
     bomb.FO = isFound_;
     joiner.player->Tell(Hub::Game, bomb, Connection::Weight::Ahead);
 }
@@ -127,7 +129,7 @@ void BombMatch::Explode() {
     EndRound(attackers_, 1);
     isPlanted_ = false;
     for (const auto& fighter : fighters_) {
-        const double away = glm::distance(bombPlace_, fighter->place);
+        const double away = glm::distance(*bombPlace_, fighter->place);
         if (fighter->isAlive && away < kReaches)
             Hurt(*fighter, *fighter, kInTheMiddle * (1 - away / kReaches), GameDefine::C4_ITEM_CODE, kBody);
     }
@@ -150,7 +152,7 @@ void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
 
 void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive ||
-        glm::distance(bombPlace_, from.place) > kReach)
+        glm::distance(*bombPlace_, from.place) > kReach)
         return;
     if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
     ++from.baseLog[kDefused];
@@ -199,10 +201,11 @@ void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
 }
 
 void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
-    if (phase_ != Phase::Playing || carrier_ != kNobody || isPlanted_ || !from.isAlive ||
-        from.team != attackers_ || glm::distance(bombPlace_, from.place) > kReach)
+    if (phase_ != Phase::Playing || !bombPlace_ || isPlanted_ || !from.isAlive || from.team != attackers_ ||
+        glm::distance(*bombPlace_, from.place) > kReach)
         return;
     carrier_ = from.index;
+    bombPlace_.reset();
     SYNC_GET_DROP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     Tell(push);

@@ -39,8 +39,8 @@ private:
 
     int carrier_ = kNobody;
     bool isPlanted_ = false, isFound_ = false;
-    int site_ = 0;  // where
-    glm::vec3 bombPlace_{};
+    int site_ = 0;                        // where
+    std::optional<glm::vec3> bombPlace_;  // where it lies or ticks; none: it is carried, or there is none
     std::map<int, double> workingSince_;  // who plants or defuses it: several may try at once
 };
 

@@ -70,15 +70,15 @@ struct Fighter {
     int killsInARow = 0, killsInALife = 0;
     std::array<int, kWeaponSlots> killsBySlot{};                                        // of the weapon
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
-    int lastAttacker = -1, attackerBefore = -1;
-    double decidesUntil = 0;  // whether he gets up again
-    double lastFrame = 0;     // when his client last said how far his raid is
-    double since = 0;         // when he came …
-    double played = 0;        // … and seconds before that
-    int losses = 0;           // of his line
-    double lostAt = 0;        // when it had broken for good …
-    double awaitedUntil = 0;  // … and how long the others wait for him
-    int blow = 0;             // the last of his blade, as its row counts them
+    std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
+    double decidesUntil = 0;                            // whether he gets up again
+    double lastFrame = 0;                               // when his client last said how far his raid is
+    double since = 0;                                   // when he came …
+    double played = 0;                                  // … and seconds before that
+    int losses = 0;                                     // of his line
+    double lostAt = 0;                                  // when it had broken for good …
+    double awaitedUntil = 0;                            // … and how long the others wait for him
+    int blow = 0;                                       // the last of his blade, as its row counts them
 
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.

@@ -193,7 +193,7 @@ void Match::TellOut(const Fighter& fighter) {
 
 void Match::Leave(Player& player, bool mayReturn) {
     Fighter* fighter = Find(player);
-    if (!fighter) return;
+    if (!fighter) return mayReturn ? void() : Forget(player);  // he was still on his way back
     const int index = fighter->index;
     LetGo(*fighter);
     constexpr int kMostLosses = 3;  // nobody keeps the others waiting again and again
@@ -504,10 +504,12 @@ void Match::Place(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
-    fighter.lastAttacker = fighter.attackerBefore = kNobody;
+    fighter.lastAttacker = fighter.attackerBefore = 0;
     fighter.safeUntil = realm_.timers.Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
     Tell(back);
 }
+
+int Match::Ahead() const { return score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1; }
 
 void Match::EndRound(int winner, int how) {
     phase_ = Phase::Between;
@@ -520,10 +522,12 @@ void Match::EndRound(int winner, int how) {
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackers_);
     Tell(end);
-    const bool isDecided = winner >= 0 && score_[winner] >= room_.info.RO.GRW;
-    After(kBetweenRounds, [this, isDecided, winner] {
+    // Undecided rounds count, too: a match in which nobody fights has to end.
+    const int goal = room_.info.RO.GRW, most = std::max(score_[0], score_[1]);
+    const bool isLast = ++roundsPlayed_ >= 2 * goal - 1 || most >= goal;
+    After(kBetweenRounds, [this, isLast] {
         if (phase_ == Phase::Over) return;
-        if (isDecided) return End(winner);
+        if (isLast) return End(Ahead());
         if (phase_ == Phase::Between) BeginRound();
     });
 }

@@ -154,6 +154,7 @@ protected:
     int TimeLeft() const;
 
     void BeginRound();
+    int Ahead() const;  // the team with the higher score, or kNobody
     void EndRound(int winner, int how);
     void Place(Fighter& fighter);
     void End(int winner);  // a team, or the number of a player who fights for himself
@@ -186,7 +187,8 @@ protected:
     engine::Random random_;
     std::vector<std::unique_ptr<Fighter>> fighters_;
     Phase phase_ = Phase::Loading;
-    int round_ = 0;
+    int round_ = 0;         // those that began anew counted again …
+    int roundsPlayed_ = 0;  // … and only those that have ended
     int score_[2] = {};
     int attackers_ = 0;               // the team that plants, where there is a bomb
     double began_ = 0;                // the first round
@@ -220,6 +222,7 @@ private:
     double TakenByArmour(const Fighter& victim, int node, double damage) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Remember(Fighter& attacker, int node);
+    Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;
     void Leave(int number, Dropped thing);  // on the ground, for a while
 
     // ---- its end ----

@@ -205,8 +205,8 @@ int Match::Wound(Fighter& victim, int node, double damage) const {
 
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
     if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
-    victim.attackerBefore = victim.lastAttacker;
-    victim.lastAttacker = attacker.index;
+    if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
+        victim.attackerBefore = std::exchange(victim.lastAttacker, by);
     const int dealt = Wound(victim, node, damage);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
@@ -246,14 +246,22 @@ void Match::Remember(Fighter& attacker, int node) {
     add(kFirstKills, std::exchange(isFirstKill_, false));
 }
 
+// Another enemy who has hurt him before, if he is still here.
+Fighter* Match::HelperAgainst(const Fighter& victim, const Fighter& attacker) const {
+    for (const auto& fighter : fighters_)
+        if (fighter->player->account.id == victim.attackerBefore && fighter.get() != &victim &&
+            fighter.get() != &attacker && AreEnemies(*fighter, victim))
+            return fighter.get();
+    return nullptr;
+}
+
 void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     victim.isAlive = false;
     victim.killsInALife = 0;
     victim.health = 0;
     ++victim.deaths;
     const bool isFeat = &victim != &attacker && AreEnemies(victim, attacker);  // a mate's death is none
-    Fighter* helper = At(victim.attackerBefore);
-    if (helper == &attacker || helper == &victim) helper = nullptr;
+    Fighter* const helper = HelperAgainst(victim, attacker);
 
     SYNC_DIE push;
     push.charIndex = static_cast<std::int16_t>(victim.index);

@@ -7,8 +7,9 @@ using QivServerCommon::Protocol::Define::GameDefine;
 namespace host {
 
 bool RoundMatch::EndsSoon() const {
-    return room_.info.RO.GRW - std::max(score_[0], score_[1]) <=
-           GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
+    const int goal = room_.info.RO.GRW;
+    const int left = std::min(goal - std::max(score_[0], score_[1]), 2 * goal - 1 - roundsPlayed_);
+    return left <= GameDefine::INTRUSION_ROUND_MATCH_WIN_ROUND_LIMIT;
 }
 
 void RoundMatch::CheckSides() {

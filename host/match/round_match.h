@@ -8,7 +8,7 @@ namespace host {
 class RoundMatch : public Match {
 public:
     using Match::Match;
-    int Progress() const override { return score_[0] + score_[1]; }
+    int Progress() const override { return roundsPlayed_; }
 
 protected:
     bool EndsSoon() const override;

@@ -42,7 +42,7 @@ std::optional<int> TeamMatch::WinnerBy(const Fighter&) const {
     return std::nullopt;
 }
 
-void TeamMatch::TimeIsUp() { End(score_[0] == score_[1] ? kNobody : score_[0] > score_[1] ? 0 : 1); }
+void TeamMatch::TimeIsUp() { End(Ahead()); }
 
 // ---- everybody for himself ----
 

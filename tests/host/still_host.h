@@ -69,7 +69,11 @@ struct StillHost : testing::Test {
 
     StillHost() {
         std::filesystem::create_directories(folder);
-        std::ofstream(folder / "host.json") << SmallHost::Facts();
+        std::string facts = SmallHost::Facts();
+        const std::string mode =
+            "\"ModeType\":2,";  // one can come late where everybody fights for himself, too
+        facts.insert(facts.find(mode) + mode.size(), "\"CanInstrusion\":true,");
+        std::ofstream(folder / "host.json") << facts;
         Start();
     }
     ~StillHost() override {

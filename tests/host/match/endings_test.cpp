@@ -77,6 +77,77 @@ TEST_F(Endings, InEliminationAFoundGunDecides) {
     EXPECT_EQ(Winner(bruno), 0);
 }
 
+TEST_F(Endings, AnEliminationInWhichNobodyFightsEndsEven) {
+    Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":2})");
+    Wait(130);
+    EXPECT_EQ(Winner(anna), -100) << "one of both can still win";
+    EXPECT_EQ(anna.Heard(R"(SYNC_ROUND_END {"winTeam":-1,)"), 2);
+    Wait(80);
+    EXPECT_EQ(Winner(anna), -1);
+}
+
+TEST_F(Endings, WhoTakesALeaversPlaceTakesNothingThatHeHasDone) {
+    const auto shoot = [this](Person& who) {
+        Wait(0.2);
+        who.Game("UPDATE_FIRE",
+                 R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":8}])");
+    };
+    const auto assists = [](const Person& viewer) {
+        return std::ranges::count(viewer.game.pushes,
+                                  R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":3,"value":1})");
+    };
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":600,"GRW":1})");
+    shoot(clara);
+    Kill(anna, 8);
+    EXPECT_EQ(assists(anna), 1) << "whoever struck last";
+    Wait(15);
+    shoot(clara);
+    clara.Game("UPDATE_EXIT_WORLD");
+    Person dora(*this, "Dora");
+    dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    dora.Game("ANS_INTRUSION_START");
+    EXPECT_NE(
+        dora.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Dora","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
+        std::string::npos);
+    anna.Heard("");
+    Kill(anna, 8);
+    EXPECT_NE(anna.Last("SYNC_DIE"), "");
+    EXPECT_EQ(assists(anna), 0);
+}
+
+// In all, there are more than enough kills; but nobody is near the goal.
+TEST_F(Endings, WhereEachFightsForHimselfOneCanComeUntilTheBestIsNearTheGoal) {
+    Play({&anna, &bruno, &clara}, R"("eMI":2,"RO":{"GK":5,"GT":600,"GRW":1})");
+    const auto canCome = [this] {
+        Person late(*this, "Late");
+        const bool can = SmallHost::Field(late.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") == "0";
+        if (can) late.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        return can;
+    };
+    for (int kills = 1; kills <= 4; ++kills, Wait(15)) {
+        EXPECT_TRUE(canCome()) << kills;
+        Kill(anna, 1);
+        if (kills < 4) Kill(clara, 0);
+    }
+    EXPECT_FALSE(canCome());
+}
+
+TEST_F(Endings, WhoGivesUpOnHisWayBackIsNotWaitedFor) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    for (const char* leaves : {"UPDATE_EXIT_WORLD", "UPDATE_LEAVE_WAITING_ROOM"}) {
+        hubs->Left(bruno.game);
+        hubs->Came(bruno.game);
+        bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_INTRUSION_START"), "RS"), "0");
+        EXPECT_EQ(Winner(anna), -100) << "he loads";
+        bruno.Game(leaves, "\"RN\":1");
+        EXPECT_EQ(Winner(anna), 0) << leaves;
+        Wait(1);
+        anna.Heard("");
+        Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    }
+}
+
 // Each match lasts 300 seconds.
 TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");

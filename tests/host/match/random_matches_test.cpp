@@ -393,12 +393,6 @@ struct RandomMatch {
 };
 
 struct RandomMatches : StillHost {
-    RandomMatches() {  // one can come late where everybody fights for himself, too
-        std::string facts = SmallHost::Facts();
-        const std::string mode = "\"ModeType\":2,";
-        facts.insert(facts.find(mode) + mode.size(), "\"CanInstrusion\":true,");
-        std::ofstream(folder / "host.json") << facts;
-    }
     // What went wrong, in words.
     static std::string Play(RandomMatch& match) {
         constexpr int kSteps = 300;
