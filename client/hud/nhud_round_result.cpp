@@ -9,6 +9,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 #include "engine/ui/tween_player.h"
 #include "engine/ui/tweens.h"
 
@@ -50,6 +51,18 @@ void NHUDRoundResult::NameWinner(int team) {
 
 void NHUDRoundResult::OnTweenFinished() {
     if (!_leaving.Running()) _leaving = StartRoutine(_waitForChangeScene());
+}
+
+// The HUD goes before the next scene has been fetched, and the empty map is no sight.
+void NHUDRoundResult::ExitWorld() {
+    constexpr float kQuick = 0.2f;
+    if (!endGameSceneBG) return;
+    SceneObject& curtain = endGameSceneBG->Owner();
+    curtain.SetParent(&World::now->Scene());
+    curtain.SetActive(true);
+    if (curtain.Get<Widget>()->alpha == 1) return;
+    endGameSceneBG->duration = kQuick;
+    endGameSceneBG->Restart();
 }
 
 Routine NHUDRoundResult::_waitForChangeScene() {

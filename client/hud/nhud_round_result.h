@@ -15,6 +15,7 @@ public:
 
     void OnInit() override { Hide(); }
     void AddPacketListner() override;
+    void ExitWorld() override;
     void SetResult(int winTeam);  // -1 is a draw
 
 private:

@@ -4,6 +4,7 @@
 #include "engine/core/process_state.h"
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/input.h"
 
 using namespace engine;
 
@@ -76,8 +77,9 @@ void PopupUI::OnClick_No() {
 
 void PopupUI::OnFrame() {
     if (_issueToken.TakesBackKey()) return OnBack();
-    const bool asks = bool(notiText);  // others have a field that Return sends
-    if (asks && _issueToken.TakesKey(keys::Return)) OnClick_Yes();
+    const auto field = Owner().GetBelow<Input>();
+    const bool writes = field && field->Focused();  // then the field sends it
+    if (!writes && _issueToken.TakesKey(keys::Return)) OnClick_Yes();
 }
 
 void PopupUI::OnBack() { Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes(); }

@@ -25,7 +25,7 @@ using QivSignalR::GameHub;
 
 FIELDS(GameRoomUi, UiContents, _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton,
        _toggleLockState, _allowIntrusionUiToggle, password, TitleName, passwordRoot, _allowIntrusionUiRoot,
-       _userViewerRoot, StartButtonFill, StartButtonFillBox, _startText, _ownerStarts, setting,
+       _userViewerRoot, StartButtonFill, StartButtonFillBox, _countVeil, _startText, _ownerStarts, setting,
        _gameProgressInfo)
 METHODS(GameRoomUi, UiBtn_ClickStartBtn, UiBtn_ClickCancleBtn, OnClickUiBtn_Bag)
 REGISTER_COMPONENT(GameRoomUi)
@@ -260,10 +260,7 @@ void GameRoomUi::RefuseStart(int why) {
     MessageManager::Refuse(why, kSeconds);
 }
 
-// It comes up where the start button was: who presses in that moment wants to start.
 void GameRoomUi::UiBtn_ClickCancleBtn() {
-    constexpr double kMeansStart = 0.7;  // seconds
-    if (World::now->clock.real < _countBegan + kMeansStart) return;
     if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
@@ -306,10 +303,17 @@ void GameRoomUi::CountDown(bool start) {
     SetStartButtonInteractable();
     SetUiInteract(!start);
     if (start) {
-        _countBegan = World::now->clock.real;
+        OfferCancel();
         _coroutineCountDown = StartRoutine(CountDowner());
     } else
         _coroutineBgmControl = StartRoutine(FadeInBgm());
+}
+
+// It comes up where the start button was: who presses in that moment wants to start.
+void GameRoomUi::OfferCancel() {
+    constexpr double kMeansStart = 0.7;  // seconds
+    CancleButton->SetEnabled(false);
+    CallLater(kMeansStart, {this, [this] { CancleButton->SetEnabled(true); }});
 }
 
 // Only the cancel button takes touches until the count has ended.
@@ -318,6 +322,7 @@ void GameRoomUi::SetUiInteract(bool on) {
         lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
         lobby->CloseContentsByContentsKey(eLoadContents::chatting);
     }
+    if (_countVeil) _countVeil->SetActive(!on);
     if (on) {
         _gameStartIssueToken.Release();
         if (Ui::now) Ui::now->only.clear();

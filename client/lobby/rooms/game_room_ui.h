@@ -21,7 +21,8 @@ public:
     Ref<engine::Label> password, TitleName;
     Thing passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;
     Ref<engine::Tween> StartButtonFill;  // runs over the start button when it comes up …
-    Thing StartButtonFillBox;            // … and takes its touches until it is full
+    Thing StartButtonFillBox;            // … until it is full
+    Thing _countVeil;                    // over all that takes no touches during the count
     Ref<UILabelEx> _startText;           // "Join", while a match runs
     Ref<UILabelEx> _ownerStarts;         // for those who don't, until he has
     Ref<GameRoomSetting> setting;
@@ -70,6 +71,7 @@ private:
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
+    void OfferCancel();
     void SetUiInteract(bool on);
     engine::Routine CountDowner();
     engine::Routine FadeInBgm();
@@ -78,7 +80,6 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
-    double _countBegan = 0;                // real time
     static constexpr double kNever = -10;
     double _refusedAt = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;

@@ -89,6 +89,7 @@ void GameOptionUi::OnTabToggleValueChange(Ref<Toggle> caller, Ref<SceneObject> t
                                           Ref<UIButtonContainer> callerBtn) {
     tabTarget->SetActive(caller->on);
     if (callerBtn) callerBtn->SetSelect(caller->on);
+    if (caller->on && _couponInput->Running()) _couponInput->Focus();
     HideTipBox();
 }
 

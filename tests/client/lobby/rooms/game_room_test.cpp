@@ -340,10 +340,10 @@ TEST_F(WaitingRoom, TheCancelButtonTakesNoPressThatWasMeantToStart) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Sent();
     stage.Advance(0.3);
-    page->UiBtn_ClickCancleBtn();
+    stage.Tap(page->CancleButton);
     EXPECT_EQ(Sent(), Lines{});
     stage.Advance(0.7);
-    page->UiBtn_ClickCancleBtn();
+    stage.Tap(page->CancleButton);
     EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
     stage.TakeLog();
 }
