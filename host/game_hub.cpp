@@ -50,12 +50,12 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp,
-             &Match::Fall, &Match::Call, &Match::Drop, &Match::PickUp, &BombMatch::StartPlanting,
-             &BombMatch::StopPlanting, &BombMatch::EndPlanting, &BombMatch::StartDefusing,
-             &BombMatch::StopDefusing, &BombMatch::EndDefusing, &BombMatch::DropBomb, &BombMatch::TakeBomb,
-             &BombMatch::FindBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonster,
-             &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters, &RaidMatch::TakeGoods,
-             &RaidMatch::Revive, &RaidMatch::GoOn);
+             &Match::Fall, &Match::Call, &Match::Drop, &Match::PickUp, &Match::Break,
+             &BombMatch::StartPlanting, &BombMatch::StopPlanting, &BombMatch::EndPlanting,
+             &BombMatch::StartDefusing, &BombMatch::StopDefusing, &BombMatch::EndDefusing,
+             &BombMatch::DropBomb, &BombMatch::TakeBomb, &BombMatch::FindBomb, &RaidMatch::MoveMonster,
+             &RaidMatch::ChangeMonster, &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters,
+             &RaidMatch::TakeGoods, &RaidMatch::Revive, &RaidMatch::GoOn);
     realm_.players.onGone = [this](Player& player) {
         searching_.erase(&player);
         Remove(player, true);

@@ -202,6 +202,12 @@ void Game_Interwork::update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec
 void Game_Interwork::update_SUICIDE() { Tell(UPDATE_SUICIDE()); }
 void Game_Interwork::update_RELOAD() { Tell(UPDATE_RELOAD()); }
 
+void Game_Interwork::update_BREAK_OBJECT(int number) {
+    UPDATE_BREAK_OBJECT update;
+    update.ON = number;
+    Tell(update);
+}
+
 void Game_Interwork::update_reload_finish(int characterIndex) {
     UPDATE_RELOAD_FINISH update;
     update.characterIndex = characterIndex;

@@ -52,6 +52,7 @@ public:
     bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) override;
     void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
     void SendSuicide() override;
+    void SendBreakObject(int) override {}
 
     void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
     void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's

@@ -147,6 +147,10 @@ void GameMode::ListenToPlayers() {
             MatchView::Now().slotsChanged();
         });
     Listen("SYNC_REMOVE_DROP_ITEM", &GameMode::OnSYNC_REMOVE_DROP_ITEM);
+    Listen(
+        "SYNC_BREAK_OBJECT", +[](Mode&, const SYNC_BREAK_OBJECT& m) {
+            if (const auto thing = QivBreakableObject::Whole(m.ON)) thing->Breake();
+        });
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);

@@ -358,6 +358,7 @@ GameSnapshotInfo Match::Snapshot() const {
     for (const auto& [number, thing] : dropped_)
         seen.DI.push_back({number, thing.item, std::max(static_cast<int>(thing.until - now), 0),
                            Falling(thing.place.value_or(glm::vec3(0)))});
+    seen.BO.assign(broken_.begin(), broken_.end());
     return seen;
 }
 

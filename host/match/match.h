@@ -85,6 +85,7 @@ public:
     void Call(Fighter& from, const game::UPDATE_RADIO_MESSAGE& notice);
     void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
     virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
+    void Break(Fighter& from, const game::UPDATE_BREAK_OBJECT& notice);
 
 protected:
     using Phase = game::MatchPhase;
@@ -196,6 +197,7 @@ protected:
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
+    std::set<int> broken_;                                   // of the map's things
     std::map<std::int64_t, std::unique_ptr<Fighter>> lost_;  // by account: they have lost their lines
 
 private:

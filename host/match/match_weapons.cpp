@@ -314,6 +314,16 @@ bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& 
 
 // ---- what lies about ----
 
+// On some screens a thing breaks by a shot that passes it on others. It hides nobody: who says so is
+// believed.
+void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
+    constexpr int kMost = 100;
+    if (notice.ON < 0 || notice.ON >= kMost || !broken_.insert(notice.ON).second) return;
+    SYNC_BREAK_OBJECT push;
+    push.ON = notice.ON;
+    Tell(push, from.player);
+}
+
 void Match::Leave(int number, Dropped thing) {
     thing.until = realm_.timers.Now() + kDropLives;
     dropped_[number] = thing;

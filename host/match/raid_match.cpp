@@ -454,6 +454,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (!At(leader_)) Lead(back);
     ComeBack(back);
     ANS_INTRUSION_LOADING_END answer;
+    answer.GSI = Snapshot();
     answer.RSI = Current();
     answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
     answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;

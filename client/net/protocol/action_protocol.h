@@ -264,6 +264,18 @@ struct SYNC_REMOVE_DROP_ITEM {
     HAS_FIELDS(SYNC_REMOVE_DROP_ITEM)
 };
 
+// ---- breaking things of the map ----
+
+struct UPDATE_BREAK_OBJECT : UPDATE_BASE {
+    int ON = 0;  // its number among them all
+    HAS_FIELDS(UPDATE_BREAK_OBJECT)
+};
+
+struct SYNC_BREAK_OBJECT {
+    int ON = 0;
+    HAS_FIELDS(SYNC_BREAK_OBJECT)
+};
+
 // ---- calls ----
 
 struct UPDATE_PLAYER_VOICE : UPDATE_BASE {

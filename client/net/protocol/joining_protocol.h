@@ -15,6 +15,7 @@ struct GameSnapshotInfo {
     MatchPhase PH = MatchPhase::Playing;
     int LT = 0;                // seconds until the round starts, or ends
     std::vector<DropItem> DI;  // what lies about
+    std::vector<int> BO;       // the map's things that are broken, see SYNC_BREAK_OBJECT
     HAS_FIELDS(GameSnapshotInfo)
 };
 

@@ -6,6 +6,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/qiv_world.h"
 #include "client/world/map/world_object_mgr.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -71,7 +72,31 @@ void QivBreakableObject::Breake() {
     const glm::vec3 place = Owner().Global().position;
     Define::EffectManager().Spawn(eEventName::WoodImpact, place, FromAngles({-90, 0, 0}), 1, glm::vec3(3));
     PlaySound();
+    Vanish();
+}
+
+static std::vector<Ref<QivBreakableObject>> OfMap() {
+    const auto world = QivWorld::instance();
+    return world ? world->Owner().GetAllBelow<QivBreakableObject>() : std::vector<Ref<QivBreakableObject>>();
+}
+
+Ref<QivBreakableObject> QivBreakableObject::Whole(int number) {
+    const auto all = OfMap();
+    const bool isOne = number >= 0 && number < std::ssize(all);
+    const auto thing = isOne ? all[static_cast<std::size_t>(number)] : nullptr;
+    return thing && thing->Owner().SwitchedOn() ? thing : nullptr;
+}
+
+void QivBreakableObject::TakeAway(int number) {
+    if (const auto thing = Whole(number)) thing->Owner().SetActive(false);
+}
+
+void QivBreakableObject::Vanish() {
     Owner().SetActive(false);
+    const auto all = OfMap();
+    const auto me = std::ranges::find(all, this, [](const auto& thing) { return thing.Get(); });
+    auto* const mode = Define::QivClient()->GetGameMode();
+    if (mode && me != all.end()) mode->SendBreakObject(static_cast<int>(me - all.begin()));
 }
 
 void QivBreakableObject::PlaySound() {
@@ -108,7 +133,7 @@ void QivExplosionObject::Breake() {
                                       1, glm::vec3(2));
     }
     PlaySound();
-    Owner().SetActive(false);
+    Vanish();
 }
 
 void QivExplosionObject::PlaySound() {

@@ -38,9 +38,14 @@ public:
     virtual void Breake();
     static float GetDamage(int weaponClass);
 
+    // Those of a map have numbers, the same for everybody.
+    static engine::Ref<QivBreakableObject> Whole(int number);  // none if it is broken
+    static void TakeAway(int number);                          // it broke before this player came
+
 protected:
     virtual void PlaySound();
     bool Suffer(const WEAPONINFO& info, const glm::vec3& AttackDir);  // whether it broke
+    void Vanish();                                                    // for the others, too
 };
 
 class QivExplosionObject : public QivBreakableObject {

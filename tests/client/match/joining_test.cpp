@@ -13,6 +13,8 @@
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/round_protocol.h"
+#include "client/world/map/breakables.h"
+#include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
@@ -66,6 +68,33 @@ struct Joining : Armed {
 };
 
 }  // namespace
+
+TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {
+    Connect();
+    Come(ModeIndex_TeamDeath, MatchPhase::Playing);
+    const auto map = Create("map");
+    map->Add<QivWorld>();
+    std::vector<Ref<QivBreakableObject>> boxes;
+    for (int i = 0; i < 4; ++i) {
+        boxes.push_back(Create("box", map)->Add<QivBreakableObject>());
+        boxes[i]->isBreakable = true;
+    }
+    const auto whole = [&] {
+        std::string all;
+        for (const auto& box : boxes) all += box->Owner().Active() ? 'o' : 'x';
+        return all;
+    };
+    now.GSI.BO = {1, 7};
+    mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
+    EXPECT_EQ(whole(), "oxoo");
+    Push("SYNC_BREAK_OBJECT", R"({"ON":2})");
+    EXPECT_EQ(whole(), "oxxo");
+    servers.sent.clear();
+    boxes[3]->Breake();
+    stage.Advance(0.1);
+    ASSERT_EQ(Times("UPDATE_BREAK_OBJECT"), 1);
+    EXPECT_NE(servers.sent.front().text.find("\"ON\":3"), std::string::npos);
+}
 
 TEST_F(Joining, HasAllThatOneNeedsToFight) {
     for (const MatchPhase phase : {MatchPhase::Playing, MatchPhase::Ready}) {

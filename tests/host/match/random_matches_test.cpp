@@ -158,7 +158,8 @@ struct RandomMatch {
         if (what < 65) return Shoot(one);
         if (what < 70) return Stab(one);
         if (what < 75) return Throw(one);
-        if (what < 77) return Fall(one);
+        if (what < 76) return Fall(one);
+        if (what < 77) return Break(one);
         if (what < 82) return Drop(one);
         if (what < 90) return PickUp(one);
         return UseBomb(one);
@@ -284,6 +285,15 @@ struct RandomMatch {
     void Fall(Client& one) {
         Note(one.name + " falls to his death");
         one.Say("UPDATE_SUICIDE");
+    }
+    void Break(Client& one) {  // two see it at once, as a rule
+        const int thing = Any(10);
+        Note(one.name + " breaks thing " + std::to_string(thing));
+        for (const auto& each : all)
+            if (each.get() == &one || (each->state == Client::State::In && Happens(0.3f))) {
+                each->view.broken.insert(thing);
+                each->Say("UPDATE_BREAK_OBJECT", Number("ON", thing));
+            }
     }
     void Drop(Client& one) {
         if (one.slots.size() < 2 || one.hand >= kKnife || !one.slots.contains(one.hand)) return;

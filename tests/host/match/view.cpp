@@ -82,6 +82,7 @@ void View::HearOfThings(std::string_view name, std::string_view json, double now
         lies(m.dp);
     }
     if (SYNC_REMOVE_DROP_ITEM m; Is(name, json, m)) things.erase(m.GUID);
+    if (SYNC_BREAK_OBJECT m; Is(name, json, m)) broken.insert(m.ON);
     if (name == "SYNC_ROUND_START_READY") things.clear();
     std::erase_if(things, [now](const auto& thing) { return thing.second.first <= now; });
 }
@@ -145,6 +146,7 @@ void View::ComeLate(const ANS_INTRUSION_LOADING_END& match, double now) {
     attackers = match.GSI.TS;
     phase = match.GSI.PH;
     ends = now + match.GSI.LT;
+    broken.insert(match.GSI.BO.begin(), match.GSI.BO.end());
     for (const DropItem& thing : match.GSI.DI) things[thing.GUID] = {now + thing.RM, thing.pos.vP};
 }
 
@@ -196,6 +198,7 @@ std::string View::Difference(const View& a, const View& b, double now) {
         near("its place", a.bomb.place, b.bomb.place);
     }
 
+    if (a.broken != b.broken) out << "other things of the map are broken; ";
     if (!a.Lives() || !b.Lives()) return out.str();  // who is down can take nothing
     const auto lies = [&](const View& one, const View& other, const char* whom) {
         for (const auto& [number, thing] : one.things)

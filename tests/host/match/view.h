@@ -3,6 +3,7 @@
 
 #include <glm/vec3.hpp>
 #include <map>
+#include <set>
 #include <string>
 
 #include "client/net/protocol/match_phase.h"
@@ -42,6 +43,7 @@ struct View {
     int me = -1;
     std::map<int, Figure> players;                       // by index
     std::map<int, std::pair<double, glm::vec3>> things;  // that lie about, until when and where, by number
+    std::set<int> broken;                                // of the map's things
     Bomb bomb;
     int attackers = 0, scores[2] = {};
     QivServerCommon::GameProtocol::MatchPhase phase = {};
