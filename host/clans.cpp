@@ -73,7 +73,7 @@ std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& v
     return clans;
 }
 
-std::optional<ClanInfo> Clans::Find(std::int64_t id) {
+std::optional<ClanInfo> Clans::Ranked(std::int64_t id) {
     return FirstOf(Read("SELECT * FROM shown_clan WHERE id = ?", id));
 }
 std::optional<ClanInfo> Clans::Named(const std::string& name) {

@@ -24,7 +24,8 @@ public:
 
     explicit Clans(Database& database);
 
-    std::optional<Info> Find(std::int64_t id);
+    // With its place among all: that counts what the members of every clan have done.
+    std::optional<Info> Ranked(std::int64_t id);
     std::optional<Info> Named(const std::string& name);
     bool IsTaken(const std::string& name);  // also by one that only looks like it
     std::optional<Info> LedBy(const std::string& player);

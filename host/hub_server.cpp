@@ -41,11 +41,11 @@ Task<std::string> WorkOut(std::function<std::string()> work) { co_return work();
 
 }  // namespace
 
-class HubLine : public Connection, public std::enable_shared_from_this<HubLine> {
+class ClientLine : public Connection, public std::enable_shared_from_this<ClientLine> {
 public:
     using Socket = std::shared_ptr<WebSocket>;
 
-    HubLine(HubServer& server, std::string token)
+    ClientLine(HubServer& server, std::string token)
         : token(std::move(token)), server_(server), allowance_(2 * server.limits_.callsPerSecond) {
         heard = server.timers_.Now();
     }
@@ -144,9 +144,9 @@ public:
 
     // While a call is worked on.
     struct Turn {
-        explicit Turn(HubLine& line) : line(line) { line.isWorking = true; }
+        explicit Turn(ClientLine& line) : line(line) { line.isWorking = true; }
         ~Turn() { line.isWorking = false; }
-        HubLine& line;
+        ClientLine& line;
     };
 
     const std::string token;
@@ -270,7 +270,7 @@ HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {
 }
 
 HttpAnswer HubServer::Negotiate(UrlQuery query) {
-    const auto line = std::make_shared<HubLine>(*this, RandomHex());
+    const auto line = std::make_shared<ClientLine>(*this, RandomHex());
     try {
         for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))
             line->hubs.push_back(ToLower(std::string_view(hub["name"])));
@@ -350,7 +350,7 @@ Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
 }
 
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
-    const HubLine::Turn turn(*line);
+    const ClientLine::Turn turn(*line);
     if (line->Floods(timers_.Now())) {
         log_("a client sends too many messages, its connection is closed");
         co_return line->Close("too many messages");

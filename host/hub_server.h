@@ -16,7 +16,7 @@
 
 namespace host {
 
-class HubLine;
+class ClientLine;
 
 class HubServer {
 public:
@@ -31,8 +31,8 @@ public:
     engine::Task<> Serve(std::shared_ptr<engine::Visitor> visitor, engine::UrlQuery query);
 
 private:
-    friend class HubLine;
-    using LinePtr = std::shared_ptr<HubLine>;
+    friend class ClientLine;
+    using LinePtr = std::shared_ptr<ClientLine>;
 
     engine::HttpAnswer Negotiate(engine::UrlQuery query);
     void Beat();
@@ -47,7 +47,7 @@ private:
     const Limits limits_;
     const Log log_;
     std::unordered_map<std::string, LinePtr> lines_;  // by token
-    std::deque<std::weak_ptr<HubLine>> offered_;      // the oldest first
+    std::deque<std::weak_ptr<ClientLine>> offered_;   // the oldest first
     simdjson::dom::parser parser_;
     engine::asio::thread_pool slowly_{1};  // for what would hold everybody up; ends before all that it uses
 };

@@ -83,6 +83,6 @@ std::optional<std::string> Hubs::Call(Connection& connection, std::string_view h
     return methods_.Call(connection, hub, method, text, log_);
 }
 
-void Hubs::Left(Connection& connection) { realm_.players.Lost(connection); }
+void Hubs::Left(Connection& connection) { realm_.players.Left(connection); }
 
 }  // namespace host

@@ -3,12 +3,12 @@
 
 #include <atomic>
 
-#include "host/auth_hub.h"
-#include "host/buddy_hub.h"
-#include "host/chat_hub.h"
-#include "host/clan_hub.h"
-#include "host/game_hub.h"
-#include "host/lobby_hub.h"
+#include "host/auth_service.h"
+#include "host/buddy_service.h"
+#include "host/chat_service.h"
+#include "host/clan_service.h"
+#include "host/game_service.h"
+#include "host/lobby_service.h"
 #include "host/shop.h"
 
 namespace host {
@@ -37,13 +37,13 @@ private:
     const Log log_;
     Realm realm_;
     Methods methods_;
-    AuthHub auth_;
-    LobbyHub lobby_;
+    AuthService auth_;
+    LobbyService lobby_;
     Shop shop_;
-    ChatHub chat_;
-    GameHub game_;
-    ClanHub clan_;
-    BuddyHub buddy_;
+    ChatService chat_;
+    GameService game_;
+    ClanService clan_;
+    BuddyService buddy_;
 };
 
 }  // namespace host

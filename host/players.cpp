@@ -63,13 +63,13 @@ int Players::InLobby() const {
 }
 
 void Players::Bind(Connection& connection, Hub hub, const PlayerPtr& player) {
-    if (connection.player && connection.player != player) Lost(connection);
+    if (connection.player && connection.player != player) Left(connection);
     connection.player = player;
     if (Connection* old = std::exchange(player->lines[int(hub)], &connection); old && old != &connection)
         old->Close("there is a newer connection");
 }
 
-void Players::Lost(Connection& connection) {
+void Players::Left(Connection& connection) {
     const PlayerPtr player = std::exchange(connection.player, nullptr);
     if (!player) return;
     bool wasLobby = false, wasGame = false;

@@ -20,6 +20,10 @@ enum class Hub : int { Auth, Lobby, Game, Chat, Clan, Buddy };
 inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "LobbyHub", "GameHub",
                                                            "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
+// A player has three names: his nickname, which people read and may change; his key, which lets him in and
+// only he gets; and this one, by which clients tell him from others.
+inline std::string PublicKey(std::int64_t account) { return "p" + std::to_string(account); }
+
 class Player : public std::enable_shared_from_this<Player> {
 public:
     explicit Player(Account account) : account(std::move(account)) {}
@@ -32,10 +36,9 @@ public:
     void Tell(Hub hub, std::string_view push, std::string_view json,
               Connection::Weight weight = Connection::Weight::Kept);
 
-    // Nobody learns another one's key.
     std::string KeyFor(const Player& viewer) const { return KeyFor(viewer, account.id); }
     static std::string KeyFor(const Player& viewer, std::int64_t account) {
-        return viewer.account.id == account ? viewer.account.key : "p" + std::to_string(account);
+        return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
     int Experience() const { return account.counts[0]; }
 
@@ -76,7 +79,7 @@ public:
     int InLobby() const;
 
     void Bind(Connection& connection, Hub hub, const PlayerPtr& player);
-    void Lost(Connection& connection);
+    void Left(Connection& connection);
     void LeaveLobby(Player& player);
 
     std::function<void(Player&)> onGone = [](Player&) {};     // from the lobby or the game hub

@@ -17,8 +17,8 @@ constexpr int kGold = 1, kCash = 2;                          // counters
 constexpr std::int64_t kYear1970 = 621'355'968'000'000'000;  // in the ticks that clients count
 constexpr int kAllChances = 100'000;
 constexpr int kMonthlyDays = 30;
-constexpr int kDaily = 1;        // an event that goes on whether one comes or not; the other kind waits
-constexpr int kOnTime = 1;       // a check on the day itself, not a late one
+constexpr int kDaily = 1;   // an event that goes on whether one comes or not; the other kind waits
+constexpr int kOnTime = 1;  // a check on the day itself, not a late one
 constexpr int kGoldItem = 1'200'000'002;
 
 Date Moment(const std::string& text) {

@@ -56,8 +56,8 @@ struct Fighter {
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
     float way = 0;                                   // how far he can have come …
     double walked = 0;                               // … since then
-    bool isLost = false;                             // he says he is where he can't be …
-    double lost = 0;                                 // … for so many seconds
+    bool hasStrayed = false;                         // he says he is where he can't be …
+    double strayed = 0;                              // … for so many seconds
     double safeUntil = 0;                            // after he came back
     std::map<int, int> rounds;                       // left, by weapon
     std::map<int, Gun> guns;                         // by weapon
@@ -75,8 +75,8 @@ struct Fighter {
     double lastFrame = 0;                               // when his client last said how far his raid is
     double since = 0;                                   // when he came …
     double played = 0;                                  // … and seconds before that
-    int losses = 0;                                     // of his line
-    double lostAt = 0;                                  // when it had broken for good …
+    int breaks = 0;                                     // of his line
+    double leftAt = 0;                                  // when it had broken for good …
     double awaitedUntil = 0;                            // … and how long the others wait for him
     int blow = 0;                                       // the last of his blade, as its row counts them
 

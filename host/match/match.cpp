@@ -76,7 +76,7 @@ Fighter& Match::Add(Player& player, int team) {
     constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                               GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                               GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    auto back = lost_.extract(player.account.id);  // with all that he had done
+    auto back = away_.extract(player.account.id);  // with all that he had done
     Fighter& fighter = *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
     int index = std::exchange(fighter.index, -1);
     if (!back || At(index)) index = kFirst[team];
@@ -196,17 +196,17 @@ void Match::Leave(Player& player, bool mayReturn) {
     if (!fighter) return mayReturn ? void() : Forget(player);  // he was still on his way back
     const int index = fighter->index;
     LetGo(*fighter);
-    constexpr int kMostLosses = 3;  // nobody keeps the others waiting again and again
-    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers && ++fighter->losses <= kMostLosses;
-    mayReturn ? TellOfLoss(*fighter) : TellOut(*fighter);
+    constexpr int kMostBreaks = 3;  // nobody keeps the others waiting again and again
+    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;
+    mayReturn ? TellOfBreak(*fighter) : TellOut(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
     if (mayReturn) {
         fighter->isAlive = false;
         fighter->played = Played(*fighter);
         fighter->player = nullptr;
-        fighter->lostAt = realm_.timers.Now();
+        fighter->leftAt = realm_.timers.Now();
         fighter->awaitedUntil = 0;
-        lost_[player.account.id] = std::move(*place);
+        away_[player.account.id] = std::move(*place);
         WaitFor(player);
     } else if (!isForsaken_) {
         GiveUp(player, *fighter);
@@ -218,8 +218,8 @@ void Match::Leave(Player& player, bool mayReturn) {
 }
 
 std::optional<int> Match::TeamKeptFor(const Player& player) const {
-    const auto lost = lost_.find(player.account.id);
-    return lost == lost_.end() ? std::nullopt : std::optional(lost->second->team);
+    const auto his = away_.find(player.account.id);
+    return his == away_.end() ? std::nullopt : std::optional(his->second->team);
 }
 
 // Answers whether nothing goes on, for there is nobody to fight. Who has only lost his line is waited for.
@@ -238,12 +238,12 @@ bool Match::EndIfAlone() {
 }
 
 void Match::WaitFor(const Player& player) {
-    const auto lost = lost_.find(player.account.id);
-    if (lost == lost_.end()) return;
+    const auto his = away_.find(player.account.id);
+    if (his == away_.end()) return;
     constexpr double kSoon = 5;  // clients ask as often
-    Fighter& fighter = *lost->second;
+    Fighter& fighter = *his->second;
     const double now = realm_.timers.Now();
-    const double until = std::min(now + kPatience, fighter.lostAt + kMostPatience);
+    const double until = std::min(now + kPatience, fighter.leftAt + kMostPatience);
     if (until < fighter.awaitedUntil + kSoon) return;
     fighter.awaitedUntil = until;
     After(until - now, [this] { EndIfAlone(); });
@@ -251,9 +251,9 @@ void Match::WaitFor(const Player& player) {
 
 void Match::Forget(Player& player) {
     if (phase_ == Phase::Over) return;  // he has been paid, and the room goes in a moment
-    const auto lost = lost_.extract(player.account.id);
-    if (!lost) return;
-    if (round_ > 0) PayAbsent(lost.key(), *lost.mapped(), false, Bonus(realm_.Local()));
+    const auto his = away_.extract(player.account.id);
+    if (!his) return;
+    if (round_ > 0) PayAbsent(his.key(), *his.mapped(), false, Bonus(realm_.Local()));
     EndIfAlone();
 }
 
@@ -261,8 +261,8 @@ void Match::Forget(Player& player) {
 bool Match::IsSomebodyAwaited() const {
     const auto plays = [](const auto& one) { return one->team != kObservers; };
     const bool isEmpty = std::ranges::none_of(fighters_, plays);
-    return std::ranges::any_of(lost_, [&](const auto& lost) {
-        const Fighter& awaited = *lost.second;
+    return std::ranges::any_of(away_, [&](const auto& his) {
+        const Fighter& awaited = *his.second;
         return realm_.timers.Now() < awaited.awaitedUntil &&
                (isEmpty || std::ranges::any_of(fighters_, [&](const auto& one) {
                     return plays(one) && AreEnemies(*one, awaited);

@@ -105,8 +105,8 @@ protected:
     virtual int Carrier() const { return kNobody; }  // of the bomb
     virtual void LetGo(Fighter&) {}                  // he dies or leaves
     virtual void HasLeft(int /*index*/) {}
-    virtual bool CanReturn() const { return true; }                        // who has lost his line
-    virtual void TellOfLoss(const Fighter& fighter) { TellOut(fighter); }  // of his line
+    virtual bool CanReturn() const { return true; }                         // who has lost his line
+    virtual void TellOfBreak(const Fighter& fighter) { TellOut(fighter); }  // of his line
     virtual bool LosesRound() const { return false; }  // with his line: else one could get out of any
     virtual int RoundTime() const { return room_.info.RO.GT; }
     virtual bool CanRaise() const { return true; }  // with something from the pocket
@@ -198,7 +198,7 @@ protected:
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
     std::set<int> broken_;                                   // of the map's things
-    std::map<std::int64_t, std::unique_ptr<Fighter>> lost_;  // by account: they have lost their lines
+    std::map<std::int64_t, std::unique_ptr<Fighter>> away_;  // by account: they have lost their lines
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;

@@ -49,7 +49,7 @@ void Match::Put(Fighter& fighter, const glm::vec3& place) {
     fighter.place = fighter.start = place;
     fighter.walked = fighter.started = realm_.timers.Now();
     fighter.way = 0;
-    fighter.isLost = false;
+    fighter.hasStrayed = false;
     fighter.trail = {{fighter.walked, place}};
 }
 
@@ -68,16 +68,16 @@ bool Match::Walk(Fighter& fighter, const glm::vec3& place) {
     if (!IsOnMap(place)) return false;
     const double now = realm_.timers.Now(), passed = now - std::exchange(fighter.walked, now);
     const Connection* line = fighter.player->lines[int(Hub::Game)];
-    fighter.lost = fighter.isLost ? fighter.lost + passed : 0;
-    const double late = std::clamp(line ? line->late : 0, kHeard, kLate) + fighter.lost;
+    fighter.strayed = fighter.hasStrayed ? fighter.strayed + passed : 0;
+    const double late = std::clamp(line ? line->late : 0, kHeard, kLate) + fighter.strayed;
     fighter.way =
         std::min(fighter.way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
     const glm::vec3 step = place - fighter.place;
     const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
     const bool isThere = length <= fighter.way,
                isAtStart = now - fighter.started <= kArrives && glm::distance(place, fighter.start) <= kNear;
-    fighter.isLost = !isThere && !isAtStart;
-    if (fighter.isLost) return false;
+    fighter.hasStrayed = !isThere && !isAtStart;
+    if (fighter.hasStrayed) return false;
     fighter.way = isThere ? fighter.way - length : 0;
     fighter.place = place;
     auto& trail = fighter.trail;

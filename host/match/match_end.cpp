@@ -32,7 +32,7 @@ void Match::End(int winner) {
     TellEnd(end, rewards);
     for (const auto& fighter : fighters_)
         if (fighter->team != kObservers) CountDeeds(*fighter, HasWon(*fighter, winner));
-    for (const auto& [account, fighter] : lost_)
+    for (const auto& [account, fighter] : away_)
         PayAbsent(account, *fighter, HasWon(*fighter, winner), bonus);
 }
 

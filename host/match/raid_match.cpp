@@ -149,7 +149,7 @@ void RaidMatch::Begin() {
     ready.waitingTime = static_cast<std::int16_t>(kReady);
     ready.StartStageID = stages_[0].info.ID;
     Tell(ready);
-    for (const auto& [account, lost] : lost_) Tell(FallOf(*lost));  // since it loaded
+    for (const auto& [account, his] : away_) Tell(FallOf(*his));  // since it loaded
     After(kReady, [this] {
         if (phase_ != Phase::Ready) return;
         phase_ = Phase::Playing;
@@ -166,12 +166,12 @@ int RaidMatch::Progress() const {
 std::optional<int> RaidMatch::WinnerIfAlone() const {
     const double now = realm_.timers.Now();
     const auto goesOn = [&](const auto& one) { return one->isAlive || one->decidesUntil > now; };
-    const auto comesBack = [&](const auto& lost) {
-        const Fighter& away = *lost.second;
+    const auto comesBack = [&](const auto& his) {
+        const Fighter& away = *his.second;
         return now < away.awaitedUntil &&
-               (fighters_.empty() || away.health > 0 || away.decidesUntil > away.lostAt);
+               (fighters_.empty() || away.health > 0 || away.decidesUntil > away.leftAt);
     };
-    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(lost_, comesBack) ? std::nullopt
+    return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(away_, comesBack) ? std::nullopt
                                                                                            : std::optional(1);
 }
 
@@ -419,18 +419,18 @@ void RaidMatch::HasLeft(int index) {
 // ---- a broken line ----
 
 // Clients know from the start who takes part: till he is back, he lies there.
-void RaidMatch::TellOfLoss(const Fighter& fighter) {
+void RaidMatch::TellOfBreak(const Fighter& fighter) {
     if (fighter.isAlive) Tell(FallOf(fighter), fighter.player);
 }
 
 void RaidMatch::Forget(Player& player) {
-    if (const auto lost = lost_.find(player.account.id); lost != lost_.end()) TellOut(*lost->second);
+    if (const auto his = away_.find(player.account.id); his != away_.end()) TellOut(*his->second);
     Match::Forget(player);
 }
 
 // His client has to learn anew who and what is there.
 std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
-    if (const auto his = lost_.find(late.account.id); his != lost_.end()) {
+    if (const auto his = away_.find(late.account.id); his != away_.end()) {
         his->second->kit = KitOf(late);
         Arm(*his->second);
     }
@@ -678,7 +678,7 @@ std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const
     std::vector<const Fighter*> list;
     for (const auto& other : fighters_) list.push_back(other.get());
     if (std::ranges::count(list, &fighter) == 0)
-        for (const auto& [account, other] : lost_) list.push_back(other.get());
+        for (const auto& [account, other] : away_) list.push_back(other.get());
     int place = 1;
     bool isBehind = false;
     for (const Fighter* other : list) {

@@ -72,7 +72,7 @@ public:
 
     void ActiveNPC(int uid);
     void DeactiveNPC(int uid);
-    Npc GetLiveNpc(int uid) const;  // also if it takes part only from the next update on
+    Npc GetLiveNpc(int uid) const;  // who takes part, or does from the next update on: no sleepers
     const std::vector<Npc>& GetLiveNpcList() const { return _activeNpcList; }
     Npc GetBossNpc() const;
     Player* GetPlayer(int index) const;

@@ -9,9 +9,9 @@ namespace host {
 
 namespace auth = QivServerCommon::AuthProtocol;
 
-class AuthHub {
+class AuthService {
 public:
-    AuthHub(Realm& realm, Methods& methods);
+    AuthService(Realm& realm, Methods& methods);
 
 private:
     auth::ANS_CHECK_EXIST_GUEST CheckGuest(Connection& from, const auth::REQ_CHECK_EXIST_GUEST& asked);

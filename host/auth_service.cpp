@@ -1,4 +1,4 @@
-#include "host/auth_hub.h"
+#include "host/auth_service.h"
 
 #include "client/net/protocol/room_protocol.h"
 #include "engine/core/text.h"
@@ -53,25 +53,26 @@ void CheckDevice(const std::string& device) {
 
 }  // namespace
 
-AuthHub::AuthHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Auth, *this, &AuthHub::CheckGuest, &AuthHub::MakeGuest, &AuthHub::SignInGuest,
-                &AuthHub::SignInByMail, &AuthHub::Register, &AuthHub::SignInBySocial, &AuthHub::SignInByApple,
-                &AuthHub::VerifyApple, &AuthHub::BindUserInfo, &AuthHub::IsKnown, &AuthHub::MakeById,
-                &AuthHub::SetNameById, &AuthHub::SignInById, &AuthHub::Enter, &AuthHub::SetName,
-                &AuthHub::ListChannels, &AuthHub::ComeBack);
-    methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthHub::Rename);
+AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::MakeGuest,
+                &AuthService::SignInGuest, &AuthService::SignInByMail, &AuthService::Register,
+                &AuthService::SignInBySocial, &AuthService::SignInByApple, &AuthService::VerifyApple,
+                &AuthService::BindUserInfo, &AuthService::IsKnown, &AuthService::MakeById,
+                &AuthService::SetNameById, &AuthService::SignInById, &AuthService::Enter,
+                &AuthService::SetName, &AuthService::ListChannels, &AuthService::ComeBack);
+    methods.AddAs(Hub::Lobby, *this, "ANS_XJ_SET_NICKNAME", &AuthService::Rename);
 }
 
 // ---- guests: whoever has the device has the account ----
 
-Account AuthHub::OfDevice(const std::string& device) {
+Account AuthService::OfDevice(const std::string& device) {
     CheckDevice(device);
     auto account = realm_.accounts.OfDevice(device);
     if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
     return std::move(*account);
 }
 
-ANS_CHECK_EXIST_GUEST AuthHub::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
+ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& asked) {
     CheckDevice(asked.UDID);
     ANS_CHECK_EXIST_GUEST answer;
     if (const auto account = realm_.accounts.OfDevice(asked.UDID))
@@ -81,13 +82,13 @@ ANS_CHECK_EXIST_GUEST AuthHub::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUE
     return answer;
 }
 
-Account AuthHub::NewGuest(const Connection& from, const std::string& device) {
+Account AuthService::NewGuest(const Connection& from, const std::string& device) {
     if (!realm_.allowances.Take(kNewGuests, "new guests from " + from.address))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return realm_.accounts.MakeForDevice(device).value();
 }
 
-ANS_CREATE_GUEST AuthHub::MakeGuest(Connection& from, const REQ_CREATE_GUEST& asked) {
+ANS_CREATE_GUEST AuthService::MakeGuest(Connection& from, const REQ_CREATE_GUEST& asked) {
     CheckDevice(asked.UDID);
     auto account = realm_.accounts.OfDevice(asked.UDID);
     if (!account) account = NewGuest(from, asked.UDID);
@@ -97,7 +98,7 @@ ANS_CREATE_GUEST AuthHub::MakeGuest(Connection& from, const REQ_CREATE_GUEST& as
     return answer;
 }
 
-ANS_GUEST_LOGIN AuthHub::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& asked) {
+ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& asked) {
     const PlayerPtr player = realm_.players.Enter(from, OfDevice(asked.UDID));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.key;
@@ -107,14 +108,14 @@ ANS_GUEST_LOGIN AuthHub::SignInGuest(Connection& from, const REQ_GUEST_LOGIN& as
 
 // The same by the id that stores and providers know.
 
-ANS_IS_EXISTED_ACCOUNT AuthHub::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUNT& asked) {
+ANS_IS_EXISTED_ACCOUNT AuthService::IsKnown(Connection&, const REQ_IS_EXISTED_ACCOUNT& asked) {
     CheckDevice(asked.UUID);
     ANS_IS_EXISTED_ACCOUNT answer;
     answer.existed = realm_.accounts.OfDevice(asked.UUID).has_value();
     return answer;
 }
 
-ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& asked) {
+ANS_AUTH_CREATE_ACCOUNT AuthService::MakeById(Connection& from, const REQ_AUTH_CREATE_ACCOUNT& asked) {
     CheckDevice(asked.UUID);
     if (realm_.accounts.OfDevice(asked.UUID)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
@@ -123,13 +124,13 @@ ANS_AUTH_CREATE_ACCOUNT AuthHub::MakeById(Connection& from, const REQ_AUTH_CREAT
     return answer;
 }
 
-ANS_SET_NICK AuthHub::SetNameById(Connection&, const REQ_SET_NICK& asked) {
+ANS_SET_NICK AuthService::SetNameById(Connection&, const REQ_SET_NICK& asked) {
     Account account = OfDevice(asked.UUID);
     GiveFirstName(account, asked.NN);
     return {};
 }
 
-ANS_LOGIN_AUTH AuthHub::SignInById(Connection& from, const REQ_LOGIN_AUTH& asked) {
+ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& asked) {
     Account account = OfDevice(asked.UUID);
     if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
     const PlayerPtr player = realm_.players.Enter(from, std::move(account));
@@ -145,7 +146,7 @@ ANS_LOGIN_AUTH AuthHub::SignInById(Connection& from, const REQ_LOGIN_AUTH& asked
 
 // ---- accounts with an address and a password ----
 
-ANS_XJ_AUTH AuthHub::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
+ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
     ANS_XJ_AUTH answer;
     const auto refuse = [&answer](eXjCode why) {
         answer.RS = eRtn_Velmarsh_Error;
@@ -179,7 +180,7 @@ ANS_XJ_AUTH AuthHub::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
 }
 
 // From now on the account knows his device.
-PlayerPtr AuthHub::EnterKnown(Connection& from, Account account) {
+PlayerPtr AuthService::EnterKnown(Connection& from, Account account) {
     const PlayerPtr player = realm_.players.Enter(from, std::move(account));
     const std::string device = DeviceOf(from);
     auto& known = player->account.devices;
@@ -192,7 +193,7 @@ PlayerPtr AuthHub::EnterKnown(Connection& from, Account account) {
     return player;
 }
 
-ANS_XJ_REGISTER AuthHub::Register(Connection& from, const REQ_XJ_REGISTER& asked) {
+ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& asked) {
     const std::size_t at = asked.Email.find('@');
     if (at == 0 || at >= asked.Email.size() - 1 || asked.Email.size() > kLongestInput)
         throw Refusal{eRtn_Req_Not_Exist_Email};
@@ -226,22 +227,22 @@ Answer NoProvider() {
 }
 }  // namespace
 
-ANS_XJ_SOCIAL_AUTH AuthHub::SignInBySocial(Connection&, const REQ_XJ_SOCIAL_AUTH&) {
+ANS_XJ_SOCIAL_AUTH AuthService::SignInBySocial(Connection&, const REQ_XJ_SOCIAL_AUTH&) {
     return NoProvider<ANS_XJ_SOCIAL_AUTH>();
 }
-ANS_XJ_APPLE_AUTH AuthHub::SignInByApple(Connection&, const REQ_XJ_APPLE_AUTH&) {
+ANS_XJ_APPLE_AUTH AuthService::SignInByApple(Connection&, const REQ_XJ_APPLE_AUTH&) {
     return NoProvider<ANS_XJ_APPLE_AUTH>();
 }
-ANS_XJ_APPLE_VERIFY AuthHub::VerifyApple(Connection&, const REQ_XJ_APPLE_VERIFY&) {
+ANS_XJ_APPLE_VERIFY AuthService::VerifyApple(Connection&, const REQ_XJ_APPLE_VERIFY&) {
     return NoProvider<ANS_XJ_APPLE_VERIFY>();
 }
-ANS_XJ_BIND_USER_INFO AuthHub::BindUserInfo(Connection&, const REQ_XJ_BIND_USER_INFO&) {
+ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_USER_INFO&) {
     return NoProvider<ANS_XJ_BIND_USER_INFO>();
 }
 
 // ---- on to the lobby ----
 
-ANS_XJ_AUTH_ENTER AuthHub::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
+ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     player.lobbyKey = NewSecret();
     ANS_XJ_AUTH_ENTER answer;
     answer.NN = player.account.name;
@@ -250,12 +251,12 @@ ANS_XJ_AUTH_ENTER AuthHub::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     return answer;
 }
 
-ANS_XJ_SET_NICKNAME AuthHub::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
+ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
     GiveFirstName(player.account, asked.NN);
     return {};
 }
 
-ANS_XJ_SET_NICKNAME AuthHub::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
+ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& asked) {
     GiveName(player.account, asked.NN);
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
@@ -267,24 +268,24 @@ ANS_XJ_SET_NICKNAME AuthHub::Rename(Player& player, const REQ_XJ_SET_NICKNAME& a
     return {};
 }
 
-void AuthHub::GiveFirstName(Account& account, const std::string& name) {
+void AuthService::GiveFirstName(Account& account, const std::string& name) {
     if (!account.name.empty()) throw Refusal{eRtn_NameInvalid};
     GiveName(account, name);
 }
 
-void AuthHub::GiveName(Account& account, const std::string& name) {
+void AuthService::GiveName(Account& account, const std::string& name) {
     if (!IsName(name) || realm_.facts.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
     if (!realm_.accounts.Name(account, name)) throw Refusal{eRtn_NameAlreadyUse};
 }
 
-ANS_GAME_CHANNEL_LIST AuthHub::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
+ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
     ANS_GAME_CHANNEL_LIST answer;
     answer.ChList = Channels(player);
     return answer;
 }
 
 // From a channel, over a new connection: the ticket is good for one return.
-ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MOVER_ENTRY& asked) {
+ANS_CHANNEL_MOVER_ENTRY AuthService::ComeBack(Connection& from, const REQ_CHANNEL_MOVER_ENTRY& asked) {
     const PlayerPtr player = realm_.players.WithKey(asked.UKey);
     if (!player || player->mayMoveUntil <= realm_.timers.Now() ||
         (!asked.SKey.empty() && asked.SKey != player->moveKey))
@@ -300,7 +301,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthHub::ComeBack(Connection& from, const REQ_CHANNEL_MO
     return answer;
 }
 
-std::vector<ChannelInfo> AuthHub::Channels(const Player& player) const {
+std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
     channel.ChName = realm_.facts.InWords("#110720", player.language);

@@ -1,4 +1,4 @@
-#include "host/buddy_hub.h"
+#include "host/buddy_service.h"
 
 #include <algorithm>
 
@@ -18,22 +18,22 @@ constexpr double kLook = 1;  // seconds until others see that somebody came or w
 
 }  // namespace
 
-BuddyHub::BuddyHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Buddy, *this, &BuddyHub::LogIn, &BuddyHub::List, &BuddyHub::Find, &BuddyHub::Profile,
-                &BuddyHub::Recommend, &BuddyHub::Ask, &BuddyHub::AskAll, &BuddyHub::Answer, &BuddyHub::Remove,
-                &BuddyHub::Block);
+BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::List, &BuddyService::Find,
+                &BuddyService::Profile, &BuddyService::Recommend, &BuddyService::Ask, &BuddyService::AskAll,
+                &BuddyService::Answer, &BuddyService::Remove, &BuddyService::Block);
     realm_.players.onRenamed = [this](Player& player) { Introduce(player.account.id); };
     Watch();
 }
 
-ANS_LOGIN BuddyHub::LogIn(Connection& from, const REQ_LOGIN& asked) {
+ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& asked) {
     const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
     if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     realm_.players.Bind(from, Hub::Buddy, player);
     return {};
 }
 
-ANS_BUDDY_LIST BuddyHub::List(Player& player, const REQ_BUDDY_LIST&) {
+ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
     if (realm_.friends.Count(player.account.id, eBuddyState::Recommend) == 0) Recommend(player, {});
     ANS_BUDDY_LIST answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id))
@@ -43,18 +43,18 @@ ANS_BUDDY_LIST BuddyHub::List(Player& player, const REQ_BUDDY_LIST&) {
 
 // ---- finding somebody ----
 
-std::int64_t BuddyHub::Named(const Player& player, const std::string& name) {
+std::int64_t BuddyService::Named(const Player& player, const std::string& name) {
     const auto account = realm_.accounts.Named(name);
     if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
     if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
     return *account;
 }
 
-QivBuddyInfo BuddyHub::Shown(std::int64_t account, eBuddyState state) {
+QivBuddyInfo BuddyService::Shown(std::int64_t account, eBuddyState state) {
     QivBuddyInfo info;
     const auto known = realm_.accounts.OfId(account);
     if (!known) return info;
-    info.UKey = "p" + std::to_string(account);
+    info.UKey = PublicKey(account);
     info.NN = known->name;
     info.BS = state;
     info.US = StateOf(account);
@@ -62,23 +62,23 @@ QivBuddyInfo BuddyHub::Shown(std::int64_t account, eBuddyState state) {
     return info;
 }
 
-ANS_FIND_BUDDY BuddyHub::Find(Player& player, const REQ_FIND_BUDDY& asked) {
+ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_FIND_BUDDY answer;
     answer.bi = Shown(found, realm_.friends.Of(player.account.id, found));
     return answer;
 }
 
-ANS_BUDDY_PROFILE_INFO BuddyHub::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
+ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_BUDDY_PROFILE_INFO answer;
     answer.userlog = realm_.ProfileOf(*realm_.accounts.OfId(found));
-    answer.userlog.UKey = "p" + std::to_string(found);
+    answer.userlog.UKey = PublicKey(found);
     return answer;
 }
 
 // Those who are here come first, in any order.
-ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
+ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
     realm_.friends.Forget(account, eBuddyState::Recommend);
     auto here = realm_.players.All();
@@ -101,24 +101,24 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyHub::Recommend(Player& player, const REQ_REFRE
 
 // ---- coming and parting ----
 
-void BuddyHub::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
+void BuddyService::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.Set(account, other, state);
     if (const PlayerPtr player = realm_.players.WithId(account)) TellOf(*player, other, state);
 }
 
 // Under his new name. Clients know him by his key.
-void BuddyHub::Introduce(std::int64_t account) {
+void BuddyService::Introduce(std::int64_t account) {
     for (const auto& [other, known] : realm_.friends.WhoKnow(account))
         if (const PlayerPtr here = realm_.players.WithId(other)) TellOf(*here, account, known);
 }
 
-void BuddyHub::TellOf(Player& player, std::int64_t other, eBuddyState state) {
+void BuddyService::TellOf(Player& player, std::int64_t other, eBuddyState state) {
     SYNC_NEW_REQUEST_BUDDY news;
     news.bi = Shown(other, state);
     player.Tell(Hub::Buddy, news);
 }
 
-void BuddyHub::BecomeFriends(std::int64_t account, std::int64_t other) {
+void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     realm_.accounts.Whole([&] {
         Set(account, other, Friend);
         Set(other, account, Friend);
@@ -132,7 +132,7 @@ void BuddyHub::BecomeFriends(std::int64_t account, std::int64_t other) {
 }
 
 // Who asks somebody who has asked him says yes. Nobody learns that he is blocked.
-int BuddyHub::AskOne(std::int64_t account, std::int64_t other) {
+int BuddyService::AskOne(std::int64_t account, std::int64_t other) {
     Friends& friends = realm_.friends;
     const eBuddyState known = friends.Of(account, other), knows = friends.Of(other, account);
     if (known == Friend) return eRtn_DB_Already_Exists_Friend;
@@ -150,13 +150,13 @@ int BuddyHub::AskOne(std::int64_t account, std::int64_t other) {
     return eRtn_Success;
 }
 
-ANS_REQUEST_BUDDY BuddyHub::Ask(Player& player, const REQ_REQUEST_BUDDY& asked) {
+ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& asked) {
     ANS_REQUEST_BUDDY answer;
     answer.RS = AskOne(player.account.id, Named(player, asked.NN));
     return answer;
 }
 
-ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyHub::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
+ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
@@ -167,7 +167,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyHub::AskAll(Player& player, const REQ_INVITE
     return answer;
 }
 
-ANS_PROCESS_BUDDY_REQUEST BuddyHub::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& asked) {
+ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS_BUDDY_REQUEST& asked) {
     const std::int64_t account = player.account.id, other = Named(player, asked.NN);
     if (realm_.friends.Of(account, other) != Request) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (asked.R == 0) {
@@ -181,7 +181,7 @@ ANS_PROCESS_BUDDY_REQUEST BuddyHub::Answer(Player& player, const REQ_PROCESS_BUD
 }
 
 // Friends part on both sides.
-ANS_DELETE_BUDDY BuddyHub::Remove(Player& player, const REQ_DELETE_BUDDY& asked) {
+ANS_DELETE_BUDDY BuddyService::Remove(Player& player, const REQ_DELETE_BUDDY& asked) {
     const std::int64_t account = player.account.id, other = Named(player, asked.NN);
     const eBuddyState known = realm_.friends.Of(account, other);
     if (known == None) throw Refusal{eRtn_DB_Friend_Dont_Find};
@@ -190,7 +190,7 @@ ANS_DELETE_BUDDY BuddyHub::Remove(Player& player, const REQ_DELETE_BUDDY& asked)
     return {};
 }
 
-ANS_REGISTER_BLOCKLIST BuddyHub::Block(Player& player, const REQ_REGISTER_BLOCKLIST& asked) {
+ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& asked) {
     const std::int64_t account = player.account.id, other = Named(player, asked.NN);
     const eBuddyState knows = realm_.friends.Of(other, account);
     realm_.friends.Set(account, other, BlockList);
@@ -200,7 +200,7 @@ ANS_REGISTER_BLOCKLIST BuddyHub::Block(Player& player, const REQ_REGISTER_BLOCKL
 
 // ---- who is here ----
 
-eUserState BuddyHub::StateOf(std::int64_t account) const {
+eUserState BuddyService::StateOf(std::int64_t account) const {
     const PlayerPtr player = realm_.players.WithId(account);
     if (!player || !player->isInLobby) return eUserState::LogOut;
     const Room* room = player->room;
@@ -208,7 +208,7 @@ eUserState BuddyHub::StateOf(std::int64_t account) const {
     return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;
 }
 
-void BuddyHub::Watch() {
+void BuddyService::Watch() {
     realm_.timers.After(kLook, [this] { Watch(); });
     for (const PlayerPtr& player : realm_.players.All()) {
         const std::int64_t account = player->account.id;
@@ -225,7 +225,7 @@ void BuddyHub::Watch() {
 }
 
 // Who plays with him can be found again after the match, until the next one.
-void BuddyHub::RememberMates(Player& player) {
+void BuddyService::RememberMates(Player& player) {
     const std::int64_t account = player.account.id;
     realm_.friends.Forget(account, Temp);
     player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());

@@ -8,9 +8,9 @@ namespace host {
 
 namespace clan = QivServerCommon::ClanProtocol;
 
-class ClanHub {
+class ClanService {
 public:
-    ClanHub(Realm& realm, Methods& methods);
+    ClanService(Realm& realm, Methods& methods);
 
 private:
     clan::ANS_LOGIN LogIn(Connection& from, const clan::REQ_LOGIN& asked);

@@ -30,9 +30,9 @@ struct Fighter;
 namespace lobby = QivServerCommon::LobbyProtocol;
 namespace game = QivServerCommon::GameProtocol;
 
-class GameHub {
+class GameService {
 public:
-    GameHub(Realm& realm, Methods& methods);
+    GameService(Realm& realm, Methods& methods);
 
 private:
     // ---- finding, making and leaving rooms ----

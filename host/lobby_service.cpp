@@ -1,4 +1,4 @@
-#include "host/lobby_hub.h"
+#include "host/lobby_service.h"
 
 #include <limits>
 
@@ -26,20 +26,21 @@ constexpr Allowance kNotesOfOne{.atOnce = 20, .pause = 10};
 
 }  // namespace
 
-LobbyHub::LobbyHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Lobby, *this, &LobbyHub::Enter, &LobbyHub::Leave, &LobbyHub::Time, &LobbyHub::State,
-                &LobbyHub::ChangeState, &LobbyHub::Profile, &LobbyHub::KeepOptions, &LobbyHub::Speak,
-                &LobbyHub::StarterItems, &LobbyHub::MarkNewItems, &LobbyHub::ChangeBags, &LobbyHub::ChooseBag,
-                &LobbyHub::ChooseCharacter, &LobbyHub::DropExpired, &LobbyHub::Mails, &LobbyHub::Notes,
-                &LobbyHub::Take, &LobbyHub::Delete, &LobbyHub::SendNote);
-    methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyHub::NewItems);
+LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::Time,
+                &LobbyService::State, &LobbyService::ChangeState, &LobbyService::Profile,
+                &LobbyService::KeepOptions, &LobbyService::Speak, &LobbyService::StarterItems,
+                &LobbyService::MarkNewItems, &LobbyService::ChangeBags, &LobbyService::ChooseBag,
+                &LobbyService::ChooseCharacter, &LobbyService::DropExpired, &LobbyService::Mails,
+                &LobbyService::Notes, &LobbyService::Take, &LobbyService::Delete, &LobbyService::SendNote);
+    methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyService::NewItems);
     for (const Hub hub : {Hub::Lobby, Hub::Game})
-        methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyHub::CheckLatency);
+        methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyService::CheckLatency);
 }
 
 // ---- coming, going, and what the client asks meanwhile ----
 
-ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& asked) {
+ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& asked) {
     const PlayerPtr known = realm_.players.WithKey(asked.UKey);
     if (!known || known->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
     if (known->token != asked.XjToken || known->lobbyKey.empty() || known->lobbyKey != asked.HashKey)
@@ -70,21 +71,21 @@ ANS_XJ_LOBBY_ENTER LobbyHub::Enter(Connection& from, const REQ_XJ_LOBBY_ENTER& a
     return answer;
 }
 
-ANS_CHANNEL_LEAVE LobbyHub::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
+ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
     realm_.players.LeaveLobby(player);
     player.mayMoveUntil = realm_.timers.Now() + kTicket;
     return {};
 }
 
-ANS_SERVER_TIME LobbyHub::Time(Player&, const REQ_SERVER_TIME&) {
+ANS_SERVER_TIME LobbyService::Time(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
     answer.dt = realm_.Local().Show("yyyy-MM-dd HH:mm:ss");
     return answer;
 }
 
-ANS_BASE LobbyHub::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
+ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}; }
 
-ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
+ANS_USER_BLOB_DATA LobbyService::State(Player& player, const REQ_USER_BLOB_DATA&) {
     ANS_USER_BLOB_DATA answer;
     Account& account = player.account;
     const std::int64_t today = realm_.Today();
@@ -103,7 +104,7 @@ ANS_USER_BLOB_DATA LobbyHub::State(Player& player, const REQ_USER_BLOB_DATA&) {
     return answer;
 }
 
-ANS_CHANGE_USER_BLOB_DATA LobbyHub::ChangeState(Player& player, const REQ_CHANGE_USER_BLOB_DATA& asked) {
+ANS_CHANGE_USER_BLOB_DATA LobbyService::ChangeState(Player& player, const REQ_CHANGE_USER_BLOB_DATA& asked) {
     const std::size_t place = asked.blobIndex / 8;
     if (place >= kStateBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     realm_.Change(player, [&] {
@@ -116,23 +117,23 @@ ANS_CHANGE_USER_BLOB_DATA LobbyHub::ChangeState(Player& player, const REQ_CHANGE
     return answer;
 }
 
-ANS_USER_PROFILE LobbyHub::Profile(Player& player, const REQ_USER_PROFILE&) {
+ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
     answer.userlog = realm_.ProfileOf(player.account);
     return answer;
 }
 
-void LobbyHub::Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice) {
+void LobbyService::Speak(Player& player, const QivServerCommon::AuthProtocol::UPDATE_LANGUAGE& notice) {
     player.language = notice.lang;
 }
 
-void LobbyHub::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
+void LobbyService::KeepOptions(Player& player, const UPDATE_GAME_OPTION& notice) {
     realm_.Change(player, [&] { player.account.options = notice.OD; });
 }
 
 // ---- items and bags ----
 
-std::vector<InventoryItem> LobbyHub::Shown(const std::vector<Item>& items) const {
+std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) const {
     std::vector<InventoryItem> shown;
     for (const Item& item : items)
         if (realm_.facts.KindOf(item.id)) shown.push_back(item.Shown(realm_.Now()));
@@ -140,7 +141,7 @@ std::vector<InventoryItem> LobbyHub::Shown(const std::vector<Item>& items) const
 }
 
 // Answers what is gone. A player always has a character and a knife.
-std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
+std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
     std::vector<std::int64_t> gone;
     Account& account = player.account;
     realm_.Change(player, [&] {
@@ -163,7 +164,7 @@ std::vector<std::int64_t> LobbyHub::FreeExpired(Player& player) {
     return gone;
 }
 
-void LobbyHub::TellOfEnd(Player& player, const Item& item) {
+void LobbyService::TellOfEnd(Player& player, const Item& item) {
     if (const auto* row = realm_.facts.items.GetItem(item.id))
         realm_.Mail(player, {.sender = "#110721",
                              .title = "#110729 #" + std::to_string(row->NameStringID),
@@ -171,7 +172,7 @@ void LobbyHub::TellOfEnd(Player& player, const Item& item) {
 }
 
 // Where something has run out comes what everybody has, as long as it is in no other bag.
-void LobbyHub::FillBags(std::int64_t account, const Bags& before) {
+void LobbyService::FillBags(std::int64_t account, const Bags& before) {
     auto spare = realm_.accounts.Items(account);
     const Bags bags = realm_.accounts.InBags(account);
     std::erase_if(spare, [&](const Item& item) {
@@ -191,7 +192,7 @@ void LobbyHub::FillBags(std::int64_t account, const Bags& before) {
         }
 }
 
-ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
+ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     ANS_PLAYER_DEFAULT_ITEM answer;
     auto items = realm_.accounts.Items(player.account.id);
     std::vector<int> shown;  // the knives of the other bags say nothing new
@@ -205,17 +206,17 @@ ANS_PLAYER_DEFAULT_ITEM LobbyHub::StarterItems(Player& player, const REQ_PLAYER_
     return answer;
 }
 
-ANS_INVETORY_NEW_ITEM LobbyHub::NewItems(Player& player, const REQ_INVENTORY_NEW_ITEM&) {
+ANS_INVETORY_NEW_ITEM LobbyService::NewItems(Player& player, const REQ_INVENTORY_NEW_ITEM&) {
     ANS_INVETORY_NEW_ITEM answer;
     answer.NewItemList = realm_.accounts.NewMarks(player.account.id);
     return answer;
 }
 
-void LobbyHub::MarkNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& notice) {
+void LobbyService::MarkNewItems(Player& player, const UPDATE_INVENTORY_NEW_ITEM& notice) {
     realm_.accounts.MarkNew(player.account.id, notice.NewItemList);
 }
 
-ANS_BAGPACK_EVENT LobbyHub::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& asked) {
+ANS_BAGPACK_EVENT LobbyService::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& asked) {
     if (asked.EL.size() > kMostBagEvents) throw Refusal{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t account = player.account.id;
     std::vector<Item> begun;
@@ -244,7 +245,7 @@ ANS_BAGPACK_EVENT LobbyHub::ChangeBags(Player& player, const REQ_BAGPACK_EVENT& 
     return answer;
 }
 
-bool LobbyHub::WearsPremium(const Player& player) {
+bool LobbyService::WearsPremium(const Player& player) {
     const auto bag = realm_.accounts.InBags(player.account.id).at(player.account.bag);
     return std::ranges::any_of(realm_.accounts.Items(player.account.id), [&](const Item& item) {
         const auto* row = realm_.facts.items.GetItem(item.id);
@@ -255,7 +256,7 @@ bool LobbyHub::WearsPremium(const Player& player) {
 }
 
 // His client tells the room that he is in.
-void LobbyHub::LookAtDress(Player& player) {
+void LobbyService::LookAtDress(Player& player) {
     const bool isVip = WearsPremium(player);
     if (std::exchange(player.isVip, isVip) == isVip) return;
     SYNC_VIP_STATE news;
@@ -263,7 +264,7 @@ void LobbyHub::LookAtDress(Player& player) {
     player.Tell(Hub::Lobby, news);
 }
 
-void LobbyHub::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
+void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& events) {
     std::vector<Deed> deeds;
     if (std::ranges::any_of(events,
                             [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
@@ -274,13 +275,13 @@ void LobbyHub::CountBags(Player& player, const std::vector<BagPackEvent>& events
     realm_.missions.Count(player, deeds);
 }
 
-void LobbyHub::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {
+void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice) {
     if (notice.Idx < 0 || notice.Idx >= kBags) return;
     realm_.Change(player, [&] { player.account.bag = notice.Idx; });
     LookAtDress(player);
 }
 
-ANS_CHANGE_CHARACTER LobbyHub::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
+ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
     auto item = realm_.accounts.Find(player.account.id, asked.UID);
     if (!item || realm_.facts.KindOf(item->id) != ItemKind::Character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
@@ -294,7 +295,7 @@ ANS_CHANGE_CHARACTER LobbyHub::ChooseCharacter(Player& player, const REQ_CHANGE_
     return answer;
 }
 
-ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
+ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
     const std::int64_t before = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
     answer.ItemUID = FreeExpired(player);
@@ -305,7 +306,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyHub::DropExpired(Player& player, const REQ_DELETE_EX
 
 // ---- mails and notes ----
 
-ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
+ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
@@ -315,7 +316,7 @@ ANS_MAILBOX_LIST LobbyHub::Mails(Player& player, const REQ_MAILBOX_LIST& asked) 
     return answer;
 }
 
-ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
+ANS_NOTEBOX_LIST LobbyService::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
     HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
@@ -323,7 +324,7 @@ ANS_NOTEBOX_LIST LobbyHub::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) 
 }
 
 template <class Mail>
-void LobbyHub::HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn) {
+void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn) {
     auto& seen = player.seenMails[static_cast<int>(box)];
     if (!goesOn) seen = {};
     if (mails.empty()) return;
@@ -335,7 +336,7 @@ void LobbyHub::HasSeen(Player& player, std::size_t box, const std::vector<Mail>&
         realm_.Change(player, [&] { player.account.readMail[box] = newest; });
 }
 
-ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
+ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     Account& account = player.account;
     const auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now(), std::int64_t{asked.UID} + 1);
     const auto mail = mails.begin();
@@ -355,7 +356,7 @@ ANS_TAKE_MAILBOX LobbyHub::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     return answer;
 }
 
-ANS_DELETE_MAILBOX LobbyHub::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
+ANS_DELETE_MAILBOX LobbyService::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
     if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
     Player::Mails meant{asked.UID, asked.UID};
     if (asked.RT != 0) {  // all that he sees
@@ -368,7 +369,7 @@ ANS_DELETE_MAILBOX LobbyHub::Delete(Player& player, const REQ_DELETE_MAILBOX& as
     return answer;
 }
 
-ANS_SEND_NOTE LobbyHub::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
+ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
     const auto receiver = realm_.accounts.Named(asked.SN);
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
     if (*receiver == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};

@@ -1,4 +1,4 @@
-#include "host/game_hub.h"
+#include "host/game_service.h"
 
 #include <set>
 
@@ -41,12 +41,13 @@ int FirstOr(const std::string& list, int usual) {
 
 }  // namespace
 
-GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Game, *this, &GameHub::List, &GameHub::Make, &GameHub::Join, &GameHub::QuickJoin,
-                &GameHub::Leave, &GameHub::Change, &GameHub::Lock, &GameHub::Allow, &GameHub::ChangeTeam,
-                &GameHub::ShowDress, &GameHub::StartCount, &GameHub::CancelCount, &GameHub::EndCount,
-                &GameHub::LogIn, &GameHub::UseSupply, &GameHub::EndTraining, &GameHub::StartLate,
-                &GameHub::ComeLate, &GameHub::LeaveMatch);
+GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Game, *this, &GameService::List, &GameService::Make, &GameService::Join,
+                &GameService::QuickJoin, &GameService::Leave, &GameService::Change, &GameService::Lock,
+                &GameService::Allow, &GameService::ChangeTeam, &GameService::ShowDress,
+                &GameService::StartCount, &GameService::CancelCount, &GameService::EndCount,
+                &GameService::LogIn, &GameService::UseSupply, &GameService::EndTraining,
+                &GameService::StartLate, &GameService::ComeLate, &GameService::LeaveMatch);
     AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp,
@@ -64,7 +65,7 @@ GameHub::GameHub(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- finding, making and leaving rooms ----
 
-ANS_ROOM_LIST GameHub::List(Player& player, const REQ_ROOM_LIST&) {
+ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
     ANS_ROOM_LIST answer;
     const Room* const his = RoomToReturnTo(player);
     for (auto& [number, room] : rooms_) {
@@ -97,7 +98,7 @@ ANS_ROOM_LIST GameHub::List(Player& player, const REQ_ROOM_LIST&) {
     return answer;
 }
 
-ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
+ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     Remove(player);
@@ -128,7 +129,7 @@ ANS_MAKE_ROOM GameHub::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     return answer;
 }
 
-void GameHub::SetMode(QivRoomInfo& info, int mode) const {
+void GameService::SetMode(QivRoomInfo& info, int mode) const {
     info.eMI = mode;
     info.MMC = mode == kRaidMode ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* row = realm_.facts.Mode(mode);
@@ -139,20 +140,20 @@ void GameHub::SetMode(QivRoomInfo& info, int mode) const {
     info.RO.GT = FirstOr(row->DefaultOptionTime, 0);
 }
 
-void GameHub::SetGame(QivRoomInfo& info, const Player::Game& game) const {
+void GameService::SetGame(QivRoomInfo& info, const Player::Game& game) const {
     SetMode(info, game.mode);
     info.MI = game.map;
     info.RO = game.rules;
 }
 
 // Whose line broke in the middle of a match finds his place again.
-Room* GameHub::RoomToReturnTo(const Player& player) {
+Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamKeptFor(player)) return &room;
     return nullptr;
 }
 
-ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
+ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     const auto found = rooms_.find(asked.RN);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
@@ -169,7 +170,7 @@ ANS_JOIN_ROOM GameHub::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     return answer;
 }
 
-void GameHub::CheckPassword(const Player& player, const Room& room, const std::string& password) {
+void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
     Allowances& allowances = realm_.allowances;
     const std::string ofPlayer = "rooms' passwords by " + player.account.key,
                       forRoom = "password of " + room.master->account.key + "'s room";
@@ -182,20 +183,20 @@ void GameHub::CheckPassword(const Player& player, const Room& room, const std::s
 }
 
 // With whom he has played, for a while after it.
-void GameHub::Remember(Player& player, const Room& room) const {
+void GameService::Remember(Player& player, const Room& room) const {
     constexpr double kTogether = 120;  // seconds
     player.company = room.company;
     player.togetherUntil = realm_.timers.Now() + kTogether;
 }
 
-bool GameHub::IsWith(const Player& player, const Player& other) const {
+bool GameService::IsWith(const Player& player, const Player& other) const {
     return &player != &other && player.company > 0 && player.company == other.company &&
            realm_.timers.Now() < player.togetherUntil;
 }
 
 // Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
 // played with others gets a room for all of them.
-ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kLook = 1.5;
     const double now = realm_.timers.Now();
     const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
@@ -242,7 +243,7 @@ ANS_QUICK_JOIN GameHub::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     return answer;
 }
 
-Room& GameHub::Enter(Player& player, Room& room) {
+Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
     const auto his = room.match ? room.match->TeamKeptFor(player) : std::nullopt;
     const int team = his.value_or(room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0);
@@ -251,13 +252,13 @@ Room& GameHub::Enter(Player& player, Room& room) {
     return room;
 }
 
-void GameHub::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
+void GameService::Leave(Player& player, const UPDATE_LEAVE_WAITING_ROOM& notice) {
     if (!player.room || player.room->info.RN != notice.RN) return;
     player.company = 0;  // he has seen enough of them
     Remove(player);
 }
 
-void GameHub::Remove(Player& player, bool mayReturn) {
+void GameService::Remove(Player& player, bool mayReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
@@ -285,12 +286,12 @@ void GameHub::Remove(Player& player, bool mayReturn) {
 
 // ---- the room's rules ----
 
-Room& GameHub::OwnRoom(const Player& player, int number) const {
+Room& GameService::OwnRoom(const Player& player, int number) const {
     if (!player.room || player.room->info.RN != number) throw Refusal{eRtn_Room_Not_Your_Room};
     return *player.room;
 }
 
-Room& GameHub::Mastered(const Player& player, int number) const {
+Room& GameService::Mastered(const Player& player, int number) const {
     Room& room = OwnRoom(player, number);
     if (room.master != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
     if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
@@ -298,7 +299,7 @@ Room& GameHub::Mastered(const Player& player, int number) const {
     return room;
 }
 
-ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WAITING_ROOM_INFO& asked) {
+ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANGE_WAITING_ROOM_INFO& asked) {
     Room& room = Mastered(player, asked.RN);
     const auto* mode = realm_.facts.Mode(asked.eMI);
     const auto isIn = [](const auto& list, int value) {
@@ -334,8 +335,8 @@ ANS_CHANGE_WAITING_ROOM_INFO GameHub::Change(Player& player, const REQ_CHANGE_WA
     return {};
 }
 
-ANS_CHANGE_WAITING_ROOM_PASSWORD GameHub::Lock(Player& player,
-                                               const REQ_CHANGE_WAITING_ROOM_PASSWORD& asked) {
+ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::Lock(Player& player,
+                                                   const REQ_CHANGE_WAITING_ROOM_PASSWORD& asked) {
     Room& room = Mastered(player, asked.RN);
     if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
@@ -350,7 +351,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameHub::Lock(Player& player,
     return answer;
 }
 
-ANS_CHANGE_ROOM_ALLOW_TYPE GameHub::Allow(Player& player, const REQ_CHANGE_ROOM_ALLOW_TYPE& asked) {
+ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_ROOM_ALLOW_TYPE& asked) {
     Room& room = Mastered(player, asked.RN);
     const auto* mode = realm_.facts.Mode(room.info.eMI);
     const bool isOn = asked.AF != 0;
@@ -374,7 +375,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameHub::Allow(Player& player, const REQ_CHANGE_ROOM_
     return answer;
 }
 
-void GameHub::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
+void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
     Room& room = OwnRoom(player, notice.RN);
     Seat& seat = *room.SeatOf(player);
     if (room.phase != Room::Phase::Waiting || notice.TI > kObservers || notice.TI == seat.team ||
@@ -391,7 +392,7 @@ void GameHub::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
 }
 
 // The host knows better than he does what he wears.
-void GameHub::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
+void GameService::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
     if (!player.room) return;
     player.room->TellEach(
         [&](const Player& viewer) {
@@ -405,7 +406,7 @@ void GameHub::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
 
 // ---- the count before a match ----
 
-void GameHub::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
+void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
     Room& room = OwnRoom(player, notice.RN);
     if (room.phase == Room::Phase::Counting) return;
     const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == kRaidMode);
@@ -420,12 +421,12 @@ void GameHub::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) 
     room.Tell(SYNC_GAME_START_GAME_COUNT());
 }
 
-void GameHub::CancelCount(Player& player, const UPDATE_GAME_START_CANCEL& notice) {
+void GameService::CancelCount(Player& player, const UPDATE_GAME_START_CANCEL& notice) {
     Room& room = OwnRoom(player, notice.RN);
     if (room.master == &player && room.phase == Room::Phase::Counting) StopCount(room, kCancelled);
 }
 
-void GameHub::StopCount(Room& room, int reason) {
+void GameService::StopCount(Room& room, int reason) {
     realm_.timers.Cancel(*room.timer);
     room.timer.reset();
     room.phase = Room::Phase::Waiting;
@@ -435,7 +436,7 @@ void GameHub::StopCount(Room& room, int reason) {
 }
 
 // Every client says when its count is over; a slow one isn't waited for long.
-void GameHub::EndCount(Player& player, const UPDATE_GAME_START& notice) {
+void GameService::EndCount(Player& player, const UPDATE_GAME_START& notice) {
     Room& room = OwnRoom(player, notice.RN);
     if (room.phase != Room::Phase::Counting) return;
     const bool isFirst = std::ranges::none_of(room.seats, &Seat::isReady);
@@ -446,7 +447,7 @@ void GameHub::EndCount(Player& player, const UPDATE_GAME_START& notice) {
     room.timer = realm_.timers.After(kStragglers, [this, &room] { Start(room); });
 }
 
-void GameHub::Start(Room& room) {
+void GameService::Start(Room& room) {
     realm_.timers.Cancel(*room.timer);
     room.timer.reset();
     room.phase = Room::Phase::Playing;
@@ -467,7 +468,7 @@ void GameHub::Start(Room& room) {
     });
 }
 
-game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
+game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& asked) {
     game::ANS_LOGIN answer;
     Room* room = player.room;
     answer.loginResult = room && room->info.RN == asked.roomID && room->phase == Room::Phase::Playing;
@@ -482,7 +483,7 @@ game::ANS_LOGIN GameHub::LogIn(Player& player, const game::REQ_LOGIN& asked) {
 
 // Messages of a match go to the one that he is in; without any they mean nothing, nor in one of another mode.
 template <class Answer, class Kind, class Message>
-void GameHub::AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&)) {
+void GameService::AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&)) {
     methods.AddRun<Answer, Player, Message>(Hub::Game, "", [handler](Player& player, const Message& message) {
         Match* match = player.room ? player.room->match.get() : nullptr;
         Fighter* fighter = match ? match->Find(player) : nullptr;
@@ -493,11 +494,11 @@ void GameHub::AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, con
 }
 
 template <class... Handlers>
-void GameHub::AddMatch(Methods& methods, Handlers... handlers) {
+void GameService::AddMatch(Methods& methods, Handlers... handlers) {
     (AddToMatch(methods, handlers), ...);
 }
 
-void GameHub::CheckLateJoin(const Player& player, const Room& room) const {
+void GameService::CheckLateJoin(const Player& player, const Room& room) const {
     const auto* mode = realm_.facts.Mode(room.info.eMI);
     if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamKeptFor(player))
         throw Refusal{eRtn_Room_Disallow_Intrusion};
@@ -505,7 +506,7 @@ void GameHub::CheckLateJoin(const Player& player, const Room& room) const {
 }
 
 // His client loads first, with all that the others wear; then he is in.
-game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
+game::ANS_INTRUSION_START GameService::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
     CheckLateJoin(player, room);
@@ -523,13 +524,14 @@ game::ANS_INTRUSION_START GameHub::StartLate(Player& player, const game::REQ_INT
     return answer;
 }
 
-game::ANS_INTRUSION_LOADING_END GameHub::ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END&) {
+game::ANS_INTRUSION_LOADING_END GameService::ComeLate(Player& player,
+                                                      const game::REQ_INTRUSION_LOADING_END&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     return player.room->match->Join(player, player.room->SeatOf(player)->team);
 }
 
 // Clients take over the count, refused or not.
-game::ANS_USE_SUPPLY_ITEM GameHub::UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked) {
+game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked) {
     game::ANS_USE_SUPPLY_ITEM answer;
     answer.T = asked.T;
     answer.GI = asked.GI;
@@ -553,13 +555,13 @@ game::ANS_USE_SUPPLY_ITEM GameHub::UseSupply(Player& player, const game::REQ_USE
     return answer;
 }
 
-void GameHub::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
+void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
     if (player.room && player.room->match) return Remove(player);
     if (Room* const his = player.room ? nullptr : RoomToReturnTo(player)) his->match->Forget(player);
 }
 
 // Everybody is back in the lobby. Those who played know; those who only waited have to be told.
-void GameHub::End(Room& room) {
+void GameService::End(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM gone;
     gone.RN = room.info.RN;
@@ -574,7 +576,8 @@ void GameHub::End(Room& room) {
 
 // Such a match runs in the client: the host sees only its end, and believes what can have happened since
 // the last one, however often the player has signed in meanwhile.
-game::ANS_TRAINING_GAME_END GameHub::EndTraining(Player& player, const game::REQ_TRAINING_GAME_END& asked) {
+game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
+                                                     const game::REQ_TRAINING_GAME_END& asked) {
     constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kUsualMatch = 300,
                            kMostKills = 40;  // times in seconds
     const std::int64_t now = realm_.Now(), passed = now - player.account.trained;

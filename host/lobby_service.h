@@ -11,9 +11,9 @@ namespace host {
 
 namespace lobby = QivServerCommon::LobbyProtocol;
 
-class LobbyHub {
+class LobbyService {
 public:
-    LobbyHub(Realm& realm, Methods& methods);
+    LobbyService(Realm& realm, Methods& methods);
 
 private:
     // ---- coming, going, and what the client asks meanwhile ----

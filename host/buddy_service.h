@@ -10,9 +10,9 @@ namespace host {
 
 namespace buddy = QivServerCommon::BuddyProtocol;
 
-class BuddyHub {
+class BuddyService {
 public:
-    BuddyHub(Realm& realm, Methods& methods);
+    BuddyService(Realm& realm, Methods& methods);
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& from, const buddy::REQ_LOGIN& asked);

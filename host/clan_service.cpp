@@ -1,4 +1,4 @@
-#include "host/clan_hub.h"
+#include "host/clan_service.h"
 
 #include <charconv>
 
@@ -38,13 +38,14 @@ int SubLeadersAt(int level) { return level < 3 ? 2 : level < 7 ? 3 : 4; }
 
 }  // namespace
 
-ClanHub::ClanHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Clan, *this, &ClanHub::LogIn, &ClanHub::Info, &ClanHub::Recommend, &ClanHub::Search,
-                &ClanHub::Found, &ClanHub::Join, &ClanHub::CancelJoin, &ClanHub::Leave, &ClanHub::Close,
-                &ClanHub::Members, &ClanHub::FindMember, &ClanHub::Accept, &ClanHub::ChangeGrade);
+ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Clan, *this, &ClanService::LogIn, &ClanService::Info, &ClanService::Recommend,
+                &ClanService::Search, &ClanService::Found, &ClanService::Join, &ClanService::CancelJoin,
+                &ClanService::Leave, &ClanService::Close, &ClanService::Members, &ClanService::FindMember,
+                &ClanService::Accept, &ClanService::ChangeGrade);
 }
 
-ANS_LOGIN ClanHub::LogIn(Connection& from, const REQ_LOGIN& asked) {
+ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& asked) {
     const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
     if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     realm_.players.Bind(from, Hub::Clan, player);
@@ -54,25 +55,25 @@ ANS_LOGIN ClanHub::LogIn(Connection& from, const REQ_LOGIN& asked) {
 
 // ---- finding one ----
 
-ANS_CLAN_INFO ClanHub::Info(Player& player, const REQ_CLAN_INFO&) {
+ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
     answer.S = kNoClan;
     const auto place = realm_.clans.Of(player.account.id);
     if (!place) return answer;
     answer.S = place->grade == kWaiting ? kWaits : kBelongs;
-    answer.ci = realm_.clans.Find(place->clan).value_or(ClanInfo());
+    answer.ci = realm_.clans.Ranked(place->clan).value_or(ClanInfo());
     answer.cm = Shown(player, *place);
     if (answer.S == kBelongs) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
-ANS_RECOMMEND_CLAN_LIST ClanHub::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
+ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
     answer.cl = realm_.clans.WithRoom();
     return answer;
 }
 
-ANS_CLAN_SEARCH ClanHub::Search(Player&, const REQ_CLAN_SEARCH& asked) {
+ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& asked) {
     const auto found = asked.ST == 0 ? realm_.clans.Named(asked.SS) : realm_.clans.LedBy(asked.SS);
     if (!found) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     ANS_CLAN_SEARCH answer;
@@ -83,7 +84,7 @@ ANS_CLAN_SEARCH ClanHub::Search(Player&, const REQ_CLAN_SEARCH& asked) {
 // ---- coming and going ----
 
 // Who only waits for a clan may still choose another one.
-ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
+ANS_CLAN_CREATE ClanService::Found(Player& player, const REQ_CLAN_CREATE& asked) {
     const std::int64_t account = player.account.id;
     const std::size_t text = Utf16Length(asked.DSC);
     if (const auto place = realm_.clans.Of(account); place && place->grade != kWaiting)
@@ -102,9 +103,9 @@ ANS_CLAN_CREATE ClanHub::Found(Player& player, const REQ_CLAN_CREATE& asked) {
     return answer;
 }
 
-ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
+ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     const std::int64_t clan = ClanOfKey(asked.CU);
-    const auto info = realm_.clans.Find(clan);
+    const auto info = realm_.clans.Ranked(clan);
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
@@ -121,7 +122,7 @@ ANS_CLAN_JOIN ClanHub::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     return answer;
 }
 
-ANS_CLAN_JOIN_CANCEL ClanHub::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
+ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
     const auto place = realm_.clans.Of(player.account.id);
     if (place && place->grade != kWaiting) throw Refusal{eRtn_Clan_Another_Join};  // he was accepted
     realm_.clans.Remove(player.account.id);
@@ -129,7 +130,7 @@ ANS_CLAN_JOIN_CANCEL ClanHub::CancelJoin(Player& player, const REQ_CLAN_JOIN_CAN
 }
 
 // By himself, or sent away by who stands above him.
-ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
+ANS_CLAN_LEAVE ClanService::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
     const ClanPlace own = OwnPlace(player), who = PlaceOf(player, asked.MU, own.clan);
     if (who.account == own.account && own.grade == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (who.account != own.account && who.grade >= own.grade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -141,7 +142,7 @@ ANS_CLAN_LEAVE ClanHub::Leave(Player& player, const REQ_CLAN_LEAVE& asked) {
     return {};
 }
 
-ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
+ANS_BREAK_CLAN ClanService::Close(Player& player, const REQ_BREAK_CLAN&) {
     const ClanPlace own = OwnPlace(player, kLeader);
     if (realm_.clans.In(own.clan, false).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
     const std::string name = realm_.clans.Joined(own.account)->CN;
@@ -151,7 +152,7 @@ ANS_BREAK_CLAN ClanHub::Close(Player& player, const REQ_BREAK_CLAN&) {
     return {};
 }
 
-void ClanHub::Write(std::int64_t account, const std::string& clan, int title, const std::string& about) {
+void ClanService::Write(std::int64_t account, const std::string& clan, int title, const std::string& about) {
     const auto words = [&](int text) { return "#" + std::to_string(text) + " " + about; };
     realm_.accounts.Send(account,
                          {.sender = clan, .title = words(title), .text = words(title + 1), .box = kClanMail},
@@ -162,15 +163,15 @@ void ClanHub::Write(std::int64_t account, const std::string& clan, int title, co
 
 // ---- its members ----
 
-ClanPlace ClanHub::OwnPlace(const Player& player, int leastGrade) {
+ClanPlace ClanService::OwnPlace(const Player& player, int leastGrade) {
     const auto place = realm_.clans.Of(player.account.id);
     if (!place || place->grade == kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     if (place->grade < leastGrade) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     return *place;
 }
 
-// Clients name others by their public ids.
-ClanPlace ClanHub::PlaceOf(const Player& player, const std::string& key, std::int64_t clan) {
+// Clients name others by their public keys.
+ClanPlace ClanService::PlaceOf(const Player& player, const std::string& key, std::int64_t clan) {
     std::int64_t account = 0;
     if (key == player.account.key)
         account = player.account.id;
@@ -181,12 +182,12 @@ ClanPlace ClanHub::PlaceOf(const Player& player, const std::string& key, std::in
     return *place;
 }
 
-clan::ClanMember ClanHub::Shown(const Player& viewer, const ClanPlace& member) {
+clan::ClanMember ClanService::Shown(const Player& viewer, const ClanPlace& member) {
     clan::ClanMember shown;
     const auto account = realm_.accounts.OfId(member.account);
     if (!account) return shown;
     shown.Idx = member.number;
-    shown.UKey = member.account == viewer.account.id ? account->key : "p" + std::to_string(member.account);
+    shown.UKey = Player::KeyFor(viewer, member.account);
     shown.NN = account->name;
     shown.P = shown.TE = account->counts[0];
     shown.G = std::max(member.grade, int{kMember});
@@ -196,7 +197,7 @@ clan::ClanMember ClanHub::Shown(const Player& viewer, const ClanPlace& member) {
     return shown;
 }
 
-ANS_CLAN_MEMBER_LIST ClanHub::Members(Player& player, const REQ_CLAN_MEMBER_LIST& asked) {
+ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_LIST& asked) {
     const bool areWaiting = asked.T == 0;
     const ClanPlace own = OwnPlace(player, areWaiting ? kSubLeader : kMember);
     ANS_CLAN_MEMBER_LIST answer;
@@ -206,7 +207,7 @@ ANS_CLAN_MEMBER_LIST ClanHub::Members(Player& player, const REQ_CLAN_MEMBER_LIST
     return answer;
 }
 
-ANS_CLAN_FIND_MEMBER ClanHub::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& asked) {
+ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& asked) {
     const ClanPlace own = OwnPlace(player);
     ANS_CLAN_FIND_MEMBER answer;  // of nobody, if there is no such
     const auto account = realm_.accounts.Named(asked.NN);
@@ -215,10 +216,10 @@ ANS_CLAN_FIND_MEMBER ClanHub::FindMember(Player& player, const REQ_CLAN_FIND_MEM
     return answer;
 }
 
-ANS_CLAN_JOIN_ACCEPT ClanHub::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& asked) {
+ANS_CLAN_JOIN_ACCEPT ClanService::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT& asked) {
     const ClanPlace own = OwnPlace(player, kSubLeader), who = PlaceOf(player, asked.MU, own.clan);
     if (who.grade != kWaiting) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto info = realm_.clans.Find(own.clan);
+    const auto info = realm_.clans.Ranked(own.clan);
     if (asked.T == 0)
         realm_.clans.Remove(who.account);
     else if (info->MC >= info->MMC)
@@ -229,14 +230,15 @@ ANS_CLAN_JOIN_ACCEPT ClanHub::Accept(Player& player, const REQ_CLAN_JOIN_ACCEPT&
     return {};
 }
 
-ANS_CLAN_CHANGE_MEMBER_GRADE ClanHub::ChangeGrade(Player& player, const REQ_CLAN_CHANGE_MEMBER_GRADE& asked) {
+ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeGrade(Player& player,
+                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& asked) {
     const ClanPlace own = OwnPlace(player, kLeader), who = PlaceOf(player, asked.MU, own.clan);
     const bool isGrade = asked.MG == kMember || asked.MG == kSubLeader || asked.MG == kLeader;
     if (!isGrade || who.account == own.account || who.grade == kWaiting)
         throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
     const auto members = realm_.clans.In(own.clan, false);
     if (asked.MG == kSubLeader && std::ranges::count(members, kSubLeader, &ClanPlace::grade) >=
-                                      SubLeadersAt(realm_.clans.Find(own.clan)->L))
+                                      SubLeadersAt(realm_.clans.Ranked(own.clan)->L))
         throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
     realm_.accounts.Whole([&] {
         if (asked.MG == kLeader) realm_.clans.SetGrade(own.account, kMember);  // there is only one

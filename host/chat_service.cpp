@@ -1,4 +1,4 @@
-#include "host/chat_hub.h"
+#include "host/chat_service.h"
 
 #include <unordered_set>
 
@@ -21,11 +21,11 @@ constexpr Allowance kLines{.atOnce = ChatLimit::kLines + 10,
 
 }  // namespace
 
-ChatHub::ChatHub(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Chat, *this, &ChatHub::LogIn, &ChatHub::JoinRoom, &ChatHub::Say);
+ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
+    methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::Say);
 }
 
-ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
+ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
     const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
     if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
     realm_.players.Bind(from, Hub::Chat, player);
@@ -34,7 +34,7 @@ ANS_LOBBY_CHAT_LOGIN ChatHub::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN
 
 // Who sits where is known; all that is left to say is whether it is true. Who leaves may say so here sooner
 // than over his game line.
-ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& asked) {
+ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& asked) {
     constexpr int kNone = -2;
     if (asked.RN != kNone && (!player.room || asked.RN != player.room->info.RN))
         throw Refusal{eRtn_Room_Not_Your_Room};
@@ -42,7 +42,7 @@ ANS_JOIN_WATING_ROOM ChatHub::JoinRoom(Player& player, const REQ_JOIN_WATING_ROO
 }
 
 // All whom it reaches, and whoever has said it.
-std::vector<PlayerPtr> ChatHub::Listeners(const Player& player, const UPDATE_USER_CHAT& line) {
+std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE_USER_CHAT& line) {
     std::vector<PlayerPtr> all;
     const Room* const room = player.room;
     if (line.CT == kToLobby) {
@@ -66,7 +66,7 @@ std::vector<PlayerPtr> ChatHub::Listeners(const Player& player, const UPDATE_USE
 }
 
 // The sender's own screen has shown the line already.
-void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
+void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
     constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
     if (!realm_.allowances.Take(kLines, "lines of " + player.account.key))
@@ -87,7 +87,7 @@ void ChatHub::Say(Player& player, const UPDATE_USER_CHAT& line) {
 }
 
 // Why his line has reached nobody.
-void ChatHub::Explain(Player& player, int text, const std::string& about) {
+void ChatService::Explain(Player& player, int text, const std::string& about) {
     SYNC_USER_CHAT why;
     why.CT = kSystem;
     why._msg = realm_.facts.InWords("#" + std::to_string(text) + " " + about, player.language);

@@ -9,9 +9,9 @@ namespace host {
 
 namespace chat = QivServerCommon::ChatProtocol;
 
-class ChatHub {
+class ChatService {
 public:
-    ChatHub(Realm& realm, Methods& methods);
+    ChatService(Realm& realm, Methods& methods);
 
 private:
     chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& from, const chat::REQ_LOBBY_CHAT_LOGIN& asked);
