@@ -22,7 +22,8 @@ FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog
 namespace {
 
 constexpr std::int64_t kMailKept = 30 * 86'400, kNameKept = 42 * 86'400;
-constexpr std::int64_t kListed = 100;  // of a box; a client that reads slowly has to get it in one piece
+constexpr std::int64_t kNamesKept = 3;  // of one player: whoever likes to change his leaves some to others
+constexpr std::int64_t kListed = 100;   // of a box; a client that reads slowly has to get it in one piece
 constexpr std::size_t kListedText = 128 * 1024;  // and so much text, which a broken line keeps
 constexpr std::int64_t kMostNotes = 100, kMostNotesOfOne = 10;
 constexpr int kPasswordRounds = 100'000;
@@ -312,9 +313,15 @@ bool Accounts::Name(Account& account, const std::string& name) {
     const std::string plain = ToLower(name), before = ToLower(account.name);
     database_.Whole([&] {
         database_.Run("DELETE FROM former_name WHERE until <= ? OR plain_name = ?", {Now(), plain});
-        if (!before.empty() && before != plain)
+        if (!before.empty() && before != plain) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
                           {before, LookOf(account.name), account.id, Now() + kNameKept});
+            database_.Run(
+                "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN"
+                " (SELECT rowid FROM former_name WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT "
+                "?2)",
+                {account.id, kNamesKept});
+        }
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?", {name, plain, account.id});
     });
     account.name = name;

@@ -14,13 +14,16 @@ FIELDS(MapArea, void, Map, Site, Low, High)
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
 
-// As somebody reads it who isn't careful: "5YSTEM" and "system" are the same.
-std::string Read(const std::string& name) {
-    std::string read = engine::ToLower(name);
-    for (char& letter : read)
-        if (const std::size_t digit = std::string_view("0134578i").find(letter);
-            digit != std::string_view::npos)
-            letter = "oleastbl"[digit];
+// As somebody reads it who isn't careful: "5YSTEM" and "system" are the same, and so is "xXsystemXx".
+TextFilter::SearchedText Read(const std::string& name) {
+    TextFilter::SearchedText read(name);
+    for (std::size_t i = 0; i < read.letters.size(); ++i) {
+        char16_t& letter = read.letters[i];
+        if (letter == u'X') read.isEdge[i] = read.isEdge[i + 1] = true;
+        if (const std::size_t digit = std::u16string_view(u"0134578I").find(letter);
+            digit != std::u16string_view::npos)
+            letter = u"OLEASTBL"[digit];
+    }
     return read;
 }
 
@@ -55,7 +58,10 @@ Facts::Facts(std::string_view json) {
     }
     read("ConsumableItemTable", consumables);
     read("ItemPieceTable", pieces);
-    read("CreateCheckWordsTable", forbiddenNames);
+    QivData::SlangNameTable::RootObject words;
+    read("CreateCheckWordsTable", words);
+    for (const auto& row : words.Infos.Info)
+        if (!row.Text.empty()) forbiddenNames_.Add(Read(row.Text).letters);
     read("Coupons", coupons);
     read("News", news);
     read("FormerItems", formerItems);
@@ -84,9 +90,10 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
-    return std::ranges::any_of(forbiddenNames.Infos.Info, [read = Read(name)](const auto& row) {
-        return !row.Text.empty() && read.find(Read(row.Text)) != read.npos;
-    });
+    const TextFilter::SearchedText read = Read(name);
+    for (std::size_t start = 0; start < read.letters.size(); ++start)
+        if (forbiddenNames_.Match(read, start) > 0) return true;
+    return false;
 }
 
 std::optional<ItemKind> Facts::KindOf(int item) const {

@@ -13,6 +13,7 @@
 #include "client/data/tables/reward_tables.h"
 #include "client/data/tables/server_tables.h"
 #include "client/data/tables/shop_tables.h"
+#include "client/data/tables/slang_words.h"
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
 #include "client/net/protocol/base_protocol.h"
@@ -31,6 +32,7 @@ enum class ItemKind : int {
     Piece = 22
 };
 
+inline constexpr int kGoldItem = 1'200'000'002;
 inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
 inline constexpr int kBags = 4, kBagSlots = 9;
 inline constexpr int kMainSlot = 0, kSecondMainSlot = 1, kKnifeSlot = 3, kWeaponSlots = 5;
@@ -70,7 +72,7 @@ struct Facts {
     // number. Others are as they are.
     std::string InWords(const std::string& text, const std::string& language) const;
 
-    // For players: some words would let them pass for the servers' own people.
+    // For players: rude words, and some that would let them pass for the servers' own people.
     bool IsForbiddenName(const std::string& name) const;
 
     int LevelOf(int experience) const;
@@ -101,7 +103,6 @@ struct Facts {
     QivData::AiZombieRewordInfoTable::RootObject raidRewards;
     MapTool::DataV2::MapDataManager raids;
     QivData::ItemPieceInfoTable::RootObject pieces;
-    QivData::SlangNameTable::RootObject forbiddenNames;
     QivData::Records<QivData::Coupon> coupons;
     QivData::Records<QivData::NewsLine> news;
     QivData::Records<QivData::FormerItem> formerItems;
@@ -111,6 +112,7 @@ private:
     std::map<std::string, QivData::StringInfoTable::RootObject> texts_;  // by language
     std::map<std::pair<int, int>, std::vector<StartPoint>> starts_;      // by map and team
     QivData::Records<MapArea> areas_;
+    TextFilter::SlangContainer forbiddenNames_;
 };
 
 // What people take a name for: I, l and 1 look the same, and so do O and 0.

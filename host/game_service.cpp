@@ -578,11 +578,13 @@ void GameService::End(Room& room) {
 // the last one, however often the player has signed in meanwhile.
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& asked) {
-    constexpr std::int64_t kQuickestKill = 3, kQuickestMatch = 30, kUsualMatch = 300,
-                           kMostKills = 40;  // times in seconds
+    constexpr std::int64_t kQuickestKill = 5, kQuickestMatch = 30, kUsualMatch = 300;  // seconds
     const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
     const std::int64_t since = passed < 0 ? kUsualMatch : passed;  // the clock was ahead then
-    const int possible = static_cast<int>(std::min(since / kQuickestKill, kMostKills));
+    const auto* mode = realm_.facts.Mode(kTrainingMode);
+    int possible = 0;  // with so many his team has won
+    for (const int goal : Numbers(mode ? mode->OptionGoal : "")) possible = std::max(possible, goal);
+    possible = static_cast<int>(std::min<std::int64_t>(since / kQuickestKill, possible));
     player.hasTrained = since >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);

@@ -14,7 +14,14 @@ struct SYNC_CHANGE_WAITING_ROOM_INFO;
 namespace host {
 
 inline constexpr int kObservers = 2;  // team 0 and team 1 play
-enum Mode : int { kTeams = 0, kAll = 2, kBomb = 8, kLastOnes = 13, kRaidMode = 14 };  // of a match
+enum Mode : int {
+    kTeams = 0,
+    kAll = 2,
+    kTrainingMode = 6,
+    kBomb = 8,
+    kLastOnes = 13,
+    kRaidMode = 14
+};  // of a match
 
 struct Seat {
     PlayerPtr player;

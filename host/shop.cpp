@@ -19,7 +19,6 @@ constexpr int kAllChances = 100'000;
 constexpr int kMonthlyDays = 30;
 constexpr int kDaily = 1;   // an event that goes on whether one comes or not; the other kind waits
 constexpr int kOnTime = 1;  // a check on the day itself, not a late one
-constexpr int kGoldItem = 1'200'000'002;
 
 Date Moment(const std::string& text) {
     std::string plain = text;

@@ -7,49 +7,19 @@
 
 namespace TextFilter {
 
-namespace {
-
-// Unit by unit, so that places stay the same.
-std::u16string Upper(std::u16string text) {
-    for (char16_t& unit : text) unit = static_cast<char16_t>(engine::ToUpper(char32_t{unit}));
-    return text;
-}
-
-}  // namespace
-
 SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', 'z'}, {'A', 'Z'}} {}
 
 SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Of<SlangFilter>(); }
 
 void SlangFilter::AddSlang(const std::string& slang, SlangContainer& rootNode) {
-    if (engine::IsBlank(slang)) return;
-    SlangContainer* node = &rootNode;
-    for (char16_t unit : Upper(engine::ToUtf16(slang))) {
-        auto& child = node->slangDic[unit];
-        if (!child) child = std::make_unique<SlangContainer>();
-        node = child.get();
-    }
-    node->isStuff = true;
-}
-
-// How long the longest word is that the text begins with.
-std::size_t SlangFilter::Match(const SlangContainer& rootNode, std::u16string_view text) {
-    std::size_t longest = 0;
-    const SlangContainer* node = &rootNode;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto child = node->slangDic.find(text[i]);
-        if (child == node->slangDic.end()) break;
-        node = child->second.get();
-        if (node->isStuff) longest = i + 1;
-    }
-    return longest;
+    if (!engine::IsBlank(slang)) rootNode.Add(SearchedText(slang).letters);
 }
 
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
     std::u16string shown = engine::ToUtf16(original);
-    const std::u16string upper = Upper(shown);
-    for (std::size_t start = 0; start < upper.size();) {
-        const std::size_t count = Match(_chatRootNode, std::u16string_view(upper).substr(start));
+    const SearchedText text(original);
+    for (std::size_t start = 0; start < shown.size();) {
+        const std::size_t count = _chatRootNode.Match(text, start);
         std::fill_n(shown.begin() + start, count, u'*');
         start += std::max<std::size_t>(count, 1);
     }
@@ -58,10 +28,10 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
 
 bool SlangFilter::IsVaildWord(const std::string& original) const {
     if (engine::IsBlank(original)) return false;
-    const std::u16string upper = Upper(engine::ToUtf16(original));
-    for (std::size_t start = 0; start < upper.size(); ++start)
-        if (engine::ClassOf(upper[start]) == engine::LetterClass::Other ||
-            Match(_nameRootNode, std::u16string_view(upper).substr(start)) > 0)
+    const SearchedText text(original);
+    for (std::size_t start = 0; start < text.letters.size(); ++start)
+        if (engine::ClassOf(text.letters[start]) == engine::LetterClass::Other ||
+            _nameRootNode.Match(text, start) > 0)
             return false;
     return true;
 }

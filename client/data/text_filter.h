@@ -3,18 +3,12 @@
 // Lengths and places count in UTF-16 units, as the servers do.
 #pragma once
 
-#include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
-namespace TextFilter {
+#include "client/data/tables/slang_words.h"
 
-// Banned words as a tree of letters, in upper case.
-struct SlangContainer {
-    std::unordered_map<char16_t, std::unique_ptr<SlangContainer>> slangDic;
-    bool isStuff = false;  // a word ends here
-};
+namespace TextFilter {
 
 class SlangFilter {
 public:
@@ -46,7 +40,6 @@ private:
     };
 
     static void AddSlang(const std::string& slang, SlangContainer& rootNode);
-    static std::size_t Match(const SlangContainer& rootNode, std::u16string_view text);
 
     SlangContainer _chatRootNode, _nameRootNode;
     std::vector<CharactorValidateRangeData> _charactorValidateRangeDataList;

@@ -232,6 +232,7 @@ private:
     double Played(const Fighter& fighter) const;
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
+    std::vector<Gift> PrizesOf(const Fighter& fighter, bool hasWon) const;
     Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
     void PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus);
     void GiveUp(Player& player, Fighter& fighter);

@@ -9,7 +9,7 @@ namespace host {
 
 namespace {
 constexpr double kWholeVictory = 120;  // seconds, where the others have left
-constexpr const char* kNotWritten = "#110738";
+constexpr const char *kNotWritten = "#110738", *kCountsForNothing = "#110742";
 }  // namespace
 
 void Match::End(int winner) {
@@ -30,21 +30,31 @@ void Match::End(int winner) {
         rewards[fighter->player] = Pay(*fighter, hasWon, result);
     }
     TellEnd(end, rewards);
+    if (round_ > 0 && !IsVictoryWhole())
+        for (const auto& fighter : fighters_) realm_.news.Tell(*fighter->player, kCountsForNothing);
     for (const auto& fighter : fighters_)
         if (fighter->team != kObservers) CountDeeds(*fighter, HasWon(*fighter, winner));
     for (const auto& [account, fighter] : away_)
         PayAbsent(account, *fighter, HasWon(*fighter, winner), bonus);
 }
 
-// Who has lost his line, or closed his game, gets his share and a place in the records all the same.
+// Who has lost his line, or closed his game, gets his share and a place in the records all the same. His
+// client hears nothing of it, so what he can spend or use comes by mail.
 void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus) {
     PlayerPtr player = realm_.players.WithId(account);
     if (!player)
         if (auto known = realm_.accounts.OfId(account)) player = std::make_shared<Player>(std::move(*known));
     if (!player) return;
     fighter.player = player.get();
-    UserGameResult result = ResultOf(fighter, hasWon, bonus);
-    Pay(fighter, hasWon, result);
+    const UserGameResult result = ResultOf(fighter, hasWon, bonus);
+    Write(*player, [&] {
+        std::vector<Gift> share = PrizesOf(fighter, hasWon);
+        if (result.GG > 0) share.push_back({kGoldItem, result.GG});
+        for (const Gift& gift : share)
+            realm_.Mail(*player, {.sender = "#110721", .title = "#110740", .text = "#110741", .gift = gift});
+        player->account.counts[0] += result.GE;
+        Record(*player, fighter, hasWon);
+    });
     CountDeeds(fighter, hasWon);
     fighter.player = nullptr;
 }
@@ -96,14 +106,18 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     return result;
 }
 
+// They are for the match, not for its end.
+std::vector<Gift> Match::PrizesOf(const Fighter& fighter, bool hasWon) const {
+    return RewardOf(fighter, hasWon && Played(fighter) >= Lasted() / 2);
+}
+
 Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) {
     Player& player = *fighter.player;
     auto& counts = player.account.counts;
     const int level = realm_.facts.LevelOf(player.Experience());
     Reward reward;
     const bool isWritten = Write(player, [&] {
-        const bool wasThere = Played(fighter) >= Lasted() / 2;  // prizes are for the match, not for its end
-        for (const Gift& gift : RewardOf(fighter, hasWon && wasThere)) {
+        for (const Gift& gift : PrizesOf(fighter, hasWon)) {
             reward.won.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
             if (const auto granted = realm_.Grant(player, gift); granted.item)
                 reward.received.push_back(granted.item->Shown(realm_.Now()));

@@ -128,6 +128,7 @@ struct SmallHost : testing::Test {
     {"Map":63,"Team":5,"X":0},{"Map":63,"Team":5,"X":12}],
 "ModeInfoTable":[{"ID":0,"ModeType":0,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":2,"ModeType":2,"MapList":"63","DefaultOptionGoal":"40","DefaultOptionTime":"300","UseMode":true},
+{"ID":6,"ModeType":6,"MapList":"63","OptionGoal":"10,20"},
 {"ID":8,"ModeType":8,"MapList":"63","DefaultOptionGoal":"3,4","DefaultOptionTime":"120","CanObserver":true,"CanInstrusion":true,"UseMode":true},
 {"ID":13,"ModeType":13,"MapList":"63","DefaultOptionGoal":"3","DefaultOptionTime":"120","UseMode":true},
 {"ID":14,"ModeType":14,"MapList":"75","DefaultOptionGoal":"1","DefaultOptionTime":"600","UseMode":true}]})";

@@ -84,5 +84,10 @@ private:
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;
     std::vector<int> _toTake;
-    std::vector<std::pair<int, int>> _taken;  // items, and how many of each
+    struct Taken {
+        int id, count;
+        std::int64_t uid;  // 0: it is only counted, like money
+    };
+    std::vector<Taken> _taken;
+    static std::string InWords(std::vector<Taken> taken);
 };

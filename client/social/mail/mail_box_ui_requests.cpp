@@ -98,11 +98,19 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     _waitForUiContentsShow.Release();
     const auto taken = std::exchange(_taken, {});
     EndWaiting(taken.empty() ? answer.RS : 0);
-    if (!taken.empty())
-        PopupManager::Reward(
-            620, Format(UILabelEx::GetString(taken.size() > 1 ? 407 : 2084),
-                        ItemManager::InWords(taken.back().first, taken.back().second), taken.size() - 1));
+    if (!taken.empty()) PopupManager::Reward(620, InWords(taken));
     UpdateView();
+}
+
+// What is only counted comes first. A long list ends with a number.
+std::string MailBoxUI::InWords(std::vector<Taken> taken) {
+    constexpr std::size_t kNamed = 4;
+    std::ranges::stable_partition(taken, [](const Taken& one) { return one.uid == 0; });
+    const std::size_t named = std::min(taken.size(), kNamed);
+    std::string names;
+    for (std::size_t i = 0; i < named; ++i)
+        names += (i > 0 ? ", " : "") + ItemManager::InWords(taken[i].id, taken[i].count);
+    return Format(UILabelEx::GetString(taken.size() > named ? 407 : 2084), names, taken.size() - named);
 }
 
 void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
@@ -110,11 +118,12 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     if (mail == sData.end()) return;
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
-    const auto known = std::ranges::find(_taken, mail->ID, &std::pair<int, int>::first);
+    const auto known = std::ranges::find(_taken, mail->ID, &Taken::id);
+    const bool lastsLonger = known != _taken.end() && mail->IEH > 0 && known->uid == answer.II.UID;
     if (known == _taken.end())
-        _taken.emplace_back(mail->ID, mail->C);
-    else
-        known->second += mail->C;
+        _taken.push_back({mail->ID, mail->C, answer.II.UID});
+    else if (!lastsLonger)  // else it is still the same one
+        known->count += mail->C;
 
     if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
     ItemManager::CreateItem(answer.II);

@@ -138,10 +138,17 @@ TEST_F(Tables, WavesPairMonstersWithCounts) {
 }
 
 TEST_F(Tables, BannedWordsAreMasked) {
-    GameData::SetSlangChatTable(R"([{"Text":"ab"},{"Text":"ABC"},{"Text":" "},{"Text":"né"}])");
+    GameData::SetSlangChatTable(R"([{"Text":"ab"},{"Text":"ABC"},{"Text":" "},{"Text":"né"},
+                                    {"Text":"|put|"},{"Text":"|um"}])");
     const auto& filter = TextFilter::SlangFilter::Instance();
     const std::pair<const char*, const char*> lines[] = {
-        {"xabcx", "x***x"}, {"xAbaB", "x****"}, {"hello", "hello"}, {"", ""}, {"😀NÉ!", "😀**!"}};
+        {"xabcx", "x***x"},
+        {"xAbaB", "x****"},
+        {"hello", "hello"},
+        {"", ""},
+        {"😀NÉ!", "😀**!"},
+        {"Put2 inPut, computer puts", "***2 in***, computer puts"},
+        {"umber, album", "**ber, album"}};
     for (const auto& [said, shown] : lines) EXPECT_EQ(filter.ChatFiltering(said), shown);
 }
 

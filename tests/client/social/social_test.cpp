@@ -286,6 +286,8 @@ TEST_F(Mail, TakingAllEnds) {
         std::size_t asked;
     };
     const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received Rifle x4.", 4},
+                          {R"({"RS":0,"UID":1,"ERT":-1,"II":{"UID":77,"ID":1110000005,"C":1,"EH":336}})",
+                           "You received Rifle.", 4},
                           {R"({"RS":2401})", "Taken already", 4},
                           {"", "not found id 100459", 1}};
     for (const Case& now : cases) {

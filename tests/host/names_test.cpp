@@ -1,0 +1,20 @@
+// Which names the game's own tables let somebody have.
+#include "host/facts.h"
+#include "tests/packed.h"
+
+namespace {
+
+TEST(Names, RudeOnesAreRefusedAndPeoplesOwnAreNot) {
+    const host::Facts facts(engine::ReadFile(Packed() / "host.json").value());
+    for (const char* honest :
+         {"Kike",       "Yoshito", "Yamashita", "Harshit", "Shital",    "Pornchai", "Siriporn",
+          "Scunthorpe", "Slutsky", "Porras",    "Merdan",  "Badminton", "Padmini",  "Dildora",
+          "Fodera",     "Bostan",  "Pirocanac", "Swanker", "ThomasHit", "WolfDPS",  "Cassandra"})
+        EXPECT_FALSE(facts.IsForbiddenName(honest)) << honest;
+    for (const char* rude :
+         {"Shit", "BigShit99", "xX5h1tXx", "shit2", "bullsh1t", "FUCKyou", "motherfvcker", "PornKing",
+          "C4r4lho", "Merda", "BostaSeca", "FilhoDaPuta", "putaria", "TheAdmin", "4dm1n", "System01"})
+        EXPECT_TRUE(facts.IsForbiddenName(rude)) << rude;
+}
+
+}  // namespace
