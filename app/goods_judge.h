@@ -21,11 +21,19 @@
 
 namespace goods {
 
-// Somebody who comes for an evening every day: half of his matches are against bots, and he wins every other.
-inline constexpr double kEvening = 1.5;             // hours
-inline constexpr double kMatch = 300, kPause = 30;  // seconds
-inline constexpr int kKills = 8;                    // in a match
-inline constexpr double kUsualBonus = 1.3;          // half of the weeks 50 % more, in the others 10 %
+// Somebody who comes for an evening every day. How long things last is measured: `play --tour` for training,
+// raid_matches for raids.
+inline constexpr double kEvening = 1.5;     // hours
+inline constexpr double kPause = 40;        // seconds from one match into the next
+inline constexpr double kUsualBonus = 1.3;  // half of the weeks 50 % more, in the others 10 %
+inline constexpr int kKills = 8;            // in a match
+
+struct Pastime {
+    double share, seconds;  // of the evening; of one match
+
+    double Every() const { return (seconds + kPause) / share; }  // seconds of an evening until the next one
+};
+inline constexpr Pastime kTraining{0.5, 150}, kMatch{0.25, 300}, kRaid{0.25, 180};
 
 struct Purse {
     double gold = 0, cash = 0, experience = 0;
@@ -73,11 +81,15 @@ public:
 
     // ---- what comes in ----
 
+    // He wins every other match against people, and raids.
     Purse Hour() const {
-        const double gain =
-            (host::GainOfMatch(kMatch, 0.5, 10 * kKills) + host::GainOfTraining(kMatch, kKills)) / 2.0;
-        return Purse{gain * host::Bonus::kGoldForExperience, 0, gain} *
-               (kUsualBonus * 3600 / (kMatch + kPause));
+        constexpr int kRaidScore = 7000;
+        Purse hour = Gain(host::GainOfTraining(kTraining.seconds, kKills)) * (3600 / kTraining.Every());
+        hour += Gain(host::GainOfMatch(kMatch.seconds, 0.5, 10 * kKills)) * (3600 / kMatch.Every());
+        hour +=
+            (Gain(host::GainOfMatch(kRaid.seconds, 1, kRaidScore / host::kRaidScoreForGain)) += Prizes()) *
+            (3600 / kRaid.Every());
+        return hour;
     }
 
     // An evening's matches, and what missions and the calendar bring on a usual day.
@@ -179,6 +191,20 @@ private:
         return {item == kGold ? double(count) : 0, item == kCash ? double(count) : 0, 0};
     }
 
+    static Purse Gain(int gain) {
+        return Purse{double(gain * host::Bonus::kGoldForExperience), 0, double(gain)} * kUsualBonus;
+    }
+
+    // Of the easiest raid, for whoever does it alone.
+    Purse Prizes() const {
+        Purse prizes;
+        for (const auto& row : facts.raidRewards.Infos.Info)
+            if (row.Mode_Level == 0 && row.Mode_Rank == 1)
+                if (const auto* reward = facts.rewards.GetItem(row.RewardID))
+                    prizes += Worth(reward->RewardItemID, reward->RewardItemCount);
+        return prizes;
+    }
+
     int Groups(int kind) const {
         int groups = 1;
         for (const auto& row : facts.missions.Infos.Info)
@@ -190,26 +216,27 @@ private:
     double SecondsFor(const QivData::MissionInfoTable::Info& mission) const {
         using enum eMissionConditionType;
         using enum eMissionConditionDetailType;
-        constexpr double kRound = kMatch + kPause;
+        const auto kind = static_cast<eMissionConditionDetailType>(mission.Data1);
+        const double match = (kind == eTraining ? kTraining : kMatch).Every();
         switch (static_cast<eMissionConditionType>(mission.Condition)) {
             case eMatchGame:
             case eQuickPlay:
-                return kRound;
+                return match;
             case eMatchWin:
             case eLoseCount:
+                return 2 * match;
             case eAIRaidProceed:
-                return 2 * kRound;
+                return kRaid.Every();
             case eNoDeathWin:
-                return 30 * kRound;
+                return 30 * match;
             case eKillCount: {
-                const auto kind = static_cast<eMissionConditionDetailType>(mission.Data1);
                 const int seldom = kind == eTotalKill ? 1 : kind == eKnifeKill ? 12 : 5;
-                return seldom * kRound / kKills;
+                return seldom * match / kKills;
             }
             case eUsingMoney:
                 return 3600 / Hour().gold;
             case ePlayTime:
-                return 60 * kRound / kMatch;
+                return 60 / (kMatch.seconds / kMatch.Every() + kRaid.seconds / kRaid.Every());
             case eMission:
             case eAttend:
                 return kEvening * 3600 / (mission.Condition == static_cast<int>(eMission) ? 3 : 1);

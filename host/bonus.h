@@ -8,6 +8,7 @@ namespace host {
 
 // What matches pay in experience before any bonus. Gold is kGoldForExperience times as much.
 int GainOfMatch(double seconds, double victory, int score);  // victory: from 0, defeat, to 1
+constexpr int kScoreForGain = 30, kRaidScoreForGain = 600;   // so much of it is worth one; monsters are many
 int GainOfTraining(double seconds, int kills);
 constexpr int GoldOfLevel(int level) { return 500 * level; }  // for who has reached it
 

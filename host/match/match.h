@@ -8,6 +8,7 @@
 #include "client/net/protocol/belongings.h"
 #include "client/net/protocol/match_phase.h"
 #include "engine/core/random.h"
+#include "host/bonus.h"
 #include "host/match/fighter.h"
 #include "host/realm.h"
 #include "host/room.h"
@@ -121,7 +122,7 @@ protected:
     virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
-    virtual int ScoreForGain() const { return 30; }   // so much of it is worth one of gold and experience
+    virtual int ScoreForGain() const { return kScoreForGain; }
     virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: not even among all matches
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 

@@ -59,7 +59,7 @@ private:
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerIfAlone() const override;
     int WinsAt() const override { return 0; }
-    int ScoreForGain() const override { return 90; }  // there are many monsters
+    int ScoreForGain() const override { return kRaidScoreForGain; }
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
     // Everybody who takes part, by account: also who is away.

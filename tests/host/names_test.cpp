@@ -1,4 +1,5 @@
 // Which names the game's own tables let somebody have.
+#include "engine/core/files.h"
 #include "host/facts.h"
 #include "tests/packed.h"
 

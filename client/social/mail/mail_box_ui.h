@@ -89,5 +89,5 @@ private:
         std::int64_t uid;  // 0: it is only counted, like money
     };
     std::vector<Taken> _taken;
-    static std::string InWords(std::vector<Taken> taken);
+    static std::string InWords(const std::vector<Taken>& taken);
 };

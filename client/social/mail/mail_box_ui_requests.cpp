@@ -102,10 +102,9 @@ void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
     UpdateView();
 }
 
-// What is only counted comes first. A long list ends with a number.
-std::string MailBoxUI::InWords(std::vector<Taken> taken) {
+// A long list ends with a number.
+std::string MailBoxUI::InWords(const std::vector<Taken>& taken) {
     constexpr std::size_t kNamed = 4;
-    std::ranges::stable_partition(taken, [](const Taken& one) { return one.uid == 0; });
     const std::size_t named = std::min(taken.size(), kNamed);
     std::string names;
     for (std::size_t i = 0; i < named; ++i)
@@ -119,9 +118,10 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
     const auto known = std::ranges::find(_taken, mail->ID, &Taken::id);
-    const bool lastsLonger = known != _taken.end() && mail->IEH > 0 && known->uid == answer.II.UID;
+    const bool lastsLonger =
+        known != _taken.end() && known->uid != 0 && known->uid == answer.II.UID && mail->IEH > 0;
     if (known == _taken.end())
-        _taken.push_back({mail->ID, mail->C, answer.II.UID});
+        _taken.insert(answer.II.UID == 0 ? _taken.begin() : _taken.end(), {mail->ID, mail->C, answer.II.UID});
     else if (!lastsLonger)  // else it is still the same one
         known->count += mail->C;
 

@@ -256,11 +256,13 @@ TEST_F(Endings, OfRaidersWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
     for (Person* each : {&bruno, &clara}) hubs->Left(each->game);
     kill(anna, 1003);
     EXPECT_EQ(Winner(anna), 0);
-    const auto hasWonSomething = [](Person& who) {
-        return who.Ask(who.lobby, "ANS_INVENTORY_NEW_ITEM").find("[]") == std::string::npos;
+    const std::string prize = "\"ID\":1110000011,", gold = "\"ID\":1200000002,";
+    EXPECT_EQ(anna.Ask(anna.lobby, "ANS_INVENTORY_NEW_ITEM").find("[]"), std::string::npos);
+    const auto hasMail = [](Person& who, const std::string& gift) {
+        return who.Ask(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(gift) != std::string::npos;
     };
-    EXPECT_TRUE(hasWonSomething(anna));
-    EXPECT_NE(hasWonSomething(bruno), hasWonSomething(clara));
+    EXPECT_NE(hasMail(bruno, prize), hasMail(clara, prize));
+    EXPECT_TRUE(hasMail(bruno, gold) && hasMail(clara, gold)) << "they weren't there to hear of it";
 }
 
 // No file can grow while one of these lives.
