@@ -10,6 +10,7 @@
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "engine/core/text.h"
 #include "host/bonus.h"
+#include "host/chat_service.h"
 #include "host/match/bomb_match.h"
 #include "host/match/raid_match.h"
 
@@ -59,6 +60,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
              &RaidMatch::TakeGoods, &RaidMatch::Revive, &RaidMatch::GoOn);
     realm_.players.onGone = [this](Player& player) {
         searching_.erase(&player);
+        warmingUp_.erase(&player);
         Remove(player, true);
     };
 }
@@ -197,7 +199,8 @@ bool GameService::IsWith(const Player& player, const Player& other) const {
 // Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
 // played with others gets a room for all of them.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
-    constexpr double kLook = 1.5;
+    constexpr double kLook = 1.5, kWarmUp = 600;  // seconds
+    constexpr int kSomebodySearches = 110743;
     const double now = realm_.timers.Now();
     const auto [search, isNew] = searching_.try_emplace(&player, now + kLook);
     const bool looksOn = now < search->second;
@@ -226,12 +229,19 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         searching_, [&](const auto& other) { return other.first != &player && other.second > now; });
     if (!best && isAlone && !hasFriends && looksOn) throw Later();
     searching_.erase(&player);
+    warmingUp_.erase(&player);
     ANS_QUICK_JOIN answer;
     if (best) {
         if (best != player.room) Enter(player, *best);  // he may be in that match's room already
     } else {
-        if (isAlone && !hasFriends) throw Refusal{eRtn_Room_User_Go_To_Training};
+        std::erase_if(warmingUp_, [&](const auto& other) { return other.second < now || other.first->room; });
+        if (isAlone && !hasFriends && warmingUp_.empty()) {
+            warmingUp_[&player] = now + kWarmUp;
+            throw Refusal{eRtn_Room_User_Go_To_Training};
+        }
         Make(player, {});  // the others find it
+        for (const auto& [other, until] : std::exchange(warmingUp_, {}))
+            TellInChat(realm_, *other, "#" + std::to_string(kSomebodySearches));
         best = player.room;
         if (!hasFriends) {
             best->info.RO = {};  // not as he played last

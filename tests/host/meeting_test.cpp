@@ -247,6 +247,25 @@ TEST_F(StillHost, AQuickMatchFromTheRoomThatKeepsHisPlaceStaysThere) {
     EXPECT_EQ(SmallHost::Field(bruno->Game("ANS_QUICK_JOIN"), "MC"), "1");
 }
 
+TEST_F(StillHost, WhoWarmsUpAloneHearsOfTheNextWhoWantsAMatch) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
+    Line hers("lobbychathub"), claras("lobbychathub");
+    anna.Ask(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    clara.Ask(claras, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Clara")");
+    const auto search = [&](Person& who) {  // he looks for a moment
+        EXPECT_THROW(who.Game("ANS_QUICK_JOIN"), host::Later);
+        Wait(2);
+        return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), "RS");
+    };
+    EXPECT_EQ(search(anna), "2052");
+    Wait(30);
+    EXPECT_EQ(search(bruno), "0") << "he waits where she finds him";
+    EXPECT_EQ(hers.pushes.size(), 1u);
+    EXPECT_TRUE(claras.pushes.empty());
+    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_QUICK_JOIN"), "MC"), "2");
+    for (Line* line : {&hers, &claras}) hubs->Left(*line);
+}
+
 TEST_F(StillHost, ALineASecondIsHeard) {
     Person anna(*this, "Anna"), bruno(*this, "Bruno");
     Line hers("lobbychathub"), his("lobbychathub");
