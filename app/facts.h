@@ -20,14 +20,16 @@ public:
 
     explicit Facts(std::function<Picture()> draw) : draw_(std::move(draw)) {}  // the next frame
 
-    // Somebody else is in the picture: where he stands it changes as soon as he isn't drawn.
-    bool SeesSomebody() const {
+    // An enemy is in the picture: where he stands it changes as soon as he isn't drawn.
+    bool SeesAnEnemy() const {
         using engine::Renderer;
-        const engine::Camera* const eye = Eye();
+        const auto eye = Eye();
         GameMode* const mode = GameModeAdapter::Instance().GameMode();
-        if (!eye || !mode) return false;
+        const auto me = mode ? mode->GetGamePlayer() : nullptr;
+        if (!eye || !me) return false;
         for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
-            const auto figure = other && !other->IsDead ? other->GetTrans() : nullptr;
+            const bool isEnemy = other && !other->IsDead && !mode->IsSameTeam(*me, *other);
+            const auto figure = isEnemy ? other->GetTrans() : nullptr;
             if (!figure) continue;
             const auto surfaces = figure->GetAllBelow<engine::SkinnedRenderer>(engine::Among::Active);
             if (surfaces.empty() || !surfaces[0]->Visible()) continue;
@@ -44,14 +46,39 @@ public:
         return false;
     }
 
-    // There is more than darkness around him.
+    // The world fills much of the picture, and is neither dark nor covered: most of it changes if nothing far
+    // away is drawn.
     bool SeesTheWorld() const {
-        const Picture picture = draw_();
-        const auto& pixels = picture->Pixels();
-        std::size_t light = 0;
-        for (std::size_t at = 0; at < pixels.size(); at += 4)
-            light += std::max({pixels[at], pixels[at + 1], pixels[at + 2]}) > kPlain;
-        return light * 2 > pixels.size() / 4;
+        const auto eye = Eye();
+        if (!eye) return false;
+        const Picture with = draw_();
+        const float farthest = std::exchange(eye->farthest, eye->nearest * 2);
+        const Picture without = draw_();
+        if (eye) eye->farthest = farthest;
+        const auto &seen = with->Pixels(), &empty = without->Pixels();
+        std::size_t world = 0;
+        for (std::size_t at = 0; at < std::min(seen.size(), empty.size()); at += 4)
+            world += std::max({seen[at], seen[at + 1], seen[at + 2]}) > kPlain &&
+                     Difference(&seen[at], &empty[at]) > kPlain;
+        return world * 3 > seen.size() / 4;
+    }
+
+    // It is another one who stands there and looks so.
+    bool SeesThroughAnother() const {
+        const auto eye = Eye();
+        GameMode* const mode = GameModeAdapter::Instance().GameMode();
+        if (!eye || !mode) return false;
+        const auto me = mode->GetGamePlayer();
+        const engine::Pose& seen = eye->Owner().Global();
+        for (const auto& [index, other] : mode->Get3rdPlayerDictionary()) {
+            if (!other || other->IsDead || (me && me->IsPlayer(index))) continue;
+            constexpr glm::vec3 kAhead(0, 0, 1), kFlat(1, 0, 1);
+            constexpr float kClose = 1.5f, kSame = 0.97f;
+            const bool isHis = glm::length((seen.position - other->GetPos()) * kFlat) < kClose;
+            if (isHis && glm::dot(seen.rotation * kAhead, other->Gv_LookRot() * kAhead) > kSame)
+                return SeesTheWorld();
+        }
+        return false;
     }
 
     // He stands at the upper end of something that can be climbed.
@@ -83,10 +110,16 @@ public:
 private:
     static constexpr int kPlain = 24;  // of 255
 
-    static const engine::Camera* Eye() {
-        for (const engine::Camera* camera : engine::Camera::Running())
+    static engine::Ref<engine::Camera> Eye() {
+        for (engine::Camera* camera : engine::Camera::Running())
             if (!camera->flat) return camera;
         return nullptr;
+    }
+
+    static int Difference(const std::uint8_t* one, const std::uint8_t* other) {
+        int most = 0;
+        for (int colour = 0; colour < 3; ++colour) most = std::max(most, std::abs(one[colour] - other[colour]));
+        return most;
     }
 
     // The mean of a few pixels around that place.
@@ -98,10 +131,7 @@ private:
                 const glm::ivec2 at = middle + glm::ivec2(x, y);
                 if (at.x < 0 || at.y < 0 || at.x >= size.x || at.y >= size.y) continue;
                 const std::size_t pixel = static_cast<std::size_t>(at.y * size.x + at.x) * 4;
-                int most = 0;
-                for (std::size_t colour = 0; colour < 3; ++colour)
-                    most = std::max(most, std::abs(a.Pixels()[pixel + colour] - b.Pixels()[pixel + colour]));
-                sum += most, ++count;
+                sum += Difference(&a.Pixels()[pixel], &b.Pixels()[pixel]), ++count;
             }
         return count ? sum / count : 0;
     }

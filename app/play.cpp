@@ -113,8 +113,9 @@ public:
                                               {"take a can", "vending machine", 'e'}})
             tour.deeds[name] = [what, key] { SelfPlay::Begin(Deed::Use, what, key); };
         tour.deeds["look at the crane"] = [] { SelfPlay::Begin(Deed::Watch, "load"); };
-        tour.facts["somebody in the picture"] = [this] { return facts_.SeesSomebody(); };
+        tour.facts["an enemy in the picture"] = [this] { return facts_.SeesAnEnemy(); };
         tour.facts["the world in the picture"] = [this] { return facts_.SeesTheWorld(); };
+        tour.facts["the world through another's eyes"] = [this] { return facts_.SeesThroughAnother(); };
         tour.facts["the ladder below him"] = [] { return Facts::IsUp(); };
         tour.facts["the load come down"] = [this] { return facts_.IsLoadLowered(); };
         tour.deeds["send the bots away"] = [] { SelfPlay::BotsStandStill(false); };
@@ -182,7 +183,10 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     };
     const fs::path steps =
         choices.Has("steps") ? choices.Folder("steps") : choices.Folder("content").parent_path() / "app/tour";
-    return (fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps)) ? 0 : 1;
+    bool isGood = fs::is_directory(steps) ? tour.PlayAll(steps) : tour.Play(steps);
+    for (const auto& [name, other] : others)
+        if (!other->End()) isGood = false, tour.print("The game of player " + name + " ended with a fault.");
+    return isGood ? 0 : 1;
 }
 
 int Follow(const Choices& choices, const fs::path& packed) {

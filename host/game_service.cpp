@@ -589,8 +589,10 @@ void GameService::End(Room& room) {
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& asked) {
     constexpr std::int64_t kQuickestKill = 5, kQuickestMatch = 30, kUsualMatch = 300;  // seconds
+    constexpr std::int64_t kApart = 2;  // so much two clocks of one machine may be
     const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
-    const std::int64_t since = passed < 0 ? kUsualMatch : passed;  // the clock was ahead then
+    const bool wasAhead = passed < -kApart;  // the clock, then
+    const std::int64_t since = wasAhead ? kUsualMatch : std::max<std::int64_t>(passed, 0);
     const auto* mode = realm_.facts.Mode(kTrainingMode);
     int possible = 0;  // with so many his team has won
     for (const int goal : Numbers(mode ? mode->OptionGoal : "")) possible = std::max(possible, goal);

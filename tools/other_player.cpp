@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <optional>
 #include <stdexcept>
+#include <utility>
 
 namespace tools {
 
@@ -54,14 +55,19 @@ OtherPlayer::OtherPlayer(std::vector<std::string> command) {
     if (process_ < 0) throw std::runtime_error("no other player could be started");
 }
 
-OtherPlayer::~OtherPlayer() {
-    close(line_);  // it ends by itself then
-    for (int wait = 0; wait < 50; ++wait) {
-        if (waitpid(process_, nullptr, WNOHANG) != 0) return;
+OtherPlayer::~OtherPlayer() { End(); }
+
+bool OtherPlayer::End() {
+    if (line_ < 0) return true;
+    close(std::exchange(line_, -1));  // it ends by itself then
+    int status = -1;
+    for (int wait = 0; wait < 300; ++wait) {
+        if (waitpid(process_, &status, WNOHANG) != 0) return status == 0;
         usleep(100'000);
     }
     kill(process_, SIGKILL);
     waitpid(process_, nullptr, 0);
+    return false;
 }
 
 bool OtherPlayer::Play(const std::string& step, const std::function<void()>& meanwhile,

@@ -10,12 +10,14 @@ namespace tools {
 class OtherPlayer {
 public:
     explicit OtherPlayer(std::vector<std::string> command);  // the program and its words
-    ~OtherPlayer();                                          // ends it
+    ~OtherPlayer();
     OtherPlayer(const OtherPlayer&) = delete;
 
     // Hands it a step and passes on what it prints, until it is done. Answers whether it reached it.
     bool Play(const std::string& step, const std::function<void()>& meanwhile,
               const std::function<void(const std::string& line)>& print);
+
+    bool End();  // answers whether it did so without a fault
 
     // The other side: plays the steps that come in, one a line, until there are no more.
     static void Follow(const std::function<bool(const std::string& step)>& play,

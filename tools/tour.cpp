@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <ctime>
 #include <optional>
+#include <regex>
 
 #include "engine/application/application.h"
 #include "engine/core/files.h"
@@ -298,11 +299,16 @@ bool Tour::Act(const TourStep& step) {
             Wait(step.within, "the sound \"" + step.hears + "\"", [&] { return Heard(step.hears); }));
 }
 
+// The whole line has to be one of those, so that no fault hides behind some of its words.
 bool Tour::TellsOfFault(const std::string& line) {
-    static constexpr const char* kOfLines[] = {"connection to http", "error : connection lost",
-                                               "didn't answer: ", "[Info] not fetched: "};
-    return !line.starts_with("[Info] ") &&
-           std::ranges::none_of(kOfLines, [&](const char* words) { return line.find(words) != line.npos; });
+    static const std::regex harmless(
+        R"(\[Info\] .*)"
+        R"(|connection to http\S+ ended: .*)"
+        R"(|http\S+ didn't answer: .*)"
+        R"(|error: \[Info\] not fetched: \S+ 0 .*)"  // without any answer
+        R"(|error: \[Info\] Hub Name : \w+ error : connection lost)"
+        R"(|host: a broken connection came back too late to go on without a gap)");
+    return !std::regex_match(line, harmless);
 }
 
 void Tour::Log(const std::string& line) {
@@ -311,12 +317,13 @@ void Tour::Log(const std::string& line) {
     if (TellsOfFault(line)) logged_.push_back(line);
 }
 
-// Who throws in a callback is heard of only there.
+// Who throws in a callback is heard of only there, often in every frame.
 std::string Tour::TakeSurprises(const std::vector<std::string>& expected) {
     const std::scoped_lock lock(logMutex_);
     std::string all;
     for (const std::string& line : std::exchange(logged_, {}))
-        if (std::ranges::none_of(expected, [&](const auto& words) { return line.find(words) != line.npos; }))
+        if (all.find(line) == all.npos &&
+            std::ranges::none_of(expected, [&](const auto& words) { return line.find(words) != line.npos; }))
             all += "\n      " + line;
     return all;
 }
@@ -324,6 +331,7 @@ std::string Tour::TakeSurprises(const std::vector<std::string>& expected) {
 bool Tour::Play(const TourStep& step) {
     if (step.number) steps_ = step.number - 1;
     if (!step.player.empty()) {
+        others_.insert(step.player);
         heard_.clear(), begun_.clear();
         followsOther_ = true;
         TourStep theirs = step;
@@ -361,15 +369,27 @@ bool Tour::Play(const TourStep& step) {
 bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
-    return std::ranges::all_of(files, [this](const auto& file) { return Play(file); });
+    if (!std::ranges::all_of(files, [this](const auto& file) { return Play(file); })) return false;
+    const auto isQuiet = [this](const std::string& player) {
+        TourStep last;
+        last.step = "Nothing has gone wrong since", last.player = player, last.picture = false;
+        return Play(last);
+    };
+    return isQuiet("") && std::ranges::all_of(others_, isQuiet);
 }
 
 bool Tour::Play(const std::filesystem::path& file) {
     const auto text = ReadFile(file);
     if (!text) throw std::runtime_error("no tour in " + file.string());
-    for (const TourStep& step : FromJson<TourFile>(*text).steps)
-        if (!Play(step)) return false;
-    return true;
+    References strict;  // a step whose wish nobody reads would always be reached
+    strict.unknownKey = [&](std::string_view key) {
+        throw std::runtime_error(file.string() + ": no step knows \"" + std::string(key) + "\"");
+    };
+    const auto steps = [&] {
+        const References::Use use(strict);
+        return FromJson<TourFile>(*text).steps;
+    }();
+    return std::ranges::all_of(steps, [this](const TourStep& step) { return Play(step); });
 }
 
 }  // namespace tools

@@ -98,6 +98,7 @@ private:
 
     std::filesystem::path folder_;
     int steps_ = 0;
+    std::set<std::string> others_;   // who took part
     std::set<int> held_;             // keys
     std::vector<glm::vec2> thumbs_;  // where they are, in pixels
     std::string missed_;             // what it waited for in vain

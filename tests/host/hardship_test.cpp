@@ -132,14 +132,6 @@ TEST_F(Hardship, AddressAndPasswordOpenAnAccount) {
     }
 }
 
-TEST_F(Hardship, MaintenanceIsTheAnswerToEverything) {
-    Guest anna(port, "Anna");
-    host->CloseForMaintenance(true);
-    EXPECT_EQ(anna.Lobby("ANS_SERVER_TIME"), R"({"RS":1006})");
-    host->CloseForMaintenance(false);
-    EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
-}
-
 // Every method gets numbers from the edges of what its fields can hold. Whatever it makes of them, it
 // answers, and the sanitizers stay silent.
 TEST_F(Hardship, OddNumbersHurtNobody) {
@@ -301,6 +293,7 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
     Start();
     EXPECT_EQ(Guest(port, "Anna").entry.find("1110000012"), std::string::npos);
     host.reset();
+    EXPECT_EQ(TakeLog().size(), 1u);
     EXPECT_EQ(fs::file_size(copy + "1"), 7u);
     EXPECT_GT(fs::file_size(copy), 7u);
 }

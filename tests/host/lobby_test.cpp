@@ -177,6 +177,8 @@ TEST_F(Lobby, EverybodyHearsThatTheServersClose) {
     EXPECT_EQ(Field(anna.lobby->Push(), "NT"), "1");
     host->CloseForMaintenance(false);
     EXPECT_EQ(Field(anna.lobby->Push(), "NT"), "3") << "they stay open after all";
+    host->CloseForMaintenance(true);
+    EXPECT_EQ(anna.Lobby("ANS_SERVER_TIME"), R"({"RS":1006})") << "at once";
 }
 
 TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {

@@ -78,6 +78,7 @@ TEST_F(Meeting, AClientOfAnotherMakeIsToldTheTime) {
     for (char text[512]; fgets(text, sizeof text, client);) said += text;
     EXPECT_EQ(pclose(client), 0) << said;
     EXPECT_EQ(said.find(R"({"RS": 0, "dt": "20)"), 0u) << said;
+    EXPECT_EQ(TakeLog(), std::vector<std::string>(3, "FUNC_ANS_SERVER_TIME can't be read")) << "strangers'";
 }
 
 TEST_F(Meeting, TwoPlayersMeetInARoomAndStart) {

@@ -27,6 +27,7 @@ struct SmallHost : testing::Test {
     }
     ~SmallHost() override {
         host.reset();
+        for (const auto& line : log_) ADD_FAILURE() << "in the servers' log: " << line;
         std::filesystem::remove_all(folder);
     }
     void Start(const host::Limits& limits = {}) {

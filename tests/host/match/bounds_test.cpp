@@ -12,9 +12,9 @@ struct Bounds : StillHost {
         Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2})");
         bruno.Heard("");
     }
-    static void Go(Person& who, float x, float z) {
-        who.Game("UPDATE_VELOCITY_ROTATION",
-                 "\"vPos\":{\"x\":" + std::to_string(x) + ",\"y\":0,\"z\":" + std::to_string(z) + "}");
+    static void Go(Person& who, float x, float z, float y = 0) {
+        who.Game("UPDATE_VELOCITY_ROTATION", "\"vPos\":{\"x\":" + std::to_string(x) + ",\"y\":" +
+                                                 std::to_string(y) + ",\"z\":" + std::to_string(z) + "}");
     }
     static void Shoot(Person& who, int victim) {  // 30 rounds, 600 a minute
         who.Game("UPDATE_FIRE", R"("weaponIndex":1110000005,"bulletList":[{"hitNodeType":1,"hitCharIndex":)" +
@@ -145,6 +145,38 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << "with a knife, " << from;
     }
+}
+
+// On her screen he still stands where he was.
+TEST_F(Bounds, WhoHasJustGoneIsStillHit) {
+    const auto hurts = [&](const char* attack, const char* weapon) {
+        anna.Game(
+            attack,
+            std::string("\"weaponIndex\":") + weapon +
+                R"(,"hitCharIndex":8,"hitNodeType":1,"bulletList":[{"hitNodeType":1,"hitCharIndex":8}])");
+        return bruno.Heard("SYNC_DAMAGE") == 1;
+    };
+    const auto shot = [&] { return hurts("UPDATE_FIRE", "1110000005"); };
+    const auto stabbed = [&] { return hurts("UPDATE_KNIFE_ATTACK", "1110000007"); };
+    Go(anna, 0, 0);
+    Wait(1);
+    Go(bruno, 20, 0);
+    Wait(1);
+    EXPECT_TRUE(stabbed());
+    Wait(1);
+    EXPECT_FALSE(stabbed());
+
+    Go(anna, 0, 20);  // before the wall
+    Go(bruno, 5, 15);
+    Wait(2);
+    Go(bruno, 0, 40);
+    Wait(1);
+    EXPECT_TRUE(shot());
+    Wait(6);
+    EXPECT_FALSE(shot());
+    Wait(1);
+    Go(bruno, 0, 40, 7);
+    EXPECT_TRUE(shot()) << "he stands on it";
 }
 
 }  // namespace

@@ -359,31 +359,6 @@ TEST_F(Matches, WhoPlayedTogetherMeetsAgainForTheSameGame) {
     EXPECT_EQ(Field(bruno->Game("ANS_QUICK_JOIN"), "RT"), "Anna") << "though there is a fuller room";
 }
 
-// The line held everything back for a while, and then brings it at once.
-TEST_F(Matches, ASlowLineCostsNobodyAShotOrAStep) {
-    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
-    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
-    Until(*anna, "SYNC_ROUND_TIME");
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
-    for (int step = 1; step <= 40; ++step)
-        anna->Tell("UPDATE_VELOCITY_ROTATION",
-                   "\"vPos\":{\"x\":" + std::to_string(step - 5) + ",\"y\":0,\"z\":0}");
-    for (int shot = 1; shot <= 5; ++shot) Shoot(*anna, 8);
-    while (Field(Until(*bruno, "SYNC_VELOCITY_ROTATION"), "x") != "35") continue;
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_DIE"), "killerIndex"), "0");
-
-    // He has gone, but on her screen he still stood there.
-    Until(*bruno, "SYNC_RESPAWN");
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    anna->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":10,"y":0,"z":0})");
-    anna->Game("ANS_ROOM_LIST");
-    bruno->Tell("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":25,"y":0,"z":0})");
-    bruno->Game("ANS_ROOM_LIST");
-    anna->Tell("UPDATE_KNIFE_ATTACK",
-               R"("attackType":0,"weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "WID"), "1110000007");
-}
-
 TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
     Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
@@ -453,27 +428,6 @@ TEST_F(Matches, NobodyHidesBelowTheMapOrTakesTheBombOffIt) {
     EXPECT_TRUE(begins.starts_with("SYNC_START_SETUP_C4")) << begins.substr(0, 200);
     EXPECT_TRUE(dropped.starts_with("SYNC_DROP_C4_POS")) << dropped;
     EXPECT_EQ(Field(dropped, "x"), "-5") << "at her feet";
-}
-
-TEST_F(Matches, NobodyShootsThroughWalls) {
-    Begin(R"("eMI":0,"RO":{"GK":20,"GT":1000,"GRW":2})");
-    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
-    Until(*anna, "SYNC_ROUND_TIME");
-    const auto go = [](Visitor& who, const std::string& place) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
-        who.Tell("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + place);
-        who.Game("ANS_ROOM_LIST");
-    };
-    go(*anna, R"({"x":0,"y":0,"z":20})");
-    go(*bruno, R"({"x":0,"y":0,"z":40})");
-    Shoot(*anna, 8);  // he has just gone behind it: her line may be slow
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "health"), "76");
-    go(*bruno, R"({"x":1,"y":0,"z":40})");
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    for (int i = 0; i < 3; ++i) Shoot(*anna, 8);
-    go(*bruno, R"({"x":0,"y":7,"z":40})");  // now he stands on it
-    Shoot(*anna, 8);
-    EXPECT_EQ(Field(Until(*bruno, "SYNC_DAMAGE"), "health"), "52");
 }
 
 // Anna's client thinks for the monsters; the server says what their blows and the players' shots do.
