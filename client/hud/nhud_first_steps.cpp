@@ -6,6 +6,8 @@
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
+#include "client/hud/nhud_kills.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -102,7 +104,9 @@ void NHUDFirstSteps::OnUpdate() {
     }
     Watch(*me, *slots);
     const auto step = Next(*me, *slots);
-    if (!step) return Hide();
+    const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
+    const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->Running();
+    if (!step || hasMedal) return Hide();
     if (_toldAt[*step] == 0) _toldAt[*step] = hud::Now();
     const Lesson& lesson = kLessons[*step];
     hud::Write(Text,
@@ -113,7 +117,7 @@ void NHUDFirstSteps::OnUpdate() {
 // A gun that is emptied reloads by itself, and its kick turns the view: neither is his own doing.
 void NHUDFirstSteps::Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     constexpr int kSome = 3;
-    constexpr float kStep = 0.1f, kTurn = 0.01f;
+    constexpr float kStep = 0.1f, kTurn = 0.01f, kAround = 0.35f;  // radians
     const auto weapon = slots.GetCurPlayerWeapon(),
                grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
     const Seen now{slots.curSlot, weapon ? weapon->CurAmmo : 0, grenade ? grenade->CurAmmo : 0,
@@ -126,9 +130,8 @@ void NHUDFirstSteps::Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots)
         const bool isSameGun = now.slot == _seen->slot, hasFired = isSameGun && now.ammo < _seen->ammo;
         const glm::vec3 way = now.place - _seen->place;
         if (glm::length(glm::vec2(way.x, way.z)) > kStep && ++_walked >= kSome) Learn(Walk);
-        if (!hasFired && std::abs(glm::dot(now.look, _seen->look)) < std::cos(kTurn / 2) &&
-            ++_turned >= kSome)
-            Learn(Look);
+        const float turn = 2 * std::acos(std::min(std::abs(glm::dot(now.look, _seen->look)), 1.0f));
+        if (!hasFired && turn > kTurn && (_turned += turn) > kAround) Learn(Look);
         if (hasFired) Learn(Fire), _shotAt = hud::Now();
         if (isSameGun && now.ammo > _seen->ammo && _seen->ammo > 0) Learn(Reload);
         if (!isSameGun) Learn(Change);

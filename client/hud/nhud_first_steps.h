@@ -42,7 +42,8 @@ private:
         glm::quat look;
     };
     std::optional<Seen> _seen;
-    int _walked = 0, _turned = 0;         // in so many updates
+    int _walked = 0;                      // in so many updates
+    float _turned = 0;                    // so far, in radians
     float _foe = 0;                       // how far away the nearest one in sight is
     double _shotAt = 0, _foeAt = 0;       // in this life; the second is its beginning at first
     std::array<double, Steps> _toldAt{};  // in this match

@@ -46,8 +46,14 @@ void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
         if (hud::IsMode(mode)) return;
     std::string weapon = hud::ItemName(weaponIndex);
     if (weapon.empty()) weapon = UILabelEx::GetString(100385);
-    Write(DieReson, Format(UILabelEx::GetString(100384), Format("[67BAFF]{0}[-]", PlainText(enemyName)),
-                           Format("[67BAFF]{0}[-]", weapon)));
+    weapon = Format("[67BAFF]{0}[-]", weapon);
+    const auto mine = hud::MyRecord();
+    constexpr int kByHimself = 110637, kByOther = 100384;
+    if (mine && mine->lastKillerIndex == mine->playerIndex)
+        Write(DieReson, Format(UILabelEx::GetString(kByHimself), weapon));
+    else
+        Write(DieReson, Format(UILabelEx::GetString(kByOther),
+                               Format("[67BAFF]{0}[-]", PlainText(enemyName)), weapon));
     Write(FromWhere, WhereFrom());
     _diedAt = Now();
     Show();

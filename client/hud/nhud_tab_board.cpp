@@ -95,7 +95,7 @@ void NHUDDMRank::OnInit() {
     while (OnList.size() < kLines) OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
 }
 
-// Who has killed as many shares a rank; his own place counts on.
+// Who has killed as many shares a rank.
 void NHUDDMRank::OnUpdate() {
     const auto* alone = hud::Deathmatch();
     if (!alone) return;
@@ -114,6 +114,6 @@ void NHUDDMRank::OnUpdate() {
         hud::Paint(OnList[i], mine ? hud::kOwn : hud::kWhite);
         if (const auto kills = OnList[i]->Owner().Child("kills"))
             Write(kills->Get<Label>(), std::to_string(player->replicationData._kill));
-        if (mine) Write(Num, std::to_string(i + 1));
+        if (mine) Write(Num, std::to_string(rank));
     }
 }

@@ -159,8 +159,10 @@ void LobbyMain::OnRoomListRequestResult(int code) {
 
 // Another round is one press away; the first shows what can be chosen.
 void LobbyMain::OnClickUiBtn_Training() {
-    LobbyScene::instance()->LoadContents(eLoadContents::training,
-                                         GameRoom::HasTrained() ? GameRoomUi::kStart : "");
+    constexpr int kAsLastTime = 110864;
+    const bool startsByItself = GameRoom::HasTrained();
+    if (startsByItself) MessageManager::AddMessage(kAsLastTime, 3);
+    LobbyScene::instance()->LoadContents(eLoadContents::training, startsByItself ? GameRoomUi::kStart : "");
     TellAnalytics("Training");
 }
 

@@ -90,12 +90,14 @@ void TermsAndConditionsPopUp::OnClickPushAcceptCheckBox() {
     _isCheckedPushAccept = !_isCheckedPushAccept;
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
     if (auto* push = Elements::pushMessage()) push->SetAgreeToProvide(_isCheckedPushAccept);
+    if (!_isCheckedPushAccept && _isCheckedNightPushaccept) OnClickNightPushAcceptCheckBox();
 }
 
 void TermsAndConditionsPopUp::OnClickNightPushAcceptCheckBox() {
     _isCheckedNightPushaccept = !_isCheckedNightPushaccept;
     _nightPushCheckIcon->SetActive(_isCheckedNightPushaccept);
     if (auto* push = Elements::pushMessage()) push->SetNightAgreeToProvide(_isCheckedNightPushaccept);
+    if (_isCheckedNightPushaccept && !_isCheckedPushAccept) OnClickPushAcceptCheckBox();
 }
 
 // ---- the texts ----

@@ -13,7 +13,7 @@
 
 using namespace engine;
 
-FIELDS(NoticeMessageLineElement, void, flowText, lineWidget, flowText_Tween, strip)
+FIELDS(NoticeMessageLineElement, void, flowText, lineWidget, flowText_Tween, strip, head)
 FIELDS(NoticeCountDownElement, void, _timeLabel)
 FIELDS(NoticePopupElement, void, lage_title, small_title, lage_Message, small_Message, lageView, smallView)
 FIELDS(NotificationManager, void, popupElement, messageLineElement, countDownElement)
@@ -91,9 +91,11 @@ void NoticeMessageLineElement::SetTextStyle() {
     flowText->colour = isUrgent ? EMERGENCY_COLOR : NORMAL_COLOR;
     flowText->fontSize = isUrgent ? 42 : 20;
     lineWidget->size.y = isUrgent ? 66 : strip > 0 ? strip : 45;
-    const Screen& screen = Screen::Now();  // a phone's own bar may lie at its foot
-    if (strip > 0)
-        lineWidget->top.offset = lineWidget->size.y - strip + screen.hiddenLow.y / screen.PixelsPerUnit();
+    if (strip == 0) return;
+    const auto place = Owner().Get<Widget>();
+    const bool isFootHidden = Screen::Now().hiddenLow.y > 0;  // by a phone's own bar
+    place->top = isFootHidden ? Anchor(1, -head) : Anchor(0, strip);
+    lineWidget->top.offset = isFootHidden ? 0 : lineWidget->size.y - strip;
 }
 
 Routine NoticeMessageLineElement::Flow(float timing, float speed) {

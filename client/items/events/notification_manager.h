@@ -12,6 +12,7 @@ public:
     engine::Ref<engine::Widget> lineWidget;  // the bar it runs across; hidden between two passes
     engine::Ref<engine::PositionTween> flowText_Tween;
     float strip = 0;  // the height of the free strip at the screen's foot that news keep to; 0: there is none
+    float head = 0;   // where it is hidden they run below the head of the page, which is so high
     HAS_FIELDS(NoticeMessageLineElement)
 
     void Show(const std::string& message, float timing, float speed);  // both in seconds

@@ -180,9 +180,15 @@ void InventoryEquipPopup::OnClickUiBtn_EquipItem(eEquipSlot slot) {
     if (!item || !mine.GetItem(item->UID)) return OnClickUiBtn_Close();
     if (item->kind == Kind::character) return ChangeCharacter(item->UID);
     if (equipErrorMessage != -1) return;
+    const int before = mine.GetEquipBagIdx(item->UID);
     ItemManager::EventLog log;
     mine.SetEquipWeapon(item->UID, slot == eEquipSlot::None ? SlotOf(*item) : slot, -1, &log);
     Report(log);
+    constexpr int kFirstBag = 100404, kTakenOut = 110863;
+    if (before != -1 && before != mine.currentBagIndex)
+        MessageManager::AddMessage(
+            MessageManager::Normal,
+            Format(UILabelEx::GetString(kTakenOut), UILabelEx::GetString(kFirstBag + before)), 3);
 }
 
 void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {

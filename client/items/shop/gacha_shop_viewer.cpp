@@ -6,6 +6,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/protocol/return_type.h"
@@ -140,9 +141,12 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
     const auto* money = GameData::getItemInfoTable()->GetItem(shopItemInfo.PriceType);
+    constexpr int kYouHave = 110825;
+    const int purse = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const std::string question =
-        Format("{0}\n{1} {2}", UILabelEx::GetString(100554), Shop::PriceOf(shopItemInfo),
-               money ? UILabelEx::GetString(money->NameStringID) : "");
+        Format("{0}\n{1} {2}\n{3}: {4:N0}", UILabelEx::GetString(100554), Shop::PriceOf(shopItemInfo),
+               money ? UILabelEx::GetString(money->NameStringID) : "", UILabelEx::GetString(kYouHave),
+               ItemManager::Instance().GetFixedItemCountByIdx(purse));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, shopItemInfo.ItemNameID, question, {this, buy}, {});
 }
 

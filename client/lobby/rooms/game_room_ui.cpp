@@ -59,7 +59,7 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
     OnReceiveSyncPacket_JoinRoom();
-    constexpr double kRead = 1.5;  // seconds, for the message that he comes with
+    constexpr double kRead = 2.5;  // seconds, for the message that he comes with
     if (contentsInfo->argm == kStart) _start = CallLater(kRead, {this, &GameRoomUi::UiBtn_ClickStartBtn});
 }
 

@@ -66,13 +66,19 @@ void GameOptionUi::CheckPushAccepted() {
 }
 
 void GameOptionUi::OnTogglePushAccept(bool isOn) {
-    if (auto* push = Elements::pushMessage()) push->SetAgreeToProvide(isOn);
+    if (auto* push = Elements::pushMessage()) {
+        push->SetAgreeToProvide(isOn);
+        if (!isOn) push->SetNightAgreeToProvide(false);  // there is nothing left to come at night
+    }
     CheckPushAccepted();
     ShowPushToastMessage();
 }
 
 void GameOptionUi::OnToggleNightPushAccept(bool isOn) {
-    if (auto* push = Elements::pushMessage()) push->SetNightAgreeToProvide(isOn);
+    if (auto* push = Elements::pushMessage()) {
+        push->SetNightAgreeToProvide(isOn);
+        if (isOn) push->SetAgreeToProvide(true);
+    }
     CheckPushAccepted();
     ShowPushToastMessage();
 }
