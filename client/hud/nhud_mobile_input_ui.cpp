@@ -153,11 +153,8 @@ void NHUDMobileInputUI::OnInit() {
     for (const auto& area : {AimInput, FireBtn})
         if (area) area->onRelease.Add({this, &Self::OnAimRelease});
     if (FireBtn) {
-        FireBtn->onPress.Add({this, [this] {
-                                  _buttonFinger = Cause::Now().touch;
-                                  OnFireClick(true);
-                              }});
-        FireBtn->onRelease.Add({this, [this] { OnFireClick(false); }});
+        FireBtn->onPress.Add({this, &Self::OnFirePress});
+        FireBtn->onRelease.Add({this, &Self::OnFireRelease});
     }
     if (_infoBtn) {
         _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
@@ -200,7 +197,9 @@ void NHUDMobileInputUI::ShowLiveUI() {
     Switch(commonRoot, true);
     CentreStick();
     SetFire(false);
-    ClearAimDelta();  // of a dead man's thumb
+    ClearAimDelta();  // of a dead man's thumb, as the next two
+    _fireFinger.reset();
+    ButtonKeyCode = 0;
     if (_fireBtnHandler) _fireBtnHandler->OnDragEndEvent();
 }
 
@@ -281,6 +280,19 @@ void NHUDMobileInputUI::OnAimRelease() {
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
     IsCancelFire = !isFire;
+}
+
+// The palm may brush the button while a finger holds it.
+void NHUDMobileInputUI::OnFirePress() {
+    if (_fireFinger) return;
+    _fireFinger = _buttonFinger = Cause::Now().touch;
+    OnFireClick(true);
+}
+
+void NHUDMobileInputUI::OnFireRelease() {
+    if (_fireFinger != Cause::Now().touch) return;
+    _fireFinger.reset();
+    OnFireClick(false);
 }
 
 void NHUDMobileInputUI::OnFireClick(bool pressed) {
@@ -391,9 +403,10 @@ void NHUDMobileInputUI::HideSetUpBombButton() { EnableSetUpBomb(false); }
 
 void DelayFire::OnPressFire() {
     const WEAPONINFO* weapon = MyWeapon();
-    if (!weapon || weapon->nWeaponClass != WEAPON_CLASS_SNIPER) return;
+    if (isPress || !weapon || weapon->nWeaponClass != WEAPON_CLASS_SNIPER) return;
     _ending.Stop();
     isPress = true;
+    _finger = Cause::Now().touch;
     _held = 0;
 }
 
@@ -407,7 +420,7 @@ void DelayFire::OnFrame() {
 
 void DelayFire::OnReleaseFire() {
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (!isPress || !controls) return;
+    if (!isPress || _finger != Cause::Now().touch || !controls) return;
     controls->SetFire(true);
     ClearButton();
     _ending = CallLater(0.1, {this, &DelayFire::EndShot});

@@ -79,12 +79,15 @@ private:
     void OnAimDrag();
     void OnAimDragEnd();
     void OnAimRelease();
+    void OnFirePress();
+    void OnFireRelease();
     void OnFireClick(bool pressed);
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
     void ForgetAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
+    std::optional<int> _fireFinger;      // that fires
     std::optional<int> _buttonFinger;    // that the fire button goes with
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
     glm::vec2 _startMovePos{0, 0};       // in units, as the next
@@ -109,6 +112,7 @@ private:
     void EndShot();
 
     float _held = 0;
+    int _finger = 0;  // that presses
     bool isPress = false;
     engine::RoutineHandle _ending;
 };

@@ -85,6 +85,23 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     EXPECT_EQ(PlaceOf("fire"), home) << "after a tap beside it";
 }
 
+TEST_F(Thumbs, GoOnFiringWhileThePalmBrushesTheButton) {
+    const glm::vec2 fire = PlaceOf("fire"), palm = fire + glm::vec2(30, -20);
+    stage.Touch(1, Down, fire);
+    stage.Touch(2, Down, palm), stage.Touch(2, Up, palm);
+    EXPECT_TRUE(thumbs->IsFire);
+    stage.Touch(1, Up, fire);
+    EXPECT_FALSE(thumbs->IsFire);
+
+    stage.Touch(1, Down, fire), stage.Touch(2, Down, PlaceOf("reload"));
+    thumbs->ShowObserverUI(), thumbs->ShowLiveUI();  // he died and is back, and his thumbs still lie there
+    EXPECT_FALSE(thumbs->IsFire || thumbs->ButtonKeyCode);
+    stage.Touch(3, Down, fire);
+    EXPECT_TRUE(thumbs->IsFire) << "another finger";
+    stage.Touch(1, Up, fire);
+    EXPECT_TRUE(thumbs->IsFire);
+}
+
 TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     const auto board = Hud<NHUDTabBoard>();
     const glm::vec2 button = PlaceOf("common/list");
