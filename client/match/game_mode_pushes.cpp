@@ -566,7 +566,8 @@ void GameMode::SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& ki
         PlayVoiceSound(who.playerIndex, what);
     };
     if (IsSameTeam(*_gamePlayer, killer)) say(killer, PlayerVoiceType::KillEnemy);
-    if (!IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo) return;
+    if (IsLocal(victim.playerIndex) || !IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo)
+        return;  // his own cry tells it, and hides no shot
     if (killer.curWeaponInfo->nWeaponClass == WEAPON_CLASS_RIFLE)
         say(victim, PlayerVoiceType::EnemyMachineGun);
     if (killer.curWeaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER) return;

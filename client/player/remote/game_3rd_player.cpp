@@ -222,7 +222,11 @@ void Game3rdPlayer::OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3&
     Grenade::Throw(nIndex, weaponIndex, vPos, vVel);
     const auto local = _gameMode.GetGamePlayer();
     if (local && !IsMine() && _gameMode.IsSameTeam(*local, *this))  // his own call was heard as he threw
-        Define::SoundMgr().PlaySound(VoiceOf(VoiceType::GranadeFound), nullptr, true);
+        WarnOfGrenade();
+}
+
+void Game3rdPlayer::WarnOfGrenade() const {
+    Define::SoundMgr().PlaySound(VoiceOf(VoiceType::GranadeFound), nullptr, true);
 }
 
 void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,

@@ -79,6 +79,7 @@ public:
     void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
     void OnKnifeAttack(int charIndex, int weaponIndex, int attackType);
     void OnThrowGrenade(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vVel);
+    void WarnOfGrenade() const;  // calls out that there is one
     void OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos, const glm::vec3& vDir);
     void OnReload();
     void OnGvAnimSync(int nAnimIndex);

@@ -91,6 +91,7 @@ void Grenade::OnDestroyed() {
 // ---- explosion ----
 
 Routine Grenade::Boom(float fuse) {
+    StartRoutine(WarnOfIt());
     co_await RealSeconds(fuse);
     const glm::vec3 place = _ModelObj->Owner().Global().position;
     Define::EffectManager().Spawn(eEventName::GrenadeExplosion, place, {1, 0, 0, 0}, 1);
@@ -106,6 +107,22 @@ Routine Grenade::Boom(float fuse) {
             {0.1f, -0.1f, 0.05f, 0, -0.05f, -0.1f, 0.05f, 0, -0.05f, 0.1f},
             {-0.1f, 0.05f, 0, -0.05f, 0.1f, -0.05f, 0.1f, -0.1f, 0.05f, 0}, 0.05f);
     End();
+}
+
+// Mates call out what they throw. Whoever has an enemy's grenade beside him sees it himself.
+Routine Grenade::WarnOfIt() {
+    constexpr double kLooks = 0.2;  // seconds apart
+    for (;;) {
+        co_await Seconds(kLooks);
+        const auto player = Mode().GetGamePlayer();
+        const auto mine = player ? player->GetMy3rdPlayer() : nullptr, thrower = Mode().Get3rdPlayer(m_nThrowIndex);
+        if (!mine || !thrower || thrower == mine || Mode().IsSameTeam(*mine, *thrower)) co_return;
+        const glm::vec3 place = _ModelObj->Owner().Global().position;
+        if (mine->IsDead || glm::distance(place, mine->GetEyePos()) > _WeaponInfo->fRange ||
+            !CanHitGrenade(place, *mine))
+            continue;
+        co_return mine->WarnOfGrenade();
+    }
 }
 
 void Grenade::CheckBoom(const glm::vec3& place) {

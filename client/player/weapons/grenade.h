@@ -23,6 +23,7 @@ public:
 
 private:
     engine::Routine Boom(float fuse);
+    engine::Routine WarnOfIt();
     engine::Routine SmokeThrow();
     engine::Routine FlashBang();
     engine::Routine UntilItLies();

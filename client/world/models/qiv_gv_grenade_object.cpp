@@ -53,14 +53,17 @@ Routine QivGVGrenadeObject::StartThow() {
 }
 
 void QivGVGrenadeObject::OnPhysicsStep() {
-    if (_flies && _rigidBody) _rigidBody->AddForce({0, -_gravityDecrease, 0});
+    if (!_flies || !_rigidBody) return;
+    _velocityBefore = _rigidBody->velocity;
+    _rigidBody->AddForce({0, -_gravityDecrease, 0});
 }
 
 void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     if (!_flies || !_rigidBody) return;
     glm::vec3& velocity = _rigidBody->velocity;
     constexpr float kHeard = 4;
-    if (glm::length(velocity) > kHeard)
+    if (const auto before = std::exchange(_velocityBefore, std::nullopt);
+        before && glm::distance(velocity, *before) > kHeard)
         Define::SoundMgr().PlaySound("grenade_bounces", Owner().Global().position);
     velocity.x *= _velDecrease;
     velocity.z *= _velDecrease;

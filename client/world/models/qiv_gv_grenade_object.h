@@ -2,6 +2,7 @@
 #pragma once
 
 #include <glm/vec3.hpp>
+#include <optional>
 
 #include "engine/scene/component.h"
 
@@ -34,6 +35,7 @@ private:
     engine::Ref<engine::RigidBody> _rigidBody;
     engine::Ref<engine::SphereCollider> _SphereCollider;
     engine::Ref<engine::Trail> _TrailRenderer;
-    int _boundCount = 0;  // landings since the throw
+    std::optional<glm::vec3> _velocityBefore;  // this step, until something is struck in it
+    int _boundCount = 0;                       // landings since the throw
     bool _flies = false;
 };

@@ -7,6 +7,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
+#include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/sound/foot_sounds.h"
 #include "client/world/sound/qiv_audio_mixer.h"
 #include "client/world/sound/scene_sounds.h"
@@ -31,6 +32,7 @@ struct Sounds : testing::Test {
         GameData::SetSoundTableInfo(R"([
             {"CodeSoundName":"count","SoundName":"beep","BundleName":"sounds","volume":0.5,"preload":2},
             {"CodeSoundName":"shot","SoundName":"bang","BundleName":"sounds","Sound3D":"y","InnerRadius":2,"OuterRadius":40,"volume":1},
+            {"CodeSoundName":"grenade_bounces","SoundName":"bang","BundleName":"sounds","Sound3D":"y","volume":1},
             {"CodeSoundName":"song","SoundName":"bang","BundleName":"sounds","volume":1,"Loop":1}])");
         GameData::SetDataInfoTable(
             R"([{"Name":"beep","QivABData":"sounds"},{"Name":"bang","QivABData":"sounds"}])");
@@ -142,6 +144,25 @@ TEST_F(Sounds, EveryStepIsHeardOnItsGround) {
     ground("Character_Collider", "", 0.02f);
     stage.Frames(2);
     EXPECT_TRUE(FootSoundAt({0, 0.1f, 0}, true).starts_with("sound_footstep_wood_run_left0"));
+}
+
+// Whoever stands in its way takes its speed at once, a wall sends it back.
+TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
+    NameLayers(stage.world.layers);
+    sounds.Download("bang", false);
+    const auto body = Create("body");
+    body->layer = stage.world.layers.Number("HitBox_BL");
+    body->SetPosition({0, 4, 6});
+    body->Add<BoxCollider>()->size = {2, 4, 1};
+    const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
+    grenade->Throw({0, 4, 0}, {0, 0, 9000});
+    const auto isHeard = [] {
+        const auto sources = World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
+        return std::ranges::any_of(sources, [](const auto& source) { return source->Playing(); });
+    };
+    for (int frame = 0; frame < 30 && !isHeard(); ++frame) stage.Frames(1);
+    EXPECT_TRUE(isHeard());
+    EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "where it struck";
 }
 
 TEST_F(Sounds, WhoeverTurnsRoundInADoorLeavesNothingBehind) {
