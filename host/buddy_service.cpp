@@ -27,9 +27,7 @@ BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& asked) {
-    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
-    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    realm_.players.Bind(from, Hub::Buddy, player);
+    SignIn(realm_.players, from, Hub::Buddy, asked.UKey, asked.NN);
     return {};
 }
 

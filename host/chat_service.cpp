@@ -26,9 +26,7 @@ ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& from, const REQ_LOBBY_CHAT_LOGIN& asked) {
-    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
-    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    realm_.players.Bind(from, Hub::Chat, player);
+    SignIn(realm_.players, from, Hub::Chat, asked.UKey, asked.NN);
     return {};
 }
 

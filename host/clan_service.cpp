@@ -46,10 +46,8 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& asked) {
-    const PlayerPtr player = realm_.players.Inside(asked.UKey, asked.NN);
-    if (!player) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    realm_.players.Bind(from, Hub::Clan, player);
-    realm_.clans.Saw(player->account.id, realm_.Now());
+    const Player& player = SignIn(realm_.players, from, Hub::Clan, asked.UKey, asked.NN);
+    realm_.clans.Saw(player.account.id, realm_.Now());
     return {};
 }
 

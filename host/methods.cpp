@@ -38,6 +38,14 @@ std::optional<std::string> Methods::Call(Connection& from, std::string_view hub,
     return Refuse(method, code);
 }
 
+Player& SignIn(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name) {
+    const PlayerPtr player = players.WithKey(key);
+    if (!player || player->account.name != name) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    if (!player->isInLobby) throw Refusal{eRtn_User_Invalid_Session};  // he left while this was on its way
+    players.Bind(from, hub, player);
+    return *player;
+}
+
 // Only requests want to hear it.
 std::optional<std::string> Methods::Refuse(std::string_view method, int code) {
     if (!method.starts_with("FUNC_ANS_")) return std::nullopt;

@@ -77,4 +77,7 @@ private:
         methods_;
 };
 
+// To the chat, the friends or the clans, as whoever is in the lobby with this key and name.
+Player& SignIn(Players& players, Connection& from, Hub hub, const std::string& key, const std::string& name);
+
 }  // namespace host

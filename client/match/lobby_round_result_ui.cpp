@@ -20,6 +20,7 @@
 #include "client/net/manager.h"
 #include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/round_protocol.h"
+#include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -265,6 +266,11 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
             MyInfo::Instance().AddFixedItemByIndex(counter, reward.C);
     }
     if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
+}
+
+TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, game)
+void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
+    TakeGains(QivSignalR::ReadPush<SYNC_GAME_END>(push));
 }
 
 Ref<ResultViewerBase> LobbyRoundResultUI::ViewerOf(eModeIndex mode) const {

@@ -6,6 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/rank_ui.h"
 #include "client/match/mode_index.h"
+#include "engine/net/hub_client.h"
 #include "engine/ui/label.h"
 
 class NotificationManager;
@@ -109,11 +110,14 @@ public:
     void BackToLobby();
     void OnClick_ExitGameReasonError();
 
+    // In the lobby: his share of a match that he didn't come back to.
+    static void FUNC_SYNC_GAME_END(engine::HubProxy& hub, const engine::HubMessage& push);
+
 private:
     void OnStart() override;
     void OnFrame() override;
     bool ShowResult();
-    void TakeGains(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
+    static void TakeGains(const QivServerCommon::GameProtocol::SYNC_GAME_END& end);
     engine::Ref<ResultViewerBase> ViewerOf(eModeIndex mode) const;
     engine::Routine WaitForEndDispose(bool goesOn);
 

@@ -38,15 +38,15 @@ void Match::End(int winner) {
         PayAbsent(account, *fighter, HasWon(*fighter, winner), bonus);
 }
 
-// Who has lost his line, or closed his game, gets his share and a place in the records all the same. His
-// client hears nothing of it, so what he can spend or use comes by mail.
+// Who has lost his line, or closed his game, gets his share and a place in the records all the same. No
+// result shows it to him, so what he can spend or use comes by mail.
 void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus) {
     PlayerPtr player = realm_.players.WithId(account);
     if (!player)
         if (auto known = realm_.accounts.OfId(account)) player = std::make_shared<Player>(std::move(*known));
     if (!player) return;
     fighter.player = player.get();
-    const UserGameResult result = ResultOf(fighter, hasWon, bonus);
+    UserGameResult result = ResultOf(fighter, hasWon, bonus);
     Write(*player, [&] {
         std::vector<Gift> share = PrizesOf(fighter, hasWon);
         if (result.GG > 0) share.push_back({kGoldItem, result.GG});
@@ -57,6 +57,13 @@ void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const
     });
     CountDeeds(fighter, hasWon);
     fighter.player = nullptr;
+    if (player->room && player->room->match) return;  // the end of that one tells him what he has
+    SYNC_GAME_END end;                                // in the lobby his rank follows at once
+    result.ukey = player->account.key;
+    result.TE = player->account.counts[0];
+    result.TG = player->account.counts[1];
+    end.ugrl = {result};
+    player->Tell(Hub::Game, end);
 }
 
 // Who leaves the others has lost, and gets nothing.

@@ -186,6 +186,7 @@ TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
     }
     const auto paid = Record(bruno);
     EXPECT_EQ(paid[2], 1);
+    EXPECT_EQ(SmallHost::Field(bruno.Last("SYNC_GAME_END"), "TE"), std::to_string(paid[0])) << "he sees it";
     bruno.Game("UPDATE_EXIT_WORLD");
     EXPECT_EQ(Record(bruno), paid);
 }

@@ -1,0 +1,362 @@
+#include "tests/journeys/fingers.h"
+
+#include "app/playing.h"
+#include "app/self_play.h"
+#include "client/items/events/mission_ui.h"
+#include "client/items/model/item_manager.h"
+#include "client/lobby/rooms/game_room.h"
+#include "client/login/my_info.h"
+#include "client/net/protocol/room_info.h"
+#include "client/social/buddy/buddy_interwork.h"
+#include "client/social/clan/my_clan_info.h"
+#include "engine/net/hub_link.h"
+#include "engine/ui/input.h"
+#include "tests/packed.h"
+#include "tools/sight.h"
+#include "tools/tour.h"
+
+using namespace engine;
+using QivServerCommon::LobbyProtocol::RoomSimpleInfo;
+
+namespace {
+
+constexpr double kPatience = 15;  // seconds that touches may stay blocked while the line works
+constexpr double kDoubt = 9;      // real ones until a game has noticed that its line is dead
+constexpr double kWay = 100;      // the same, from anywhere to the lobby, or into a match
+
+double Now() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count() *
+           kHurry;
+}
+
+bool IsInMatch() { return tools::Showing("weapons/slot0") || tools::Showing("watching/all"); }
+bool IsHome() { return !Ui::now->blocked && tools::Reach("BtnQp") && tools::Reach("BtnRooms"); }
+
+// What he does by himself in a match comes as the window would bring it.
+void TakeEvents() {
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        const bool isDown = event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN;
+        if (event.type == SDL_MOUSEMOTION)
+            Controls::Now().TakeMouse({event.motion.xrel, event.motion.yrel}, 0);
+        else if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP)
+            Controls::Now().TakeKey(event.key.keysym.sym, isDown);
+        else if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP)
+            Controls::Now().TakeKey(keys::Mouse0, isDown);
+    }
+}
+
+}  // namespace
+
+// ---- the line ----
+
+Line::Line(unsigned short port) : relay_(port) {
+    HubLink::dial = [this](const std::string& url, const auto& hubs, const auto& query) {
+        const auto colon = url.rfind(':'), slash = url.find('/', colon);
+        return HubLink::OverSocket(
+            url.substr(0, colon + 1) + std::to_string(relay_.Port()) + url.substr(slash), hubs, query);
+    };
+}
+
+Line::~Line() { HubLink::dial = &HubLink::OverSocket; }
+
+void Line::Trouble(std::minstd_rand& random) {
+    using std::chrono::milliseconds;
+    relay_.Delay(milliseconds(random() % 20), milliseconds(20 + random() % 50));
+    switch (random() % 4) {
+        case 0:
+            return relay_.Cut();
+        case 1:
+            relay_.Refuse(true);
+            relay_.Cut();
+            break;
+        case 2:
+            relay_.Refuse(true);
+            relay_.Kill();  // his game doesn't know yet that it is dead
+            noticed_ = Now() + kDoubt * kHurry;
+            break;
+        default:
+            return;
+    }
+    isWhole_ = false;
+    mends_ = Now() + random() % 10;
+}
+
+void Line::Go() {
+    if (!isWhole_ && Now() > mends_) Mend();
+}
+
+void Line::Mend() {
+    if (!std::exchange(isWhole_, true)) relay_.Refuse(false);
+}
+
+bool Line::Works() const { return isWhole_ && Now() > noticed_; }
+
+// ---- the player ----
+
+struct Player::Way {
+    const char* tap;
+    const char* unless = "";
+};
+
+Player::Player(std::string name, const std::string& servers, std::filesystem::path folder, unsigned seed)
+    : name_(std::move(name)),
+      servers_(servers),
+      folder_(std::move(folder)),
+      random_(seed),
+      line_(static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)))) {
+    SDL_InitSubSystem(SDL_INIT_EVENTS);
+    Start();
+}
+
+void Player::Start() {
+    FindGame(Packed(), folder_ / name_, servers_);
+    Application::Now().browser = [](const std::string&) { return true; };
+    stage_.emplace();
+    last_ = Now();
+    BeginGame(stage_->world);
+}
+
+void Player::Restart() {
+    Say("starts anew");
+    stage_.reset();
+    Start();
+}
+
+void Player::Frames(double seconds) {
+    const double end = Now() + seconds;
+    do {
+        line_.Go();
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+        TakeEvents();
+        const double now = Now(), passed = now - std::exchange(last_, now);
+        stage_->Frames(1, passed);
+        constexpr double kStutter = 0.1;  // what is more is the fault of a busy machine
+        if (line_.Works()) waited_ += std::min(passed, kStutter);
+        Judge();
+    } while (Now() < end);
+    if (Application::Now().Quitting()) Restart();
+}
+
+void Player::Settle() {
+    line_.Mend();
+    while (!line_.Works()) Frames(0.1);
+    Frames(5);
+}
+
+void Player::Judge() {
+    for (const std::string& line : std::exchange(stage_->log, {})) {
+        Say("   log:", line);
+        const bool isRefusal = line.find("fail code : ") != line.npos;  // of what he has typed
+        if (!isRefusal && tools::Tour::TellsOfFault(line)) throw Lost("in the log: " + line);
+    }
+    if (!stage_->ui.blocked) free_ = waited_;
+    if (waited_ - free_ > kPatience) throw Lost("touches stay blocked");
+}
+
+void Player::Say(const std::string& what, const std::string& whom) {
+    story_.push_back(Format("{0:F1} ", std::fmod(Now(), 10'000)) + what + " " + whom);
+    if (story_.size() > 200) story_.pop_front();
+}
+
+std::string Player::Story() const {
+    std::string all;
+    for (const auto& line : story_) all += line + "\n";
+    return all + tools::WhatShows();
+}
+
+// ---- fingers ----
+
+void Player::PressAnything() {
+    if (random_() % 60 == 0) Say("the line"), line_.Trouble(random_);
+    const auto all = tools::AllTouchable();
+    const unsigned kind = random_() % 100;
+    const bool plays = Controls::Now().locked;
+    if (plays && tools::Showing("death/all")) Say("has been shot");
+    if (all.size() < 2 && random_() % 8) return Frames(2);  // a count runs, or something loads
+    if (kind < 2)
+        Key(keys::Escape, 0.05);
+    else if (kind < 8 || (plays && kind < 70))
+        Key(plays && kind % 3 == 0 ? keys::Mouse0 : "wasdwasdrfge12345q \tzxc"[random_() % 23],
+            plays ? 0.1 * (random_() % 10) : 0.05);
+    else if (!all.empty())
+        Touch(Choose(all), kind < 18);
+    if (plays && random_() % 8 == 0)
+        Controls::Now().TakeMouse({static_cast<int>(random_() % 800) - 400, 0}, 0);
+    Frames((plays ? 5 : 1) * (0.03 + 0.01 * (random_() % 40)));
+}
+
+// What was pressed least comes first.
+glm::vec2 Player::Choose(const std::vector<tools::Touchable>& all) {
+    std::vector<double> weights;
+    for (const auto& one : all) weights.push_back(1.0 / (1 + pressed_[one.area->Owner().Path()]));
+    const auto part = [&] { return 0.2f + 0.6f * static_cast<float>(random_() % 100) / 100; };
+    std::discrete_distribution<std::size_t> choice(weights.begin(), weights.end());
+    glm::vec2 place{0, 0};
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        const auto& one = all[choice(random_)];
+        place = one.place.At({part(), part()});
+        if (stage_->ui.At(place) == one.area) break;  // nothing lies over it there
+    }
+    return place;
+}
+
+void Player::Touch(glm::vec2 place, bool drags) {
+    const auto what = stage_->ui.At(place);
+    const std::string path = what ? what->Owner().Path() : "nothing";
+    ++pressed_[path];
+    Say(drags ? "drags" : "taps", path);
+    stage_->Touch(0, engine::Touch::Phase::Down, place);
+    for (int move = 0; drags && move < 5; ++move) {
+        place += glm::vec2(static_cast<int>(random_() % 80) - 40, static_cast<int>(random_() % 80) - 40);
+        stage_->Move(place);
+        Frames(0);
+    }
+    if (random_() % 2) Frames(0.05);
+    stage_->Release(place);
+    const auto selected = stage_->ui.Selected();
+    const auto field = selected ? selected->Get<Input>() : nullptr;
+    if (field && field->Focused()) Write(*field);
+}
+
+void Player::Write(Input& field) {
+    static constexpr const char* kTexts[] = {"7",
+                                             "4711",
+                                             "Heron",
+                                             "heron@example.org",
+                                             "\"'; --{0}",
+                                             "delete",
+                                             "\xe3\x83\x9b\xf0\x9f\x90\xa6",
+                                             "a rather long text that no field of a game has the room for"};
+    const char* const text = kTexts[random_() % std::size(kTexts)];
+    Say("writes", text);
+    field.Type(text);
+    if (random_() % 3 == 0) field.Submit();
+}
+
+void Player::Key(int key, double seconds) {
+    Say("key", std::to_string(key));
+    stage_->Key(key, true);
+    Frames(seconds);
+    stage_->Key(key, false);
+}
+
+// ---- ways ----
+
+void Player::Walk(const std::vector<Way>& ways, const std::string& where,
+                  const std::function<bool()>& isThere, bool strays) {
+    Say("goes", where);
+    const double begin = waited_;
+    for (double tried = begin; !isThere(); Frames(0.5)) {
+        constexpr double kWait = 4;  // for what may still load
+        if (waited_ - begin > kWay) throw Lost("there is no way " + where);
+        if (tools::Reach("gameroom_new/right/all/cancel")) continue;  // a count runs
+        const auto all = tools::AllTouchable();
+        if (strays && !all.empty() && random_() % 6 == 0) Touch(Choose(all), false);
+        if (Try(ways) || stage_->ui.blocked)
+            tried = waited_;
+        else if (waited_ - tried > kWait && all.size() > 1)
+            Key(keys::Escape, 0.05), tried = waited_;
+    }
+}
+
+bool Player::Try(const std::vector<Way>& ways) {
+    for (const Way& way : ways) {
+        const auto place = *way.unless && tools::Showing(way.unless) ? std::nullopt : tools::Reach(way.tap);
+        if (!place) continue;
+        if (std::string_view(way.tap) == "dialog/create/okay")
+            if (const auto name = tools::Showing("dialog/create/name")) name->Get<Input>()->text = name_;
+        Say("taps", way.tap);
+        stage_->Touch(0, engine::Touch::Phase::Down, *place);
+        Frames(0.06);
+        stage_->Release(*place);
+        return true;
+    }
+    return false;
+}
+
+void Player::GoHome(bool strays) {
+    static const std::vector<Way> kWays{{"BTNOkay"},
+                                        {"terms/box", "terms/box/check"},
+                                        {"privacy/box", "privacy/box/check"},
+                                        {"confirm"},
+                                        {"dialog/create/okay"},
+                                        {"fail/okay"},
+                                        {"GuestloginBTN"},
+                                        {"startgiftpopup_new/take"},
+                                        {"one/okay"},
+                                        {"two/okay"},
+                                        {"rows/row1"},
+                                        {"windows/create/cancel"},
+                                        {"leave"},
+                                        {"close"},
+                                        {"back"},
+                                        {"okay"},
+                                        {"done"},
+                                        {"buttons/no"},
+                                        {"ExitBTN"},
+                                        {"ButtonCancel"}};
+    Walk(kWays, "home", IsHome, strays);
+}
+
+void Player::OpenRoom() {
+    Walk({{"roommakepopup/yes"}, {"make"}, {"BtnRooms"}, {"one/okay"}, {"close"}}, "into a room",
+         [] { return !Room().empty(); });
+}
+
+void Player::GoToMatch() {
+    Walk({{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"}, {"close"}}, "to a match", IsInMatch);
+    SelfPlay::Begin(SelfPlay::Deed::Fight);
+}
+
+void Player::SeeItsEnd() { Walk({{"okay"}, {"close"}}, "to the end of the match", IsHome); }
+
+// ---- what he sees ----
+
+std::string Player::Account() {
+    std::string all = MyInfo::Instance().NickName + ", " + std::to_string(MyInfo::Instance().CurExp);
+    const ItemManager& mine = ItemManager::Instance();
+    std::vector<std::string> items;
+    for (const auto& item : mine.All())
+        if (item->ItemCount > 0)  // the others are places for what he may get
+            items.push_back(std::to_string(item->itemID) + " x" + std::to_string(item->ItemCount));
+    std::ranges::sort(items);
+    for (const auto& item : items) all += "\n  " + item;
+    all += "\n  takes along";
+    for (const int item : mine.GetAllEqupItemIDs()) all += " " + std::to_string(item);
+    all += "\n  missions";
+    for (const auto type : {MissionUI::Daily, MissionUI::Weekly, MissionUI::Special})
+        for (const auto& mission : MissionUI::DisplayInfo(type))
+            all += Format(" {0}:{1}/{2}", mission->_id, mission->_data.V, int{mission->_state});
+    for (const auto state :
+         {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Request, eBuddyState::BlockList}) {
+        std::set<std::string> names;
+        for (const auto& buddy : Buddy_Interwork::GetList(state).list()) names.insert(buddy.NN);
+        for (const auto& name : names) all += Format("\n  {0} is {1} to him", name, int(state));
+    }
+    const MyClanInfo& clan = MyClanInfo::Instance();
+    all += Format("\n  clan '{0}' of {1}, state {2}, grade {3}", clan.ClanName, clan.MasterName,
+                  int(clan.State), int(clan.Grade));
+    return all;
+}
+
+std::string Outline(const RoomSimpleInfo& room) {
+    return Format("{0} {1}: mode {2} on map {3}, {4} play and {5} watch, locked: {6}, watching: {7}", room.RN,
+                  room.RT, room.Mode, room.Map, room.MC, room.OC, room.HasPW != 0, room.AO != 0);
+}
+
+std::string Player::Room() {
+    const auto& room = GameRoom::currentRoomInfo();
+    if (!tools::Showing("gameroom_new") || room.RN <= 0) return "";  // or it is the bots'
+    auto users = GameRoom::sData().ToArrayValue();
+    std::ranges::sort(users, {}, &GameRoom::User::NN);
+    RoomSimpleInfo outline;
+    outline.Set(room);
+    outline.OC = static_cast<int>(std::ranges::count(users, 2, &GameRoom::User::TI));
+    outline.MC = static_cast<int>(users.size()) - outline.OC;
+    std::string all = Outline(outline);
+    all += Format("\n  {0}, late: {1}, password '{2}'", ToJson(room.RO), int{room.AI}, room.PW);
+    for (const auto& user : users)
+        all += Format("\n  {0} in team {1}, place {2}{3}, experience {4}, dressed {5}", user.NN, int{user.TI},
+                      user.SI, user.RM ? ", the owner" : "", user.TE, int{user.VIP});
+    return all;
+}
