@@ -108,11 +108,21 @@ void GameRoomUi::Exit() {
 }
 
 void GameRoomUi::OnFrame() {
-    if (Controls::Now().Pressed(keys::Mouse0))
+    if (Controls::Now().Pressed(keys::Mouse0)) {
         _start.Stop();  // he wants to change something, or starts himself
+        StopTrainingCount();
+    }
     // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
     const bool isCounting = Ui::now && !Ui::now->only.empty();
     if (isCounting && _isGameCountDownStarted && PopupManager::IsShowingPopup()) CountDown(false);
+}
+
+// Nobody else waits for a training: whoever reaches for its rules during the count may change them.
+void GameRoomUi::StopTrainingCount() {
+    const bool mayStop = _coroutineCountDown.Running() && CancleButton->Enabled();
+    if (!mayStop || Room().RN != GameRoom::sAIRoomNo) return;
+    const auto touched = Ui::now->At(Controls::Now().Pointer());
+    if (!touched || &touched->Owner() != &CancleButton->Owner()) UiBtn_ClickCancleBtn();
 }
 
 void GameRoomUi::OnDestroyed() {

@@ -72,6 +72,7 @@ private:
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
     void OfferCancel();
+    void StopTrainingCount();
     void SetUiInteract(bool on);
     engine::Routine CountDowner();
     engine::Routine FadeInBgm();

@@ -348,6 +348,27 @@ TEST_F(WaitingRoom, TheCancelButtonTakesNoPressThatWasMeantToStart) {
     stage.TakeLog();
 }
 
+TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
+    ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
+    info.openEvent = eLoadContents::training;
+    page->Enter(&info, {});
+    page->UiBtn_ClickStartBtn();
+    stage.Advance(1);
+    EXPECT_TRUE(Shows(page->CancleButton));
+    stage.Tap(page->StartButton);  // hidden: what he touches there is the cancel button's place
+    EXPECT_TRUE(Shows(page->StartButton));
+    page->UiBtn_ClickStartBtn();
+    stage.Advance(1);
+    const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header")->Get<engine::Button>();
+    EXPECT_FALSE(modes->Enabled());
+    stage.Tap(modes);
+    stage.Frames(2);
+    EXPECT_TRUE(Shows(page->StartButton) && modes->Enabled());
+    stage.Advance(6);
+    EXPECT_TRUE(Shows(page->StartButton)) << "no match begins";
+    stage.TakeLog();
+}
+
 // Only the cancel button takes touches then.
 TEST_F(WaitingRoom, APopupDuringTheCountCanBeAnswered) {
     engine::Create("GameMain")->Add<QivClient>();
