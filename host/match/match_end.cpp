@@ -105,7 +105,9 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     result.IV = fighter.player->isVip;
     if (round_ == 0) return result;
     const double played = Played(fighter);
-    const double victory = isForsaken_ ? std::min(Lasted() / kWholeVictory, 1.0) : 1;
+    const double victory = !isForsaken_           ? 1
+                           : fighter.Score() == 0 ? 0
+                                                  : std::min(Lasted() / kWholeVictory, 1.0);
     const int gain = GainOfMatch(played, hasWon ? victory * played / std::max(Lasted(), 1.0) : 0,
                                  fighter.Score() / ScoreForGain());
     result.GE = bonus.With(Bonus::kExperience, gain);

@@ -14,7 +14,7 @@ using Utils::Etc;
 FIELDS(AttendanceExtraCheckPopup, void, _curValue, _requireValue, _afterValue, _priceIcon)
 FIELDS(AttendanceProductObject, void, _closeObj, _selectObj, _checkBtn, _demandPriceType, _demandPriceLabel,
        _productTitleLabel, _timeAndCount, _buttonLabel, _itemName, _texture)
-FIELDS(AttendanceEventTabUi, void, _tabButtonUI, _eventTabUIRoot, _bannerTexture, _eventProductList)
+FIELDS(AttendanceEventTabUi, void, _tabButtonUI, _eventTabUIRoot, _news, _bannerTexture, _eventProductList)
 FIELDS(AttendanceEventUI, UiContents, _tabUIList, _checkPopup)
 METHODS(AttendanceExtraCheckPopup, OnClickCancel, OnClickConfirm)
 METHODS(AttendanceProductObject, OnClickEvent, ShowItemInfo)
@@ -64,8 +64,10 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
 // ---- a day ----
 
 void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
-                                             const Ref<AttendanceExtraCheckPopup>& late) {
+                                             const Ref<AttendanceExtraCheckPopup>& late,
+                                             Handler<> onClaimed) {
     _productInfo = info;
+    _onClaimed = std::move(onClaimed);
     _checkPopup = late;
     const auto* table = QivData::GameData::getItemInfoTable();
     const auto* item = table ? table->GetItem(info.ItemID) : nullptr;
@@ -102,6 +104,7 @@ void AttendanceProductObject::OnClickEvent() {
     const bool isToday = today == _productInfo.turn;
     const auto claimed = [this] {
         UpdateInfo();
+        _onClaimed();
         PopupManager::Reward(620, kClaimed);
     };
     const auto claim = [this, isToday, claimed] {
@@ -128,8 +131,12 @@ void AttendanceEventTabUi::InitProduct(const std::vector<AttendanceProductInfo>&
     _tabButtonUI->Owner().SetActive(!products.empty());
     for (std::size_t i = 0; i < _eventProductList.size(); ++i) {
         _eventProductList[i]->Owner().SetActive(i < products.size());
-        if (i < products.size()) _eventProductList[i]->SetProductInfo(products[i], late);
+        if (i < products.size())
+            _eventProductList[i]->SetProductInfo(products[i], late,
+                                                 {this, &AttendanceEventTabUi::UpdateNews});
     }
+    _eventID = products.empty() ? 0 : products[0].eventID;
+    UpdateNews();
     const auto* events = QivData::GameData::getEventDataTable();
     const auto* event = events && !products.empty() ? events->GetItem(products[0].eventID) : nullptr;
     if (!event) return;
@@ -142,6 +149,15 @@ void AttendanceEventTabUi::ShowTab(bool show) {
     _tabButtonUI->SetSelect(show);
 }
 
+bool AttendanceEventTabUi::IsCollectible() const {
+    const auto today = Data().CurrentTurn(_eventID);
+    return today && !Data().IsChecked(_eventID, *today);
+}
+
+void AttendanceEventTabUi::UpdateNews() {
+    if (_news) _news->SetActive(IsCollectible());
+}
+
 // ---- the page ----
 
 bool AttendanceEventUI::Show() {
@@ -149,7 +165,8 @@ bool AttendanceEventUI::Show() {
     const auto weekly = Data().GetweeklyEventData();
     _tabUIList[0]->InitProduct(weekly, _checkPopup);
     _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);
-    ShowEventTab(weekly.empty() ? eEventType::ACCUMULATE_EVENT : eEventType::WEEKLY_EVENT);
+    const bool onlyOther = !_tabUIList[0]->IsCollectible() && _tabUIList[1]->IsCollectible();
+    ShowEventTab(weekly.empty() || onlyOther ? eEventType::ACCUMULATE_EVENT : eEventType::WEEKLY_EVENT);
     return begins;
 }
 

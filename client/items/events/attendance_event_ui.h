@@ -40,8 +40,8 @@ public:
     engine::Ref<UITextureLoader> _texture;
     HAS_FIELDS(AttendanceProductObject)
 
-    void SetProductInfo(const AttendanceProductInfo& info,
-                        const engine::Ref<AttendanceExtraCheckPopup>& late);
+    void SetProductInfo(const AttendanceProductInfo& info, const engine::Ref<AttendanceExtraCheckPopup>& late,
+                        engine::Handler<> onClaimed);
     void UpdateInfo();
     void OnClickEvent();  // claims it
     void ShowItemInfo();
@@ -49,6 +49,7 @@ public:
 private:
     AttendanceProductInfo _productInfo;
     engine::Ref<AttendanceExtraCheckPopup> _checkPopup;
+    engine::Handler<> _onClaimed;
     engine::Owned<ItemBase> _item;  // while the player looks at it
 };
 
@@ -56,6 +57,7 @@ class AttendanceEventTabUi : public engine::Component {
 public:
     engine::Ref<UIButtonContainer> _tabButtonUI;
     engine::Ref<engine::SceneObject> _eventTabUIRoot;
+    engine::Ref<engine::SceneObject> _news;       // marks a tab with something to claim
     engine::Ref<UITextureLoader> _bannerTexture;  // if there is room for one
     std::vector<engine::Ref<AttendanceProductObject>> _eventProductList;
     HAS_FIELDS(AttendanceEventTabUi)
@@ -63,6 +65,12 @@ public:
     void InitProduct(const std::vector<AttendanceProductInfo>& products,
                      const engine::Ref<AttendanceExtraCheckPopup>& late);
     void ShowTab(bool show);
+    bool IsCollectible() const;
+
+private:
+    void UpdateNews();
+
+    int _eventID = 0;
 };
 
 class AttendanceEventUI : public UiContents {

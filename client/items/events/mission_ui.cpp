@@ -50,7 +50,6 @@ bool MissionUI::Show() {
     const bool begins = UiContents::Show();
     _signalBox->Hide();
     constexpr MissionType kAll[] = {Daily, Weekly, Special};
-    for (const MissionType type : kAll) TurnToReward(type);
     const auto waits = std::ranges::find_if(kAll, [](MissionType type) { return IsRemainReward(type); });
     OnClickMissionType(waits == std::end(kAll) ? Daily : *waits);
     return begins;
@@ -76,6 +75,7 @@ void MissionUI::SyncMissionUI() {
 
 void MissionUI::OnClickMissionType(MissionType _type) {
     constexpr int kHours = 24;
+    TurnToReward(_type);
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == std::size_t(_type));
     _tipText->text = _type == Special ? "" : Format(UILabelEx::GetString(kRenewed), kHours);
     UpdateView(_type, _pageSave.at(_type));
@@ -139,8 +139,5 @@ void MissionUI::UpdateReceiveItem(int _fixedItemIdx, int _count) {
     MyInfo::Instance().SetFixedItemByIdx(_fixedItemIdx, _count);
     const int id = ItemManager::GetFixedItemID(static_cast<eFixedItem>(_fixedItemIdx));
     _signalBox->Show(Format(UILabelEx::GetString(kReceived), ItemManager::InWords(id, _count - before)),
-                     {this, [this] {
-                          TurnToReward(_currentType);
-                          OnClickMissionType(_currentType);
-                      }});
+                     {this, [this] { OnClickMissionType(_currentType); }});
 }

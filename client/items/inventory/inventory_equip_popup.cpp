@@ -9,7 +9,7 @@
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/net/protocol/item_protocol.h"
-#include "client/player/weapons/action_manager.h"
+#include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -67,13 +67,9 @@ void WeaponStats::Show(int itemID) const {
 
     WEAPONINFO weapon = *known;  // with what this very item adds
     weapon.InitWeaponPassive(itemID);
-    const auto buffed = [&](ItemFuncType of) {
-        return ActionManager::GetBuffedWeaponValue(of, weapon, {weapon.weaponPassive.get()});
-    };
-    const float magazine = buffed(ItemFuncType::AdditionalAmmo_Absolute);
-    const float most = buffed(ItemFuncType::AdditionalMaxAmmo_Absolute);
-    const bool isThrown = weapon.equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
-    if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazine, isThrown ? most : most - magazine);
+    PlayerWeapon::SetAmmoByLocalData(weapon, [this](int spare, int, int magazine) {
+        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazine, spare);
+    });
 }
 
 // ---- opening ----
