@@ -187,12 +187,16 @@ void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info
 
 void EventPackageShop::OnClickUiBtn_BuyPackage() {
     const auto* package = Packages().GetItem(currentPackage);
-    if (!package) return;
+    const auto* row = Packages().GetPackageShopInfo(currentPackage);
+    if (!package || !row) return;
     buyDoneAction = {};
-    if (CheckExistItem(package->PackageGroup))
-        ShowNotifyOwnedItemPopup(true, {this, &EventPackageShop::StartPurchase});
-    else
-        StartPurchase();
+    const Handler<> buy{this, &EventPackageShop::StartPurchase};
+    if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
+    constexpr int kBuyFor = 110744;
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
+                                  Format(UILabelEx::GetString(kBuyFor), UILabelEx::GetString(row->ItemNameID),
+                                         ItemManager::InWords(row->PriceType, row->Price)),
+                                  buy, {});
 }
 
 void EventPackageShop::BuyPackage(int shopItemID) {

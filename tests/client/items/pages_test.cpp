@@ -171,6 +171,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
 
     servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
     Tap("offer/buyIt");
+    Tap("two/okay");
     servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("offer/buyIt"));
