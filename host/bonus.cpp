@@ -23,7 +23,7 @@ int GainOfMatch(double seconds, double victory, int score) {
 // The time counts as far as he has done something with it.
 int GainOfTraining(double seconds, int kills) {
     const int forKills = 4 * kills;
-    return std::min(static_cast<int>(std::min(seconds / 10, 30.0)), forKills) + forKills;
+    return std::min(static_cast<int>(std::min(seconds / 10, 30.0)), 2 * forKills) + forKills;
 }
 
 Bonus::Bonus(const Date& local) {

@@ -41,7 +41,13 @@ std::vector<MissionData> Missions::Renew(Player& player) {
     const std::int64_t day = realm_.Today(), before = std::exchange(player.account.missionDay, day);
     std::erase_if(missions, [&](const Data& data) {
         const Row* row = table.GetItem(data.ID);
-        return !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
+        const bool isOver = !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
+        if (isOver && row && !data.IC && data.V >= row->Value)  // he has done it, and not come to be rewarded
+            realm_.Mail(player, {.sender = "#110721",
+                                 .title = "#" + std::to_string(row->TitleID),
+                                 .text = "#110745",
+                                 .gift = {row->RewardItem, row->RewardValue}});
+        return isOver;
     });
     std::vector<Data> renewed;
     for (const Row& row : table.Infos.Info)

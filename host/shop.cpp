@@ -328,7 +328,8 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
                              .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
                                       (*reward)->RewardItemHour}});
     });
-    if (asked.ReqType == kOnTime) realm_.missions.Count(player, {{eMissionConditionType::eAttend}});
+    if (asked.ReqType == kOnTime && event->EventType == kDaily)  // the others come with the same visit
+        realm_.missions.Count(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 

@@ -369,6 +369,9 @@ void LobbyScene::AddNewEventIndicator(const std::string& key) {
 
 void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
     std::erase(News::Now().newEventIndicators, key);
+    if (const auto lobby = instance())
+        for (const auto& button : lobby->contentsBtns)
+            if (button && button->key == key) button->SetIndicator(false, true);
 }
 
 // They stay through a match, until the player looks.

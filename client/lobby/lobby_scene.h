@@ -33,7 +33,7 @@ public:
     static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
     static bool HasPage(const std::string& contentsKey);                 // some are still to come
     static bool& isShowNewShopItems();
-    static void RemoveNewEventIndicator(const std::string& key);  // the player has looked
+    static void RemoveNewEventIndicator(const std::string& key);  // he has looked, or nothing is left
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open
 
     Ref<engine::Camera> uiCamera, _modelCamera;

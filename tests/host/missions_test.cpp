@@ -7,6 +7,8 @@ using engine::Date;
 
 namespace {
 
+std::string Field(const std::string& json, const std::string& key) { return SmallHost::Field(json, key); }
+
 struct MissionHost : SmallHost {
     MissionHost() { Date::Set(Date::Of(2026, 3, 4, 12)); }  // far from midnight, which comes fast here
     ~MissionHost() override { Date::Set({}); }
@@ -74,11 +76,17 @@ TEST(Bonus, IsPaidWhileItRuns) {
 }
 
 // The machine's clock was set, or it has slept.
-TEST_F(StillHost, ADayThatComesSuddenlyIsNewToo) {
+TEST_F(StillHost, ADayThatComesSuddenlyIsNewTooAndPaysWhatWasDone) {
     Person anna(*this, "Anna");
+    Wait(300);
+    anna.Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)");
+    anna.Ask(anna.lobby, "UPDATE_MISSION_DATA");
+    anna.lobby.pushes.clear();
     timers->ahead = 86'400;
     Wait(61);
-    EXPECT_EQ(anna.lobby.pushes.size(), 1u);
+    EXPECT_EQ(anna.lobby.pushes.size(), 2u);
+    const std::string mail = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    EXPECT_EQ(Field(mail, "C"), "70") << mail;
 }
 
 // He hears of it when he comes back; meanwhile others can bring him further.

@@ -105,6 +105,7 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
         if (!renewed[type].empty()) UpdateDataByTime(type, renewed[type]);
     SortDisplayData();
     SyncMissionUI();
+    MarkReward();
 }
 
 void MissionUI::UpdateDataByTime(MissionType type, const Missions& missions) {
@@ -190,7 +191,8 @@ bool MissionUI::IsRemainReward(MissionType type) {
 }
 
 void MissionUI::MarkReward() {
-    if (IsRemainReward()) LobbyScene::AddNewEventIndicator("mission");
+    IsRemainReward() ? LobbyScene::AddNewEventIndicator("mission")
+                     : LobbyScene::RemoveNewEventIndicator("mission");
 }
 
 // ---- matches ----
