@@ -114,13 +114,18 @@ namespace {
 
 // In one line if it can be, else in lines of about the same length.
 void Fit(Label& label) {
-    constexpr float kMargin = 64, kWord = 100;
-    const float room = Screen::Now().Area().Size().x - 2 * kMargin;
+    constexpr float kMargin = 64, kWord = 100, kLine = 40;
+    const Screen& screen = Screen::Now();
+    const float hidden = std::max(screen.hiddenLow.x, screen.hiddenHigh.x) / screen.PixelsPerUnit();
+    const float room = screen.Area().Size().x - 2 * (kMargin + hidden);
     label.fit = Label::Fit::Free;
     const float length = label.Size().x;
-    if (length <= room) return;
-    label.fit = Label::Fit::Wrap;
-    label.size.x = std::min(room, length / std::ceil(length / room) + kWord);
+    if (length > room) {
+        label.fit = Label::Fit::Wrap;
+        label.size.x = std::min(room, length / std::ceil(length / room) + kWord);
+    }
+    const float more = std::max(label.Size().y - kLine, 0.0f);  // grows downwards: it stands high up
+    label.Owner().SetLocalPosition({0, -more / 2, 0});
 }
 
 }  // namespace
