@@ -31,7 +31,7 @@ void NHUDRoundResult::SetResult(int winTeam) {
     if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
-    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner == gameWin) NameWinner(winTeam);
+    if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) NameWinner(winTeam);
     Show();
     const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
     if (!player) return OnTweenFinished();
@@ -42,11 +42,12 @@ void NHUDRoundResult::SetResult(int winTeam) {
 // For one who has only watched.
 void NHUDRoundResult::NameWinner(int team) {
     constexpr int kBlue = 589, kRed = 590, kWins = 110680;
-    const auto text = gameWin ? gameWin->GetBelow<Label>() : nullptr;
+    const auto text = gameWin->GetBelow<UILabelEx>();
+    if (!text) return;
     const auto* alone = hud::Deathmatch();
     const auto best = alone && !alone->GetUserRank().empty() ? alone->GetUserRank()[0] : nullptr;
-    hud::Write(text, Format(UILabelEx::GetString(kWins),
-                            best ? best->strUserName : UILabelEx::GetString(team == 0 ? kRed : kBlue)));
+    text->SetText(Format(UILabelEx::GetString(kWins),
+                         best ? best->strUserName : UILabelEx::GetString(team == 0 ? kRed : kBlue)));
 }
 
 void NHUDRoundResult::OnTweenFinished() {

@@ -176,10 +176,11 @@ void GameMode::PlayRoundEndBGM(int winTeam) {
 void GameMode::PlayGameEndBGM(int winTeam) {
     const int index = Cameras::Instance().currentPlayer;
     const Player watched = Get3rdPlayer(index);
-    if (!watched)
+    if (!watched && !Cameras::isObserverTeam())  // the one he watched may have ended it by leaving
         return QivLog::LogError(" *** [ GameMode.PlayGameEndBGM ] currentPlayer is null Index : " +
                                 std::to_string(index));
-    Define::SoundMgr().PlayBgm(winTeam == -1 || winTeam == watched->team ? "gamewin" : "gamelose");
+    const bool isWon = !watched || winTeam == -1 || winTeam == watched->team;
+    Define::SoundMgr().PlayBgm(isWon ? "gamewin" : "gamelose");
 }
 
 void GameMode::OnReceiveGameEnd(int winTeam) { PlayGameEndBGM(winTeam); }

@@ -79,7 +79,7 @@ struct Match : MatchRules {
         QivData::GameData::SetStringInfoTable(
             R"([{"Index":515,"Value":"Too many"},{"Index":500,"Value":"Roger"},
             {"Index":501,"Value":"Negative"},{"Index":1316,"Value":"{0}: {1} beat {2}"},{"Index":590,"Value":"Red"},
-            {"Index":300020,"Value":"Heron Rifle"},{"Index":100384,"Value":"{0} got you with {1}"}])");
+            {"Index":300020,"Value":"Heron Rifle"},{"Index":110680,"Value":"{0} wins"},{"Index":100384,"Value":"{0} got you with {1}"}])");
         QivData::GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005,"NameStringID":300020}])");
         QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
         WeaponButeManager::Initialize();

@@ -406,6 +406,14 @@ TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
     EXPECT_NEAR(ToAngles(eye->Global().rotation).x, 45, 0.01f) << "from where he was";
 }
 
+TEST_F(Match, AnObserverReadsWhoHasWon) {
+    Begin(ModeIndex_TeamDeath, 2);
+    GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
+    Push("SYNC_GAME_END", R"({"winTeam":0})");  // the one whom he watched has left
+    stage.Advance(0.6);
+    EXPECT_EQ(TextOf("end/all/won/text"), "Red wins");
+}
+
 TEST_F(Match, WhatAnObserverTypesMovesNothing) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
