@@ -144,13 +144,15 @@ private:
     }};
 };
 
-// Only what an earlier tour left may go.
+// Only what an earlier tour left may go: its mark says so, and not just by its name.
 void Empty(const fs::path& folder) {
+    constexpr const char* kMark = "This folder is emptied when the next tour begins.\n";
     const fs::path mark = folder / "tour";
-    if (fs::exists(folder) && !fs::is_empty(folder) && !fs::exists(mark))
+    const bool isOurs = fs::is_regular_file(mark) && ReadFile(mark) == kMark;
+    if (fs::exists(folder) && !isOurs && !(fs::is_directory(folder) && fs::is_empty(folder)))
         throw std::runtime_error(folder.string() + " holds something else than a tour: name a new folder.");
     fs::remove_all(folder);
-    WriteFile(mark, "This folder is emptied when the next tour begins.\n");
+    WriteFile(mark, kMark);
 }
 
 // A new player on new servers, and as many others as the steps name.

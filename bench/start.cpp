@@ -1,8 +1,8 @@
 // From the first frame to the login scene, with and without the content on this machine. The window is open
 // by then: what the driver takes for that isn't ours.
 //
-// "cold start": over a line as players have it, 100 Mbit/s and 20 ms away. The baseline fetches the same
-// files and does nothing with them.
+// "cold start": over a line as players have it, 100 Mbit/s and 20 ms away. "Files alone" fetches the same ones
+// and does nothing with them: what is left when all else takes no time.
 // "cold start beside the host": the files come at once; what is left is the client's own work, and its first
 // pictures, which a software driver takes long to draw.
 #include <benchmark/benchmark.h>
@@ -89,9 +89,12 @@ void Fetching(benchmark::State& state) {
     }
     ProcessState::ResetAll();
 }
-BENCHMARK(Fetching<&Service::far>)->Name("cold start/baseline")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Fetching<&Service::far>)
+    ->Name("cold start, files alone")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(Fetching<&Service::near>)
-    ->Name("cold start beside the host/baseline")
+    ->Name("cold start beside the host, files alone")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

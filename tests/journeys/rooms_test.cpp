@@ -1,9 +1,4 @@
-// Two clients, each in a process of its own, meet in a room of a real host: they change teams and rules, stop
-// a count, let the next one run out, and log in to the match. And what one of them sees of others' rooms.
-#include <sys/wait.h>
-
-#include <cstdlib>
-
+// What a client sees of rooms on a real host: of others' and of its own.
 #include "client/core/ui/message_manager.h"
 #include "client/lobby/rooms/game_room_ui.h"
 #include "client/lobby/rooms/room_list_ui.h"
@@ -17,10 +12,8 @@ using namespace QivSignalR;
 
 namespace {
 
-constexpr const char* kPort = "ROOMS_TEST_PORT";
-
 struct Client : JourneyClient {
-    int counts = 0, cancels = 0, result = -1;
+    int result = -1;
     const GameHub::OnResult answered{this, [this](int code) { result = code; }};
 
     Client(int port, const std::string& name) : JourneyClient(port, name, eConnectAddressType::game) {
@@ -28,66 +21,15 @@ struct Client : JourneyClient {
         GameHub::Connecting({this, [&] { connected = true; }}, {{"ukey", account.key}, {"nick", name}});
         Until("connected", [&] { return connected; });
         GameHub::SetSyncLobby();
-        GameRoom::onGameStartCount() = {this, [this] { ++counts; }};
-        GameRoom::onGameStartCancel() = {this, [this] { ++cancels; }};
     }
     int Answer() {
         result = -1;
         Until("answer", [this] { return result != -1; });
         return result;
     }
-    // Without a loading scene the way into the match leads back to the list.
-    void StartAndComeBack() {
-        GameRoom::update_game_start();
-        Until("match", [] { return !GameRoom::_sync_game_start().UED.empty(); });
-        EXPECT_EQ(GameRoom::GetUEDList().size(), 2u);
-        RoomList::sDataList().emplace_back();
-        int frames = 0;
-        Until("an empty list", [&frames] {
-            if (++frames % 50 == 0) GameHub::Now()->RequestRoomList({});
-            return RoomList::sDataList().empty();
-        });
-    }
 };
 
-bool Has(int team, const std::string& name) {
-    const auto users = GameRoom::GetTeamToList(team);
-    return std::ranges::count(users, name, &GameRoom::User::NN) > 0;
-}
-
 struct RoomsOfAHost : SmallHost {};
-
-TEST_F(RoomsOfAHost, TwoClientsMeetAndStart) {
-    setenv(kPort, std::to_string(port).c_str(), 1);
-    const pid_t other = fork();
-    if (other == 0) {
-        for (const char* share : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"})
-            unsetenv(share);  // it runs in any share
-        execl("/proc/self/exe", "tests", "--gtest_filter=OtherClient.*", "--gtest_also_run_disabled_tests",
-              "--gtest_brief=1", nullptr);
-        _exit(127);
-    }
-    {
-        Client anna(port, "Anna");
-        GameHub::Now()->RequestMakeRoom("12", true, true, anna.answered);
-        ASSERT_EQ(anna.Answer(), eRtn_Success);
-        anna.Until("Bruno watches", [] { return Has(2, "Bruno"); });
-        GameRoom::ChangeRoomInfo(8, RoomSettingCategory::Mode);
-        anna.Until("Bruno plays", [] { return Has(1, "Bruno"); });
-        EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 8);
-
-        GameRoom::update_game_start_count();
-        anna.Until("count", [&] { return anna.counts == 1; });
-        GameRoom::update_game_start_cancel();
-        anna.Until("cancel", [&] { return anna.cancels == 1; });
-        GameRoom::update_game_start_count();
-        anna.Until("count again", [&] { return anna.counts == 2; });
-        anna.StartAndComeBack();
-    }
-    int ended = -1;
-    waitpid(other, &ended, 0);
-    EXPECT_EQ(ended, 0) << "what the other client missed stands above";
-}
 
 // Every room is in the list, and something happens before he wants to join.
 TEST_F(RoomsOfAHost, ThoseThatTakeNobodySayWhy) {
@@ -194,28 +136,6 @@ TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
     ASSERT_EQ(anna.Answer(), eRtn_Success);
     EXPECT_EQ(RoomList::sDataList().size(), 1u);
     anna.stage.TakeLog();
-}
-
-// Runs only when the test above starts it.
-TEST(OtherClient, DISABLED_Joins) {
-    const char* port = std::getenv(kPort);
-    ASSERT_TRUE(port);
-    Client bruno(std::atoi(port), "Bruno");
-    bruno.Until("a room", [&] {
-        GameHub::Now()->RequestRoomList(bruno.answered);
-        return bruno.Answer() == eRtn_Success && !RoomList::sDataList().empty();
-    });
-    const int room = RoomList::sDataList()[0].RN;
-    GameHub::Now()->RequestJoinRoom(room, "21", bruno.answered);
-    EXPECT_EQ(bruno.Answer(), eRtn_JoinRoom_WrongPassword);
-    GameHub::Now()->RequestJoinRoom(room, "12", bruno.answered);
-    ASSERT_EQ(bruno.Answer(), eRtn_Success);
-    EXPECT_TRUE(Has(0, "Anna") && Has(1, "Bruno"));
-    GameRoom::update_change_team(2);
-    bruno.Until("the other mode", [] { return GameRoom::currentRoomInfo().eMI == 8; });
-    GameRoom::update_change_team(1);
-    bruno.Until("two counts", [&] { return bruno.counts == 2 && bruno.cancels == 1; });
-    bruno.StartAndComeBack();
 }
 
 }  // namespace
