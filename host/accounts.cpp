@@ -3,6 +3,8 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 
+#include <limits>
+
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
@@ -150,7 +152,7 @@ InventoryItem Item::Shown(std::int64_t now) const {
     shown.UID = uid;
     shown.ID = id;
     shown.C = count;
-    shown.EH = static_cast<std::int16_t>(hours);
+    shown.EH = static_cast<std::int16_t>(std::min<int>(hours, std::numeric_limits<std::int16_t>::max()));
     shown.IA = Runs();
     if (hours >= 0)
         shown.RemainTime = static_cast<int>(ends > 0 ? std::max<std::int64_t>(ends - now, 0) : hours * 3600);

@@ -91,6 +91,9 @@ TEST_F(Buddies, WhoChangesHisNameIsStillKnown) {
     EXPECT_TRUE(clara.chat->HearsNothing());
     EXPECT_EQ(rename(bruno, "BERTRAM"), "0") << "his own name";
     EXPECT_EQ(rename(bruno, "Bruno"), "0") << "he may have it back";
+    for (const char* name : {"Boris", "Basil", "Bastian", "Barnabas"}) EXPECT_EQ(rename(bruno, name), "0");
+    EXPECT_EQ(rename(clara, "Bruno"), "0") << "nobody keeps more than a few";
+    EXPECT_EQ(rename(clara, "Basil"), "2008");
 }
 
 // Neither hears of it from the other again, and nobody is told.
