@@ -58,7 +58,6 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     answer.GI.D = account.baseLog[kDeaths];
     answer.GI.A = account.baseLog[kAssists];
     answer.GI.CUID = account.character;
-    answer.GI.INM = realm_.accounts.HasNews(account);
     if (const auto clan = realm_.clans.Joined(account.id)) answer.GI.CU = clan->CU;
     answer.OD = account.options;
     answer.GD = account.counts;
@@ -67,6 +66,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     answer.ES = Bonus(realm_.Local()).events;
     answer.VIP = player.isVip = WearsPremium(player);
     realm_.missions.Enter(player, answer);
+    answer.GI.INM = realm_.accounts.HasNews(account);  // what he has done yesterday may have brought some
     realm_.news.Enter(player);
     return answer;
 }

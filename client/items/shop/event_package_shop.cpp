@@ -192,7 +192,7 @@ void EventPackageShop::OnClickUiBtn_BuyPackage() {
     buyDoneAction = {};
     const Handler<> buy{this, &EventPackageShop::StartPurchase};
     if (CheckExistItem(package->PackageGroup)) return ShowNotifyOwnedItemPopup(true, buy);
-    constexpr int kBuyFor = 110744;
+    constexpr int kBuyFor = 110849;
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
                                   Format(UILabelEx::GetString(kBuyFor), UILabelEx::GetString(row->ItemNameID),
                                          ItemManager::InWords(row->PriceType, row->Price)),
