@@ -319,9 +319,8 @@ bool Accounts::Name(Account& account, const std::string& name) {
             database_.Run("INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
                           {before, LookOf(account.name), account.id, Now() + kNameKept});
             database_.Run(
-                "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN"
-                " (SELECT rowid FROM former_name WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT "
-                "?2)",
+                "DELETE FROM former_name WHERE account = ?1 AND rowid NOT IN (SELECT rowid FROM former_name"
+                " WHERE account = ?1 ORDER BY until DESC, rowid DESC LIMIT ?2)",
                 {account.id, kNamesKept});
         }
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?", {name, plain, account.id});

@@ -1,8 +1,8 @@
 // What clients can call, by hub and name. Who may call what follows from the handlers' arguments:
 //
-//     ANS_BUY_ITEM LobbyService::Buy(Player&, const REQ_BUY_ITEM&);         whoever has proved to be that
-//     player ANS_GUEST_LOGIN AuthService::SignIn(Connection&, const REQ_...&);     anybody void
-//     GameService::Leave(Player&, const UPDATE_...&);                  wants no answer
+//     ANS_BUY_ITEM Shop::Buy(Player&, const REQ_BUY_ITEM&);               whoever has proved to be him
+//     ANS_GUEST_LOGIN AuthService::SignIn(Connection&, const REQ_...&);   anybody
+//     void GameService::Leave(Player&, const UPDATE_...&);                wants no answer
 //
 // The client calls a method by the name of its answer, or of its message where it wants none.
 #pragma once

@@ -196,10 +196,11 @@ void NHUDMobileInputUI::ShowLiveUI() {
     Switch(inputRoot, true);
     Switch(commonRoot, true);
     CentreStick();
-    SetFire(false);
-    ClearAimDelta();  // of a dead man's thumb, as the next two
+    OnFireEnd();
+    ClearAimDelta();  // of a dead man's thumb, as the next three
     _fireFinger.reset();
     ButtonKeyCode = 0;
+    ForgetShot();
     if (_fireBtnHandler) _fireBtnHandler->OnDragEndEvent();
 }
 
@@ -303,6 +304,10 @@ void NHUDMobileInputUI::OnFireClick(bool pressed) {
     if (pressed) hud::Me()->ClearUnInputTime();
 }
 
+void NHUDMobileInputUI::ForgetShot() {
+    if (const auto delayed = FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr) delayed->ClearButton();
+}
+
 void NHUDMobileInputUI::OnFireEnd() {
     SetFire(false);
     Grow(FireBtn, false);
@@ -356,7 +361,7 @@ void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponIndex) {
     if (!weapon || !hud::IsMe(charIndex)) return;
     showZoomBtn = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom);
     SwitchZoomMode(false);
-    if (const auto delayed = FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr) delayed->ClearButton();
+    ForgetShot();
 }
 
 void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
@@ -371,7 +376,7 @@ void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes dow
 void NHUDMobileInputUI::ExitZoom() {
     if (hud::Me()) hud::Me()->ExitZoom();
     SwitchZoomMode(false);
-    if (const auto delayed = FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr) delayed->ClearButton();
+    ForgetShot();
 }
 
 // ---- the bomb ----

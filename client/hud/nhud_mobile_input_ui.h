@@ -82,6 +82,7 @@ private:
     void OnFirePress();
     void OnFireRelease();
     void OnFireClick(bool pressed);
+    void ForgetShot();  // that would go off when the button is let go
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
     void ForgetAction();

@@ -268,7 +268,7 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
     if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
-TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, game)
+TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby)
 void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
     TakeGains(QivSignalR::ReadPush<SYNC_GAME_END>(push));
 }

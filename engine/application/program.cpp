@@ -67,7 +67,7 @@ int PlaceOf(const SDL_Keysym& pressed) {
 
 // A field may come or go with them.
 bool Answers(const SDL_Event& event) {
-    const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+    const bool isKey = (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP) && !event.key.repeat;
     const SDL_Keycode key = isKey ? event.key.keysym.sym : 0;
     return key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE || key == SDLK_AC_BACK;
 }

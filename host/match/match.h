@@ -30,8 +30,6 @@ namespace host {
 
 namespace game = QivServerCommon::GameProtocol;
 
-struct Bonus;
-
 double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
 double TimeToLoad(const QivData::WeaponInfo::Info& weapon);
 
@@ -235,6 +233,7 @@ private:
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
     std::vector<Gift> PrizesOf(const Fighter& fighter, bool hasWon) const;
     Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
+    void Total(game::UserGameResult& result, const Player& player, int level) const;
     void PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus);
     void GiveUp(Player& player, Fighter& fighter);
     bool Write(Player& player, const std::function<void()>& work) const;

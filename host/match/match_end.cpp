@@ -47,6 +47,7 @@ void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const
     if (!player) return;
     fighter.player = player.get();
     UserGameResult result = ResultOf(fighter, hasWon, bonus);
+    const int level = realm_.facts.LevelOf(player->Experience());
     Write(*player, [&] {
         std::vector<Gift> share = PrizesOf(fighter, hasWon);
         if (result.GG > 0) share.push_back({kGoldItem, result.GG});
@@ -57,13 +58,11 @@ void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const
     });
     CountDeeds(fighter, hasWon);
     fighter.player = nullptr;
-    if (player->room && player->room->match) return;  // the end of that one tells him what he has
-    SYNC_GAME_END end;                                // in the lobby his rank follows at once
+    SYNC_GAME_END end;  // his rank follows at once
     result.ukey = player->account.key;
-    result.TE = player->account.counts[0];
-    result.TG = player->account.counts[1];
+    Total(result, *player, level);
     end.ugrl = {result};
-    player->Tell(Hub::Game, end);
+    player->Tell(Hub::Lobby, end);  // on the game's line it would end what he plays now
 }
 
 // Who leaves the others has lost, and gets nothing.
@@ -140,10 +139,15 @@ Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) 
         result.GE = result.GG = 0;
         realm_.news.Tell(player, kNotWritten);
     }
-    result.TE = counts[0];
-    result.TG = counts[1];
-    result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
+    Total(result, player, level);
     return reward;
+}
+
+// What he has now; he had that level before.
+void Match::Total(UserGameResult& result, const Player& player, int level) const {
+    result.TE = player.account.counts[0];
+    result.TG = player.account.counts[1];
+    result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
 }
 
 void Match::Record(Player& player, Fighter& fighter, bool hasWon) const {

@@ -102,6 +102,19 @@ TEST_F(Thumbs, GoOnFiringWhileThePalmBrushesTheButton) {
     EXPECT_TRUE(thumbs->IsFire);
 }
 
+// Their shot goes off when the button is let go.
+TEST_F(Thumbs, DontFireASnipersGunThatTheyHeldBeforeADeath) {
+    const_cast<WEAPONINFO*>(WeaponButeManager::GetWeaponInfo(kRifle))->nWeaponClass = WEAPON_CLASS_SNIPER;
+    const glm::vec2 fire = PlaceOf("fire");
+    for (const bool dies : {false, true}) {
+        stage.Touch(1, Down, fire);
+        if (dies) thumbs->ShowObserverUI(), thumbs->ShowLiveUI();
+        stage.Touch(1, Up, fire);
+        EXPECT_EQ(thumbs->IsFire, !dies);
+        stage.Advance(0.5);
+    }
+}
+
 TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     const auto board = Hud<NHUDTabBoard>();
     const glm::vec2 button = PlaceOf("common/list");

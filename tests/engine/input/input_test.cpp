@@ -92,8 +92,9 @@ protected:
         values.button = static_cast<Uint8>(button), values.x = x, values.y = y;
         Push(down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP, &SDL_Event::button, values);
     }
-    void Key(bool down, SDL_Keycode code, int mod = 0) {
+    void Key(bool down, SDL_Keycode code, int mod = 0, bool repeats = false) {
         SDL_KeyboardEvent values{};
+        values.repeat = repeats;
         values.keysym.sym = code, values.keysym.mod = static_cast<Uint16>(mod);
         Push(down ? SDL_KEYDOWN : SDL_KEYUP, &SDL_Event::key, values);
     }
@@ -242,6 +243,11 @@ TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
     for (const char* line : {"4g4g4g", "gg", "4"}) enter(), write(line), enter();
     for (int i = 0; i < 30; ++i) program->Frame();
     EXPECT_EQ(chat->sent, (std::vector<std::string>{"4g4g4g", "gg", "4"}));
+    Key(true, SDLK_RETURN);
+    for (int i = 0; i < 50; ++i) Key(true, SDLK_RETURN, 0, true);  // he holds it for two seconds
+    Key(false, SDLK_RETURN), write("on"), enter();
+    for (int i = 0; i < 8; ++i) program->Frame();
+    EXPECT_EQ(chat->sent.back(), "on") << "that holds nothing up";
     EXPECT_EQ(chat->pressed, "") << "letters are no keys of the game";
 
     enter();

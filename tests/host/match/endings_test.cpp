@@ -186,7 +186,10 @@ TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
     }
     const auto paid = Record(bruno);
     EXPECT_EQ(paid[2], 1);
-    EXPECT_EQ(SmallHost::Field(bruno.Last("SYNC_GAME_END"), "TE"), std::to_string(paid[0])) << "he sees it";
+    const std::string news = bruno.lobby.pushes.back();
+    EXPECT_TRUE(news.starts_with("SYNC_GAME_END")) << news;
+    EXPECT_EQ(SmallHost::Field(news, "TE"), std::to_string(paid[0])) << "he sees it";
+    EXPECT_EQ(bruno.Last("SYNC_GAME_END"), "") << "he may be in a training, which that would end";
     bruno.Game("UPDATE_EXIT_WORLD");
     EXPECT_EQ(Record(bruno), paid);
 }
