@@ -95,8 +95,9 @@ void QivBreakableObject::Vanish() {
     Owner().SetActive(false);
     const auto all = OfMap();
     const auto me = std::ranges::find(all, this, [](const auto& thing) { return thing.Get(); });
-    auto* const mode = Define::QivClient()->GetGameMode();
-    if (mode && me != all.end()) mode->SendBreakObject(static_cast<int>(me - all.begin()));
+    if (me == all.end()) return;  // no map's
+    if (auto* const mode = Define::QivClient()->GetGameMode())
+        mode->SendBreakObject(static_cast<int>(me - all.begin()));
 }
 
 void QivBreakableObject::PlaySound() {
