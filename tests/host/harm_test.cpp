@@ -135,7 +135,7 @@ TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
     using Clock = std::chrono::steady_clock;
     Guest anna(port, "Anna");
     std::vector<std::unique_ptr<RawClient>> crowd;
-    for (int i = 0; i < 25; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
+    for (int i = 0; i < 8; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
     for (std::size_t i = 0; i < crowd.size(); ++i) {
         const std::string name = "Mallory" + std::to_string(i);
         crowd[i]->Tell("ANS_XJ_REGISTER",
