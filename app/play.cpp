@@ -37,6 +37,7 @@ constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
   --host           only the servers
   --tour DIR       plays by itself, without a window; a line and a picture a step
   --steps PATH     the steps of that tour, one file or a folder of them, in place of app/tour
+  --phone SHAPE    its screen, and what is hidden at the left and below: 1600x720,96,40
 )";
 
 struct Choices {
@@ -83,12 +84,24 @@ std::string ProfileName(const Choices& choices) {
     return name;
 }
 
+PhoneShape ShapeOf(const Choices& choices) {
+    PhoneShape shape;
+    auto& [size, hidden] = shape;
+    const std::string text = choices["phone"];
+    if (!text.empty() &&
+        std::sscanf(text.c_str(), "%dx%d,%f,%f", &size.x, &size.y, &hidden.x, &hidden.y) < 2)
+        throw std::runtime_error(kHelp);
+    return shape;
+}
+
 // ---- playing by itself ----
 
 class Touring {
 public:
-    Touring(tools::Tour& tour, const fs::path& content, fs::path packed, fs::path player, std::string servers)
+    Touring(tools::Tour& tour, const fs::path& content, fs::path packed, fs::path player, std::string servers,
+            const PhoneShape& shape = {})
         : tour_(tour),
+          shape_(shape),
           packed_(std::move(packed)),
           player_(std::move(player)),
           servers_(std::move(servers)) {
@@ -131,10 +144,11 @@ private:
     void Restart() {
         playing_.reset();
         playing_.emplace(packed_, player_, servers_, Window::Hidden,
-                         [this](const std::string& line) { tour_.Log(line); });
+                         [this](const std::string& line) { tour_.Log(line); }, shape_);
     }
 
     tools::Tour& tour_;
+    const PhoneShape shape_;
     const fs::path packed_, player_;
     const std::string servers_;
     std::optional<Playing> playing_;
@@ -165,7 +179,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
     const std::string servers = host->Address();
     const auto port = static_cast<unsigned short>(std::stoi(servers.substr(servers.rfind(':') + 1)));
 
-    Touring touring(tour, choices.Folder("content"), packed, data / "player", servers);
+    Touring touring(tour, choices.Folder("content"), packed, data / "player", servers, ShapeOf(choices));
     tour.deeds["stop the servers"] = [&] { host.reset(); };
     tour.deeds["start the servers"] = [&] { host = OpenHost(packed, data, port, log); };
     tour.deeds["freeze the servers"] = [&] { host->Hang(true); };

@@ -34,13 +34,21 @@ inline void BeginGame(engine::World& world) {
     if (!engine::EnterScene("firstScene")) throw std::runtime_error("the first scene is missing");
 }
 
+struct PhoneShape {
+    glm::ivec2 size{1280, 720};  // in pixels
+    glm::vec2 hidden{0, 0};      // of them: by a notch at the left, and by the phone's own bar at the foot
+};
+
 class Playing {
 public:
     Playing(const std::filesystem::path& packed, const std::filesystem::path& profile,
             const std::string& servers, engine::Window::Kind kind,
-            std::function<void(const std::string& line)> log = nullptr) {  // none: to the error output
+            std::function<void(const std::string& line)> log = nullptr,  // none: to the error output
+            const PhoneShape& shape = {}) {
         FindGame(packed, profile, servers);
-        program_.emplace(engine::Program::Options{.title = "Qiv", .kind = kind, .log = std::move(log)});
+        engine::Application::Now().hiddenLow = shape.hidden;
+        program_.emplace(engine::Program::Options{
+            .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});
         BeginGame(program_->world);
     }
     ~Playing() {

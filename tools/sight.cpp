@@ -99,6 +99,42 @@ std::vector<Touchable> AllTouchable() {
     return all;
 }
 
+namespace {
+
+Rect PlaceOf(const Shown& one) {
+    if (one.area) return one.Touched();
+    const auto pixels = [&](const glm::vec2& corner) {
+        return Screen::Now().ToPixels(glm::vec2(one.widget->Owner().Global().Outside({corner, 0})));
+    };
+    return Rect{pixels(one.widget->Area().low), pixels(one.widget->Area().high)}.Within(one.clip);
+}
+
+}  // namespace
+
+// What lies below a popup is not meant, nor what fills the screen.
+std::string WhatIsHidden() {
+    const Screen& screen = Screen::Now();
+    if (screen.Safe() == Rect{{0, 0}, screen.size} || Showing("ingamehud")) return "";
+    std::string list;
+    const auto seen = Seen();
+    for (auto one = seen.begin(); one != seen.end(); ++one) {
+        const auto* label = dynamic_cast<const Label*>(one->widget);
+        const bool isTouched = one->area && !one->area->onClick.Empty() && Ui::now->Open(one->area);
+        const bool isRead = !one->area && label && !label->text.empty();
+        const Rect place = PlaceOf(*one), safe = place.Within(screen.Safe());
+        const bool fits = place.Size().x < screen.size.x / 2;
+        if ((!isTouched && !isRead) || place.Empty() || !fits) continue;
+        const bool isCovered = std::any_of(one + 1, seen.end(), [&](const Shown& other) {
+            return other.area && other.Touched().Holds(place.At({0.5f, 0.5f}));
+        });
+        constexpr float kEdge = 1;  // pixels
+        const glm::vec2 lost = place.Size() - safe.Size();
+        if (!isCovered && std::max(lost.x, lost.y) > kEdge)
+            list += "\n      " + one->widget->Owner().Path() + (isRead ? ": " + label->text : "");
+    }
+    return list;
+}
+
 std::string WhatShows() {
     std::string list = "\n    what can be touched:";
     for (const Touchable& one : AllTouchable()) list += "\n      " + one.area->Owner().Path();

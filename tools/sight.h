@@ -30,6 +30,9 @@ struct Touchable {
 };
 std::vector<Touchable> AllTouchable();  // at this moment: none while touches are blocked
 
+// Outside a match: a line for each thing that a player would touch or read, but his phone hides.
+std::string WhatIsHidden();
+
 std::string WhatShows();  // a line each: what can be touched, and what can be read
 
 }  // namespace tools

@@ -348,6 +348,8 @@ bool Tour::Play(const TourStep& step) {
     if (reached) Frames(step.rest);
     if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
         reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;
+    if (const std::string hidden = WhatIsHidden(); !hidden.empty())
+        reached = false, missed_ += (missed_.empty() ? "" : "\n    and ") + ("what the phone hides:" + hidden);
     const std::string slowest =
         slowest_ > kSlowFrame ? Format(", a frame of {0:F0} ms", slowest_ * 1000) : "";
     if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
