@@ -188,8 +188,9 @@ struct RandomMatch {
     void ComeLate(Client& one) {
         if (!Happens(0.3f)) return;
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        if (SmallHost::Field(room, "RS") != "0" ||
-            one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos)
+        if (SmallHost::Field(room, "RS") != "0") return;
+        if (Happens(0.3f)) one.Say("UPDATE_CHANGE_TEAM", "\"RN\":1," + Number("TI", Any(3)));
+        if (one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos)
             return;
         Note(one.name + " comes and loads");
         one.state = Client::State::Loading;
