@@ -1,6 +1,8 @@
 // What several fingers do at once, on the screen as it ships.
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_tab_board.h"
+#include "client/hud/nhud_util.h"
+#include "client/player/assist_collider.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/ui/cause.h"
 #include "tests/client/match_kit.h"
@@ -128,4 +130,31 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     EXPECT_TRUE(touch(0.1)) << "a tap leaves them open";
     EXPECT_FALSE(touch(0.1)) << "the next one closes them";
     EXPECT_FALSE(touch(1));
+}
+
+// Where everybody fights for himself, those of his own side of the waiting room are enemies as well.
+TEST_F(Match, AThumbThatFiresIsHelpedToFollowWhomOneFights) {
+    for (const auto kind : {ModeIndex_TeamDeath, ModeIndex_DeathMatch}) {
+        Begin(kind);
+        GamePlayer& me = *mode->GetGamePlayer();
+        me.SetCurWeapon(Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
+        for (const int index : {Mate, Foe}) {
+            const auto figure = Create("figure");
+            figure->SetPosition(GameCameraManager::Eye() +
+                                GameCameraManager::Look() * glm::vec3(0.7f, 0, 20));
+            for (const auto part : {eHitBoxType::Head, eHitBoxType::Body})
+                Create("part", figure)->Add<HitBox>()->type = part;
+            HitBoxManager body;
+            body.Init(figure, index, index / 2, 0);
+            AssistColliderManager help;
+            help.Init(index, body);
+            me.ClearUnInputTime();
+            Hud<NHUDMobileInputUI>()->IsFire = true;
+            NHUDUtil::instance()->TargetPlayer = nullptr;
+            stage.Frames(3);
+            const bool isEnemy = kind == ModeIndex_DeathMatch || index == Foe;
+            EXPECT_EQ(NHUDUtil::instance()->TargetPlayer == Who(index), isEnemy) << kind << ", " << index;
+            DestroyNow(figure);
+        }
+    }
 }
