@@ -66,6 +66,7 @@ void Host::Hang(bool on) {
     work_->hubs->hangs = on;
     work_->hubs->hangs.notify_all();
 }
+void Host::SetCalendar(double ahead) { work_->listener.calendarAhead = ahead; }
 const std::string& Host::Address() const { return work_->address; }
 
 }  // namespace host

@@ -28,8 +28,9 @@ public:
     const std::string& Address() const;
     // Players are told so, whatever they ask; before, they see the seconds run.
     void CloseForMaintenance(bool on, int inSeconds = 0);
-    int Players() const;  // in the lobby or in matches
-    void Hang(bool on);   // does nothing more, as if its machine had stopped
+    int Players() const;             // in the lobby or in matches
+    void Hang(bool on);              // does nothing more, as if its machine had stopped
+    void SetCalendar(double ahead);  // seconds that it is, for whoever can't wait for tomorrow
 
 private:
     struct Work;

@@ -45,7 +45,7 @@ struct Listener::Work {
 
     // While this program was stopped nobody could answer it: that time counts for nobody but the calendar,
     // which follows the machine's clock wherever it goes.
-    Task<> Tick(Timers* timers, double hurry) {
+    Task<> Tick(Timers* timers, double hurry, const std::atomic<double>* calendarAhead) {
         using Seconds = std::chrono::duration<double>;
         constexpr Seconds kStopped{2};
         auto begin = std::chrono::steady_clock::now(), last = begin;
@@ -55,7 +55,7 @@ struct Listener::Work {
             const auto now = std::chrono::steady_clock::now();
             if (const auto stopped = now - std::exchange(last, now); stopped > kStopped) begin += stopped;
             const Seconds passed = now - begin, ofCalendar = std::chrono::system_clock::now() - calendarBegin;
-            timers->ahead = (ofCalendar - passed).count();
+            timers->ahead = (ofCalendar - passed).count() + *calendarAhead;
             try {
                 timers->Advance(passed.count() * hurry);
             } catch (const std::exception& error) {  // one of them; the others wait for the next tick
@@ -212,7 +212,7 @@ void Listener::Start(const Files& files, Rules& rules, Timers& timers, const Lim
     work_->line = limits.line;
     work_->way = Milliseconds(static_cast<int>(limits.way * 1000));
     work_->hubs = std::make_unique<HubServer>(std::string(kHubs), rules, timers, limits, std::move(log));
-    asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry), asio::detached);
+    asio::co_spawn(work_->io, work_->Tick(&timers, limits.hurry, &calendarAhead), asio::detached);
     asio::co_spawn(work_->io, work_->Accept(), asio::detached);
     work_->thread = std::thread([io = &work_->io] { io->run(); });
 }

@@ -2,6 +2,7 @@
 // the rules' and the timers' too.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -24,6 +25,7 @@ public:
     explicit Listener(unsigned short port, const std::string& certificate = "");
     ~Listener();
     unsigned short Port() const;
+    std::atomic<double> calendarAhead = 0;  // seconds, of the machine's
 
     // All three outlive it.
     void Start(const Files& files, Rules& rules, Timers& timers, const Limits& limits, Log log);

@@ -57,7 +57,7 @@ std::vector<MissionData> Missions::Renew(Player& player) {
 }
 
 void Missions::RenewAtMidnight() {
-    constexpr double kLook = 60;  // the machine may sleep until the next day
+    constexpr double kLook = 5;  // the machine may sleep until the next day
     const engine::Date now = realm_.Local();
     const double left = 86'401 - now.SecondsSince(now.Midnight());
     realm_.timers.After(std::min(left, kLook), [this] {

@@ -9,6 +9,8 @@
 #include "client/net/protocol/room_info.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/clan/my_clan_info.h"
+#include "engine/core/date.h"
+#include "engine/core/files.h"
 #include "engine/net/hub_link.h"
 #include "engine/ui/input.h"
 #include "tests/packed.h"
@@ -43,6 +45,11 @@ void TakeEvents() {
         else if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP)
             Controls::Now().TakeKey(keys::Mouse0, isDown);
     }
+}
+
+void SetCalendar(int daysAhead) {
+    Date::Set({});
+    Date::Set(Date::Utc().After(daysAhead * 86'400.0));
 }
 
 }  // namespace
@@ -128,6 +135,7 @@ void Player::Frames(double seconds) {
         line_.Go();
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
         TakeEvents();
+        if (const auto days = ReadFile(folder_ / "calendar/days")) SetCalendar(std::stoi(*days));
         const double now = Now(), passed = now - std::exchange(last_, now);
         stage_->Frames(1, passed);
         constexpr double kStutter = 0.1;  // what is more is the fault of a busy machine
@@ -219,17 +227,44 @@ void Player::Touch(glm::vec2 place, bool drags) {
 }
 
 void Player::Write(Input& field) {
-    static constexpr const char* kTexts[] = {"7",
-                                             "4711",
-                                             "Heron",
-                                             "heron@example.org",
-                                             "\"'; --{0}",
-                                             "delete",
-                                             "\xe3\x83\x9b\xf0\x9f\x90\xa6",
-                                             "a rather long text that no field of a game has the room for"};
-    const char* const text = kTexts[random_() % std::size(kTexts)];
-    Say("writes", text);
+    static const std::vector<std::string> kTexts{
+        "7",
+        "4711",
+        "Heron",
+        "Wasp",
+        "\"'; --{0}%s",
+        "delete",
+        "[ff0000]red[-][b]",
+        "two\nlines\tand a tab",
+        "\u30db\U0001f426",
+        "\u200b\u200bnothing\u200b\ufeff",                                  // some of it can't be seen
+        "\u202eflow \u0627\u0644\u062d\u0628",                              // from the right
+        "e\u0301\u0301\u0301\u0301",                                        // one letter
+        "\U0001f468\u200d\U0001f469\u200d\U0001f467 \U0001f1e7\U0001f1f7",  // two
+        "\u200d",
+        "a rather long text that no field of a game has the room for",
+        std::string(20'000, 'x')};
+    const std::string path = field.Owner().Path();
+    std::string text = kTexts[random_() % kTexts.size()];
+    if (path.ends_with("EmailInput") && random_() % 4) text = name_ + "@example.org";
+    if (path.ends_with("PasswordInput") && random_() % 4) text = "dry-fur-7";
+    Say("writes", text.substr(0, 60));
     field.Type(text);
+    static constexpr int kKeys[] = {keys::Backspace,
+                                    keys::Delete,
+                                    keys::Left,
+                                    keys::Right,
+                                    keys::Home,
+                                    keys::End,
+                                    'a',
+                                    'x',
+                                    'v',
+                                    'z',
+                                    'y'};
+    for (int more = random_() % 6; more > 0 && field.Focused(); --more) {
+        const int key = kKeys[random_() % std::size(kKeys)];
+        field.Press(key, {.shift = random_() % 3 == 0, .control = key >= 'a' && key <= 'z'});
+    }
     if (random_() % 3 == 0) field.Submit();
 }
 
@@ -275,7 +310,8 @@ bool Player::Try(const std::vector<Way>& ways) {
 }
 
 void Player::GoHome(bool strays) {
-    static const std::vector<Way> kWays{{"BTNOkay"},
+    static const std::vector<Way> kWays{{"again"},  // the servers were closed
+                                        {"BTNOkay"},
                                         {"terms/box", "terms/box/check"},
                                         {"privacy/box", "privacy/box/check"},
                                         {"confirm"},
@@ -299,16 +335,25 @@ void Player::GoHome(bool strays) {
 }
 
 void Player::OpenRoom() {
-    Walk({{"roommakepopup/yes"}, {"make"}, {"BtnRooms"}, {"one/okay"}, {"close"}}, "into a room",
-         [] { return !Room().empty(); });
+    Walk({{"roommakepopup/yes"}, {"make"}, {"BtnRooms"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}},
+         "into a room", [] { return !Room().empty(); });
 }
 
 void Player::GoToMatch() {
-    Walk({{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"}, {"close"}}, "to a match", IsInMatch);
+    constexpr double kAlone = 40;  // nobody comes
+    const double begin = waited_;
+    const auto isThere = [&] {
+        return IsInMatch() ||
+               (waited_ - begin > kAlone && !Room().empty() && GameRoom::sData().ToArrayValue().size() < 2);
+    };
+    Walk({{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"}, {"close"}, {"again"}, {"rows/row1"}},
+         "to a match", isThere);
     SelfPlay::Begin(SelfPlay::Deed::Fight);
 }
 
-void Player::SeeItsEnd() { Walk({{"okay"}, {"close"}}, "to the end of the match", IsHome); }
+void Player::SeeItsEnd() {
+    Walk({{"okay"}, {"close"}}, "to the end of the match", [] { return !IsInMatch(); });
+}
 
 // ---- what he sees ----
 

@@ -59,7 +59,7 @@ public:
     void GoHome(bool strays = true);  // as somebody goes who has had enough, and not always straight
     void OpenRoom();                  // from there
     void GoToMatch();                 // into the open room, or with whoever has come into one's own
-    void SeeItsEnd();                 // of the match, until it has led back to the lobby
+    void SeeItsEnd();                 // of the match, without leaving it
     void Settle();                    // his line works, and all has arrived
     void Restart();
     void Frames(double seconds);

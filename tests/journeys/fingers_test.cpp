@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <random>
 #include <thread>
 
 #include "client/net/protocol/room_protocol.h"
@@ -43,6 +44,7 @@ public:
         return fs::exists(folder_ / "nowhere") ||
                std::distance(fs::directory_iterator(folder_ / place, none), {}) >= all;
     }
+    bool IsAnybodyAt(const std::string& place) const { return fs::exists(folder_ / place); }
     std::string Said(const std::string& place, const std::string& who) const {
         return ReadFile(folder_ / place / who).value_or("");
     }
@@ -50,6 +52,19 @@ public:
 private:
     const fs::path folder_;
 };
+
+// Lines that only one of them has.
+std::string Difference(const std::string& seen, const std::string& known) {
+    std::string all;
+    const auto add = [&](const std::string& lines, const std::string& others, const char* mark) {
+        std::istringstream each(lines);
+        for (std::string line; std::getline(each, line);)
+            if (("\n" + others + "\n").find("\n" + line + "\n") == std::string::npos) all += mark + line;
+    };
+    add(seen, known, "\n  seen:  ");
+    add(known, seen, "\n  known: ");
+    return all;
+}
 
 constexpr const char* kNames[] = {"Anna", "Bruno", "Carla"};
 
@@ -75,6 +90,30 @@ public:
     }
 
 private:
+    // What players can do nothing about. It stops when the first of them waits to be compared.
+    void Happen() {
+        if (meetings_.IsAnybodyAt("home") ||
+            (meetings_.IsAnybodyAt("still") && !meetings_.IsAnybodyAt("room")))
+            return host_.CloseForMaintenance(false);
+        const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - began_).count();
+        if (now * kHurry < next_) return;
+        next_ = now * kHurry + 10 + random_() % 20;
+        switch (random_() % 6) {
+            case 0:
+                return host_.CloseForMaintenance(true, random_() % 2 * 8);
+            case 1:
+                days_ += random_() % 2 ? 1 : 7;
+                host_.SetCalendar(days_ * 86'400);
+                return meetings_.Come("calendar", "days", std::to_string(days_));
+            case 2:
+                host_.Hang(true);
+                std::this_thread::sleep_for(std::chrono::seconds(1));
+                return host_.Hang(false);
+            default:
+                host_.CloseForMaintenance(false);
+        }
+    }
+
     // Plays in a process of its own.
     pid_t Begin(const std::string& name) const {
         const pid_t player = fork();
@@ -91,6 +130,7 @@ private:
 
     void Look() {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        Happen();
         std::erase_if(players_, [this](const auto& one) {
             int ended = -1;
             if (waitpid(one.first, &ended, WNOHANG) == 0) return false;
@@ -132,8 +172,12 @@ private:
     const fs::path folder_;
     const int seed_;
     const Meetings meetings_;
-    const host::Host host_;
+    host::Host host_;
     std::map<pid_t, std::string> players_;
+    std::minstd_rand random_{static_cast<unsigned>(seed_)};
+    const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
+    double next_ = 20;  // seconds after that
+    int days_ = 0;      // that the calendar is ahead
 };
 
 struct Fingers : testing::Test {
@@ -189,13 +233,13 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         player.Settle();
         player.GoHome(false);
         meet("home", 3);
-        player.Frames(5);
+        player.Frames(10);  // what a new day changes is there
         const std::string before = Player::Account();
         player.Restart();
         player.GoHome(false);
         player.Frames(5);
-        if (const std::string now = Player::Account(); now != before)
-            throw Lost("he saw\n" + before + "\nbut the servers know\n" + now);
+        if (const std::string other = Difference(before, Player::Account()); !other.empty())
+            throw Lost("he saw what the servers don't know, or not what they know:" + other);
         if (fs::exists(fs::path(folder) / "trouble")) throw Lost("the host complains");
     } catch (const Lost& why) {
         ADD_FAILURE() << name << ", step " << step << ": " << why.what() << "\n" << player.Story();

@@ -80,6 +80,7 @@ void NoticeMessageLineElement::Show(const std::string& message, float timing, fl
     SetTextStyle();
     Owner().SetActive(true);
     flowCoroutine.Stop();
+    if (!Owner().Active()) return;  // a match still loads: once it shows, its manager looks again
     flowCoroutine = StartRoutine(Flow(timing, speed));
 }
 

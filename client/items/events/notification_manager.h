@@ -65,4 +65,7 @@ public:
     void HideLine();
     void SetCountDownText(const std::string& text);
     void SetCountDownActive(bool isShow);
+
+private:
+    void OnSwitchedOn() override { CheckNotifications(); }
 };

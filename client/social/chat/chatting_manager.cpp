@@ -169,6 +169,7 @@ void ChattingManager::ConnectChat_Lobby() {
     if (std::exchange(_userKey, userKey) != userKey) {
         messageHistory.clear();
         _newestLine.clear();
+        draft.clear();
         whisperTargetUser.clear();
         _room = _team = 0;
     }

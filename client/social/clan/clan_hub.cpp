@@ -62,6 +62,7 @@ void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
 }
 
 void ClanHub::req_login() {
+    _cu.clear();  // another account may have signed in
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     const auto known = [this] {

@@ -50,7 +50,9 @@ TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
     client->UserSceneStays = QivClient::eGame;
     Tell(0, "A new map", 0, 1);
     EXPECT_FALSE(Line());
+    shown->Owner().SetActive(false);  // the match still loads
     Notification::FUNC_SYNC_EMERGENCY_NOTICE(hub, {"SYNC_EMERGENCY_NOTICE", {R"({"M":"Leave now","I":5})"}});
+    shown->Owner().SetActive(true);
     EXPECT_TRUE(Line());
     Notification::FUNC_SYNC_CANCEL_EMERGENCY_NOTICE(hub, {"SYNC_CANCEL_EMERGENCY_NOTICE", {"{}"}});
     EXPECT_FALSE(Line());
