@@ -53,7 +53,27 @@ void AudioMixer::Add(AudioSource& source) {
     if (std::find(playing_.begin(), playing_.end(), &source) == playing_.end()) playing_.push_back(&source);
 }
 
+void AudioMixer::End(unsigned voice, double seconds) {
+    if (!AudioOutput::now || !voice) return;
+    if (seconds > 0)
+        fading_.push_back({voice, seconds});
+    else
+        AudioOutput::now->End(voice);
+}
+
+void AudioMixer::Fade() {
+    std::erase_if(fading_, [](Fading& one) {
+        const double left = std::max(one.left - World::now->clock.delta, 0.0);
+        AudioOutput* const output = AudioOutput::now;
+        if (output && left > 0) output->Lower(one.voice, static_cast<float>(left / one.left));
+        if (output && left == 0) output->End(one.voice);
+        one.left = left;
+        return left == 0;
+    });
+}
+
 void AudioMixer::Run() {
+    Fade();
     const auto ear = AudioListener::Now();
     const Pose* from = ear ? &ear->Owner().Global() : nullptr;
     std::erase_if(playing_, [&](auto& source) { return !source || !Follow(*source, from); });

@@ -20,12 +20,19 @@ public:
     std::map<int, AudioChannel> channels;
 
     void Add(AudioSource& source);
+    void End(unsigned voice, double seconds);  // fades for so long
 
 private:
     void Run();
     bool Follow(AudioSource& source, const Pose* ear);  // answers whether it still plays
+    void Fade();
 
     std::vector<Ref<AudioSource>> playing_;
+    struct Fading {
+        unsigned voice;
+        double left;  // seconds
+    };
+    std::vector<Fading> fading_;
 };
 
 }  // namespace engine

@@ -230,6 +230,13 @@ bool AudioOutput::Playing(unsigned voice) const {
     return inside_ && voice && (Inside::Playing(voice) || inside_->begun.contains(voice));
 }
 
+void AudioOutput::Lower(unsigned voice, float part) {
+    if (!inside_ || !voice) return;
+    ALfloat volume = 0;
+    alGetSourcef(voice, AL_GAIN, &volume);
+    alSourcef(voice, AL_GAIN, volume * part);
+}
+
 void AudioOutput::End(unsigned voice) {
     if (!inside_ || !voice) return;
     if (const auto found = inside_->begun.find(voice); found != inside_->begun.end()) {

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, spatialBlend, minDistance, maxDistance,
+FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fades, spatialBlend, minDistance, maxDistance,
        spread, muffled, channel)
 METHODS(AudioSource, Play, Stop)
 REGISTER_COMPONENT(AudioSource)
@@ -42,8 +42,7 @@ void AudioSource::PlayOnce(const std::shared_ptr<Sound>& sound, float volumeScal
 }
 
 void AudioSource::Stop() {
-    for (const Voice& voice : std::exchange(voices_, {}))
-        if (AudioOutput::now) AudioOutput::now->End(voice.heard);
+    for (const Voice& voice : std::exchange(voices_, {})) AudioMixer::Now().End(voice.heard, fades);
 }
 
 bool AudioSource::Playing() const {

@@ -22,6 +22,7 @@ public:
     float pitch = 1;
     bool loop = false;
     bool playOnCreated = false;  // and each time it is switched on
+    float fades = 0;             // seconds that it takes to go when it is stopped, or its object destroyed
     float spatialBlend = 0;      // 0: the same wherever the listener is, 1: heard from its place
     float minDistance = 1;       // full volume up to here …
     float maxDistance = 500;     // … then down to silence, and duller

@@ -36,11 +36,14 @@ void Rise(float part) {
 
 }  // namespace
 
+constexpr float kMusicChanges = 2.5f;  // seconds
+
 void BGMPlayer::OnCreated() {
     SetFade(1);
     StartRoutine(ComeUp());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
+    bgmSource->fades = kMusicChanges;
     bgmSource->SetEnabled(true);
     PlayBgm();
 }
@@ -50,14 +53,13 @@ void BGMPlayer::OnDestroyed() { SetFade(1); }
 // Music comes up as what was heard before goes: a scene that is there for a second cuts nothing in pieces.
 // Long music takes a moment before it can be heard.
 Routine BGMPlayer::ComeUp() {
-    constexpr float kSeconds = 2.5f;
     Rise(0);
     const auto clip = bgmSource ? bgmSource->clip : nullptr;
     while (clip && !clip->Ready() && !clip->Beginning()) co_await NextFrame();
     const auto before = World::now->Find<StayingSound>();
     const auto old = before ? before->Owner().Get<AudioSource>() : nullptr;
     const float was = old ? old->volume : 0;
-    for (float part = 0; part < 1; part += static_cast<float>(World::now->clock.delta) / kSeconds) {
+    for (float part = 0; part < 1; part += static_cast<float>(World::now->clock.delta) / kMusicChanges) {
         Rise(part);
         if (old) old->volume = was * (1 - part);
         co_await NextFrame();

@@ -101,14 +101,14 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     source.loop = &pool == &_bmgPool && row->Loop == 1;
     sound.baseVolume = row->volume;
     source.pitch = 1;
-    sound.isRadio = row->BundleName == "sound_voice";
+    sound.isForemost = row->BundleName == "sound_voice" || fileName == "sound_hit_e";
     const bool isThere = ToLower(row->Sound3D) == "y";
     const auto isNamed = [&](const char* name) { return fileName == name; };
     if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
         sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (isThere && !sound.isRadio && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
+        if (isThere && !sound.isForemost && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
     return &sound;

@@ -40,19 +40,19 @@ void SoundObject::Lower(float part) {
     _audioSource->volume *= part;
 }
 
-// Speech has the same pitch as shots: as long as somebody speaks, the fight is 3 dB lower.
-void SoundObject::MakeRoomForSpeech(bool speaks) {
-    constexpr int kSpeech = 102, kFight = 0;
-    _audioSource->channel = speaks ? kSpeech : kFight;
-    if (_speaks || speaks) AudioChannel::Of(kFight).volume = speaks ? 0.7f : 1;
-    _speaks = speaks;
+// Speech has the same pitch as shots, and a hit has to tell its side through one's own.
+void SoundObject::MakeRoom(bool makes) {
+    constexpr int kForemost = 102, kFight = 0;
+    _audioSource->channel = makes ? kForemost : kFight;
+    if (_makesRoom || makes) AudioChannel::Of(kFight).volume = makes ? 0.7f : 1;  // by 3 dB
+    _makesRoom = makes;
 }
 
 void SoundObject::Play(float spatialBlend) {
-    MakeRoomForSpeech(isRadio);
+    MakeRoom(isForemost);
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
-    const bool isMuffled = spatialBlend > 0 && !isRadio && IsBehindWall(Owner().Global().position);
+    const bool isMuffled = spatialBlend > 0 && !isForemost && IsBehindWall(Owner().Global().position);
     _audioSource->muffled = isMuffled ? 1.0f : 0.0f;
     _audioSource->Play();
     _coUpdateSound.Stop();
@@ -62,14 +62,14 @@ void SoundObject::Play(float spatialBlend) {
 Routine SoundObject::Watch() {
     do {
         co_await NextFrame();
-        if (_speaks) MakeRoomForSpeech(true);  // another one may have ended
+        if (_makesRoom) MakeRoom(true);  // another one may have ended
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->Playing());
     OnPlayEnd();
 }
 
 void SoundObject::OnPlayEnd() {
-    MakeRoomForSpeech(false);
+    MakeRoom(false);
     ActiveAudioSource(false);
     _parent = {};
     _coUpdateSound.Stop();

@@ -8,7 +8,7 @@ class SoundObject : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> _audioSource;  // on the same object
     float baseVolume = 1;                           // the sound's own, before the player's options
-    bool isRadio = false;                           // no wall dulls it
+    bool isForemost = false;  // no wall dulls it, and the fight is lower as long as it plays
 
     void PlaySound(const glm::vec3& pos);
     // From where the parent is now or, if it follows, from wherever it goes. Without a parent the sound has
@@ -20,10 +20,10 @@ public:
 
 private:
     void Play(float spatialBlend);
-    void MakeRoomForSpeech(bool speaks);
+    void MakeRoom(bool makes);
     engine::Routine Watch();
 
     engine::Ref<engine::SceneObject> _parent;  // whom it follows
-    bool _speaks = false;
+    bool _makesRoom = false;
     engine::RoutineHandle _coUpdateSound;
 };

@@ -129,6 +129,22 @@ TEST(AudioSource, IsHeardFromItsPlace) {
     EXPECT_LT(heard([&] { room.source->Stop(); }).left, 1);
 }
 
+TEST(AudioSource, MusicFadesAlsoWhenItsSceneGoes) {
+    AudioOutput output(AudioOutput::Memory);
+    Room room;
+    room.source->loop = true;
+    room.source->fades = 1;
+    room.source->Play();
+    room.stage.Frames(1);
+    const Loudness before = Loudness(output);
+    Destroy(room.object);
+    room.stage.Advance(0.5);
+    EXPECT_NEAR(Loudness(output).left, before.left / 2, before.left * 0.1);
+    room.stage.Advance(0.6);
+    Loudness last(output);  // it glides to silence
+    EXPECT_LT(Loudness(output).left, 1);
+}
+
 // At 7 frames a second a step is shorter than a frame.
 TEST(AudioSource, SlowFramesSwallowNothing) {
     AudioOutput output(AudioOutput::Memory);
