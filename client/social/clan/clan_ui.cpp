@@ -185,6 +185,7 @@ void ClanUI::OnClickClanCreate() {
 void ClanUI::OnReceiveCreateClan() {
     const auto founded = [this] {
         SetWaitingPage(false);
+        HideSubMenu();  // nothing is left to fill in
         Tell(UILabelEx::GetString(100039), {this, &ClanUI::AskClanState});
     };
     Soon({this, founded});
