@@ -70,6 +70,7 @@ private:
     void AddTables() {
         const Source id = *Own("id");
         Source item = Own("item") ? *Own("item") : Source();
+        item.line = id.line;
         item["ID"] = id;
         item["LinkID"] = OfWhole(weapon_.Number(), id.line);
         item["NameStringID"] = NameText();
@@ -77,6 +78,7 @@ private:
         item["LobbyIcon"] = Named("lobby_");
         Fill(item, usual_.Find("item"));
         Source bare;  // some name the weapon, not the item
+        bare.line = id.line;
         bare["ID"] = item["LinkID"];
         bare["like"] = id;
 
