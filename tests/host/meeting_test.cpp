@@ -258,7 +258,11 @@ TEST_F(StillHost, WhoWarmsUpAloneHearsOfTheNextWhoWantsAMatch) {
         Wait(2);
         return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), "RS");
     };
-    EXPECT_EQ(search(anna), "2052");
+    {
+        Person dora(*this, "Dora");
+        EXPECT_EQ(search(dora), "2052");
+    }
+    EXPECT_EQ(search(anna), "2052") << "who has gone wants none any more";
     Wait(30);
     EXPECT_EQ(search(bruno), "0") << "he waits where she finds him";
     EXPECT_EQ(hers.pushes.size(), 1u);

@@ -77,16 +77,23 @@ TEST(Bonus, IsPaidWhileItRuns) {
 
 // The machine's clock was set, or it has slept.
 TEST_F(StillHost, ADayThatComesSuddenlyIsNewTooAndPaysWhatWasDone) {
-    Person anna(*this, "Anna");
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
     Wait(300);
-    anna.Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)");
-    anna.Ask(anna.lobby, "UPDATE_MISSION_DATA");
+    for (Person* each : {&anna, &bruno}) {
+        each->Game("ANS_TRAINING_GAME_END", R"("Kill":1,"Death":0)");
+        each->Ask(each->lobby, "UPDATE_MISSION_DATA");
+    }
+    EXPECT_EQ(Field(bruno.Ask(bruno.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "0");
     anna.lobby.pushes.clear();
     timers->ahead = 86'400;
     Wait(61);
     EXPECT_EQ(anna.lobby.pushes.size(), 2u);
-    const std::string mail = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
-    EXPECT_EQ(Field(mail, "C"), "70") << mail;
+    const auto isPaid = [](Person& who) {
+        const std::string mails = who.Ask(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        return mails.find("\"C\":70,") != mails.npos;
+    };
+    EXPECT_TRUE(isPaid(anna));
+    EXPECT_FALSE(isPaid(bruno)) << "he has had it";
 }
 
 // He hears of it when he comes back; meanwhile others can bring him further.

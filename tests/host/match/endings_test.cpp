@@ -148,6 +148,21 @@ TEST_F(Endings, WhoGivesUpOnHisWayBackIsNotWaitedFor) {
     }
 }
 
+// Else two friends could earn more by leaving each other than by playing.
+TEST_F(Endings, AVictoryOverNobodyPaysOnlyForItsTime) {
+    int gains[2];
+    for (const bool fights : {false, true}) {
+        Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+        if (fights) Kill(anna, 8);
+        Wait(80);
+        bruno.Game("UPDATE_EXIT_WORLD");
+        gains[fights] = std::stoi(SmallHost::Field(anna.Last("SYNC_GAME_END"), "GE"));
+        Wait(1);
+        anna.Heard("");
+    }
+    EXPECT_LT(gains[false] * 2, gains[true]);
+}
+
 // Each match lasts 300 seconds.
 TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
