@@ -18,7 +18,6 @@
 #include "client/match/game_mode.h"
 #include "client/match/last_match.h"
 #include "client/net/manager.h"
-#include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/net/standing_pushes.h"
 #include "engine/core/text.h"
@@ -27,8 +26,6 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using QivServerCommon::LobbyProtocol::ANS_DELETE_EXPIRE_ITEM;
-using QivServerCommon::LobbyProtocol::REQ_DELETE_EXPIRE_ITEM;
 
 FIELDS(LobbyRoundResultProp, void, NameLable, ClanName, KDALable, GoldLable, ExpLable, RankLable, ScoreLabel,
        BestPlayerMark, AceMark, levelUpMark, vipBonusSpriteRoot, buffExp, buffGold, vipMark, _RankUi)
@@ -221,11 +218,7 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& reward) {
 
 void LobbyRoundResultUI::OnStart() {
     NotificationManager::ShowIn(notificationManager);
-    const auto forget = [](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        ItemManager::Instance().RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
-    };
-    QivSignalR::Manager::Request<ANS_DELETE_EXPIRE_ITEM>(QivSignalR::eHubType::lobby,
-                                                         REQ_DELETE_EXPIRE_ITEM(), {this, forget}, true);
+    ItemManager::DropExpired({});
     if (notificationManager) notificationManager->CheckNotifications();
     if (CurrentExitReason() == QivClient::eReaonExit_Max) return;
     const auto& end = GameMode::sync_game_end();  // he may have left after it, without waiting for the result

@@ -229,6 +229,7 @@ private:
     // ---- its end ----
     double Lasted() const;  // seconds
     double Played(const Fighter& fighter) const;
+    bool HasFought(const Fighter& fighter) const;
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
     game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
     std::vector<Gift> PrizesOf(const Fighter& fighter, bool hasWon) const;

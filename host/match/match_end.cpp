@@ -89,6 +89,12 @@ double Match::Played(const Fighter& fighter) const {
     return fighter.played + (isHere ? std::min(realm_.timers.Now() - fighter.since, Lasted()) : 0);
 }
 
+// Who only stands there with his friends earns nothing; whoever meets somebody better does.
+bool Match::HasFought(const Fighter& fighter) const {
+    return fighter.Score() > 0 || !isFirstKill_ ||
+           std::ranges::any_of(fighters_, [](const auto& one) { return one->Score() > 0; });
+}
+
 bool Match::IsVictoryWhole() const { return !isForsaken_ || Lasted() >= kWholeVictory; }
 
 UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const {
@@ -102,7 +108,7 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     result.A = fighter.assists;
     result.S = fighter.Score();
     result.IV = fighter.player->isVip;
-    if (round_ == 0) return result;
+    if (round_ == 0 || !HasFought(fighter)) return result;
     const double played = Played(fighter);
     const double victory = !isForsaken_           ? 1
                            : fighter.Score() == 0 ? 0

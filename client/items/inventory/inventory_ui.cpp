@@ -4,6 +4,7 @@
 
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/inventory/bag_preset.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/scene/class_info.h"
@@ -102,7 +103,7 @@ const TabInfo kTabs[] = {
 Items ListOf(int tab, int filter) {
     const TabInfo& info = kTabs[tab];
     Items items = info.get(info.filters[static_cast<std::size_t>(filter)].options);
-    std::erase_if(items, [](const auto& item) { return item->remainTime != -1 && item->remainTime <= 0; });
+    std::erase_if(items, [](const auto& item) { return item->HasRunOut(); });
     return items;
 }
 
@@ -126,6 +127,13 @@ bool InventoryUi::Show() {
     SetTabIndicator();
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     ShowBag();
+    const bool someRanOut = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
+                                                [](const auto& item) { return item->HasRunOut(); });
+    const auto showSlots = [] {
+        for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
+            BagPreset::UpdateUI(static_cast<eEquipSlot>(slot));
+    };
+    if (someRanOut) ItemManager::DropExpired({this, showSlots});
     return begins;
 }
 

@@ -18,6 +18,10 @@ void ItemBase::Set(int count, int remainTime, bool isActive, int expireHour, boo
     this->remainTime = static_cast<int>(std::min<std::int64_t>(end, std::numeric_limits<int>::max()));
 }
 
+bool ItemBase::HasRunOut() const {
+    return isActive && remainTime != -1 && remainTime < static_cast<int>(engine::World::now->clock.real);
+}
+
 const QivData::ItemInfoTable::Info* ItemBase::data() const {
     const auto* table = GameData::getItemInfoTable();
     return table ? table->GetItem(itemID) : nullptr;

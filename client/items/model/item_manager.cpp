@@ -174,6 +174,16 @@ void ItemManager::Remove(std::int64_t uid) {
     std::erase_if(_items, [&](const auto& item) { return item->UID == uid; });
 }
 
+void ItemManager::DropExpired(engine::Handler<> done) {
+    ItemManager* const mine = &Instance();
+    const auto answered = [mine, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
+        mine->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.BPL);
+        done();
+    };
+    Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {mine, answered},
+                                             true);
+}
+
 void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, std::int64_t defaultCharcterUID,
                                     const std::vector<BagPackItem>& BPL) {
     for (const std::int64_t uid : ItemUID) {

@@ -84,6 +84,7 @@ public:
     int AddItemCount(std::int64_t uid, int count, bool zeroIsRemove);  // the new count; -1 for no such item
     int currentCharactorID() const;                                    // its item id; -1 if there is none
 
+    static void DropExpired(engine::Handler<> done);  // the server says which, and what takes their places
     void RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, std::int64_t defaultCharcterUID,
                            const std::vector<BagPackItem>& BPL);
     void DownLoadTextures() const;  // of the weapons, for the lobby's pages

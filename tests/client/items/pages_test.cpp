@@ -72,6 +72,22 @@ TEST_F(ItemPages, WhatIsNewStandsInFrontThenTheNewest) {
     stage.TakeLog();
 }
 
+TEST_F(ItemPages, WhatHasRunOutIsReplacedWhereThePlayerSeesIt) {
+    ItemManager& mine = ItemManager::Instance();
+    GameData::SetItemInfoTable(R"([{"ID":1110000006,"LinkID":110000006}])");
+    ItemManager::CreateItem(5, 1110000006, 1, true, 24, 1, true, &mine);
+    ItemManager::CreateItem(7, 1110000006, -1, true, -1, 1, true, &mine);
+    mine.InitBag(0, {0, 0, 5});
+    servers.answers["FUNC_ANS_DELETE_EXPIRE_ITEM"] =
+        R"({"RS":0,"ItemUID":[5],"BPL":[{"Idx":0,"UID":[0,0,7]}]})";
+    stage.Advance(3);
+    Open<InventoryUi>("ui_lobby/inventory_new");
+    stage.Frames(2);
+    ASSERT_TRUE(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0));
+    EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 7);
+    stage.TakeLog();
+}
+
 TEST_F(ItemPages, ABagWithoutAGunIsForWhoChoosesItTwice) {
     ItemManager& mine = ItemManager::Instance();
     GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005}])");
