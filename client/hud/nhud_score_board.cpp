@@ -87,7 +87,7 @@ void NHUDScoreBoard::OnUpdate() {
     if (!IsOver(mode->phase) || !GameStarted)  // it stands once the match is over
         hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
     if (const auto* alone = hud::Deathmatch()) {
-        const auto mine = hud::MyRecord();
+        const auto mine = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM ? hud::Watched() : hud::MyRecord();
         const auto& ranked = alone->GetUserRank();
         Write(MyScore, std::to_string(mine ? mine->replicationData._kill : 0));
         if (!ranked.empty() && ranked[0]) Write(EnemyScore, std::to_string(ranked[0]->replicationData._kill));
