@@ -67,9 +67,10 @@ void NHUDManager::ShowMatch(MatchView& match) {
     match.shown.Add({this, [this](bool shown) { Owner().SetActive(shown); }});
     match.unveiled.Add({this, [this](bool unveiled) { unveiled ? Show() : Hide(); }});
 
-    Pass<NHUDObserveMenu>(hud, match.roundReady, [](NHUDObserveMenu& menu, float) {
+    const auto canWatch = [](NHUDObserveMenu& menu, auto...) {
         if (GameCameraManager::isObserverTeam()) menu.OnRoundStartReady();
-    });
+    };
+    Pass<NHUDObserveMenu>(hud, match.roundReady, canWatch);
     Pass<NHUDRoundStart>(hud, match.roundReady, &NHUDRoundStart::OnRoundStartReady);
     Hides<NHUDRoundStart>(hud, match.roundRuns);
     Pass<NHUDMatchInfo>(hud, match.roundOver, &NHUDMatchInfo::OnRecRoundStartReady);
@@ -79,6 +80,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
                           [](NHUDPlayerHpBar& names, int index, int) { names.OnPlayerIn(index); });
     Hides<NHUDPlayerHpBar>(hud, match.goesOn);
     Pass<NHUDScoreBoard>(hud, match.goesOn, &NHUDScoreBoard::GoOn);
+    Pass<NHUDObserveMenu>(hud, match.goesOn, canWatch);
     Hides<NHUDRoundStart>(hud, match.goesOn);
 
     // ---- the local player ----

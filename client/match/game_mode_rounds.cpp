@@ -101,6 +101,7 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     GoOn(answer.GSI);
     SetShowGameHudRoot(true);
     SetGameHudRootAlpha(false, 0);
+    if (Cameras::isObserverTeam()) return;  // his menu has found somebody whom he follows
     Cameras::Instance().SetPlayer(mine->CI, Cameras::CameraState::DeadCam);
     StartDieCamera({});
 }
@@ -116,6 +117,7 @@ void GameMode::GoOn(const GameSnapshotInfo& match) {
     MatchView& view = MatchView::Now();
     view.goesOn();
     if (phase == Phase::Ready) view.roundReady(static_cast<float>(match.LT));
+    if (Cameras::isObserverTeam()) return;
     view.aims(false, 0);
     view.watches();
 }

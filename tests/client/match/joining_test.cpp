@@ -42,7 +42,7 @@ struct Joining : Armed {
         return player;
     }
     // Two play already: a mate who ducks, and a foe who has fallen.
-    void Come(eModeIndex kind, MatchPhase phase) {
+    void Come(eModeIndex kind, MatchPhase phase, std::uint8_t team = 0) {
         Begin(kind);
         mode->Clear();
         const auto floor = Create("floor");
@@ -54,7 +54,8 @@ struct Joining : Armed {
         now.GSI.LT = 2;
         Add("mate", 0, 0, {20, 0.5f, 5}).state = 1;
         Add("foe", 8, 1, {-20, 0.5f, 5}).PRI.DS = true;
-        PlayerSnapshotInfo& me = Add("late", 1, 0, {});
+        GameRoom::sData().Set("late", {}).TI = team;
+        PlayerSnapshotInfo& me = Add("late", 1, team, {});
         me.PRI = {.S = 300, .KC = 1, .DS = true};
         mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
         stage.Advance(0.2);
@@ -68,6 +69,13 @@ struct Joining : Armed {
 };
 
 }  // namespace
+
+TEST_F(Joining, ShowsSomebodyToWhoOnlyWatches) {
+    Come(ModeIndex_TeamDeath, MatchPhase::Playing, 2);
+    EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0) << "the other one lies on the ground";
+    stage.Advance(3);
+    EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0);
+}
 
 TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {
     Connect();
