@@ -15,6 +15,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
+#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -129,18 +130,11 @@ void GamePlayer::Face(const glm::quat& rot) {
     ClearAssistAim();
 }
 
-// It is heard on the side from which it came.
 void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return;
-    const char* const sound =
-        weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e";
-    constexpr float kBeside = 3;  // as loud as if it had no place
-    const glm::vec3 eye = Cameras::Eye(), way = by ? by->GetPos() - eye : glm::vec3(0);
-    if (glm::length(way) > kBeside)
-        Define::SoundMgr().PlaySound(sound, eye + glm::normalize(way) * kBeside);
-    else
-        Define::SoundMgr().PlaySound(sound, nullptr, false);
+    PlayHit(weapon->nWeaponClass == WEAPON_CLASS_STRIKE ? "sound_karambit_hit_body" : "sound_hit_e",
+            by ? by->GetPos() : Cameras::Eye());
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, 0.04f);
 }
 

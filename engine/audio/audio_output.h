@@ -44,8 +44,8 @@ public:
     unsigned GoOn(unsigned voice, const Tone& tone);  // its number, another one once all of it is there
     bool Playing(unsigned voice) const;
     void Lower(unsigned voice, float part);  // to this much of what it is
-    void End(unsigned voice);     // fades out, if it still plays
-    void SetPaused(bool paused);  // all stands still, and goes on from there
+    void End(unsigned voice);                // fades out, if it still plays
+    void SetPaused(bool paused);             // all stands still, and goes on from there
 
 private:
     struct Inside;

@@ -9,8 +9,8 @@
 
 namespace engine {
 
-FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fades, spatialBlend, minDistance, maxDistance,
-       spread, muffled, channel)
+FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fades, spatialBlend, minDistance,
+       maxDistance, spread, muffled, channel)
 METHODS(AudioSource, Play, Stop)
 REGISTER_COMPONENT(AudioSource)
 

@@ -19,6 +19,7 @@
 #include "client/data/texture_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
 #include "client/match/match_view.h"
@@ -34,6 +35,7 @@
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/audio/audio_source.h"
@@ -286,7 +288,9 @@ void PVEMode::RegisterPacketMessages() {
         "SYNC_MONSTER_ATTACK_PLAYER", +[](Mode& mode, const SYNC_MONSTER_ATTACK_PLAYER& m) {
             constexpr int kLooksLike = 10;  // damage
             mode.ShowHitUi(m.VI, m.UID, kLooksLike);
-            if (mode.IsLocal(m.VI)) Define::SoundMgr().PlaySound("player_hit", nullptr, false);
+            const auto monster = Manager::Instance().GetLiveNpc(m.UID);
+            if (mode.IsLocal(m.VI))
+                PlayHit("player_hit", monster ? monster->GetPos() : GameCameraManager::Eye());
         });
 
     Listen(

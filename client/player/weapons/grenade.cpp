@@ -115,7 +115,8 @@ Routine Grenade::WarnOfIt() {
     for (;;) {
         co_await Seconds(kLooks);
         const auto player = Mode().GetGamePlayer();
-        const auto mine = player ? player->GetMy3rdPlayer() : nullptr, thrower = Mode().Get3rdPlayer(m_nThrowIndex);
+        const auto mine = player ? player->GetMy3rdPlayer() : nullptr,
+                   thrower = Mode().Get3rdPlayer(m_nThrowIndex);
         if (!mine || !thrower || thrower == mine || Mode().IsSameTeam(*mine, *thrower)) co_return;
         const glm::vec3 place = _ModelObj->Owner().Global().position;
         if (mine->IsDead || glm::distance(place, mine->GetEyePos()) > _WeaponInfo->fRange ||

@@ -15,12 +15,12 @@ class Trail;
 class QivGVGrenadeObject : public engine::Component {
 public:
     float _TrailTime = 0.4f;
-    float _velDecrease = 0.5f;    // what is left of its speed along the ground after a contact
-    float _dragDecrease = 0.2f;   // and of its drag
-    float _rotIncrease = 10;      // its turning slows so many times faster
+    float _velDecrease = 0.5f;       // what is left of its speed along the ground after a contact
+    float _dragDecrease = 0.2f;      // and of its drag
+    float _rotIncrease = 10;         // its turning slows so many times faster
     float _gravityDecrease = 1.95f;  // how much harder it is pulled down
-    float _firstMinVelY = 5;      // it hops up at least so fast
-    float GrenadeaSkipSpeed = 2;  // what lands more slowly stays down
+    float _firstMinVelY = 5;         // it hops up at least so fast
+    float GrenadeaSkipSpeed = 2;     // what lands more slowly stays down
     HAS_FIELDS(QivGVGrenadeObject)
 
     void Throw(const glm::vec3& from, const glm::vec3& force);

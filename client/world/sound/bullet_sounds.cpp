@@ -7,6 +7,17 @@
 #include "engine/audio/audio_listener.h"
 #include "engine/scene/scene_object.h"
 
+void PlayHit(const std::string& sound, const glm::vec3& from) {
+    constexpr float kBeside = 3, kHere = 0.5f;
+    const auto listener = engine::AudioListener::Now();
+    const glm::vec3 ear = listener ? listener->Owner().Global().position : from;
+    const glm::vec3 way = (from - ear) * glm::vec3(1, 0, 1);  // who stands close has his feet below one
+    if (glm::length(way) > kHere)
+        Define::SoundMgr().PlaySound(sound, ear + glm::normalize(way) * kBeside);
+    else
+        Define::SoundMgr().PlaySound(sound, nullptr, false);
+}
+
 void PlayBulletPassing(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kClose = 5, kHand = 6;  // one's own muzzle, and whoever stands beside, are no miss
     const auto listener = engine::AudioListener::Now();

@@ -23,6 +23,7 @@ using QivData::GameData;
 
 namespace {
 
+constexpr const char* kHits[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit"};  // on oneself
 constexpr const char* kStruck[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
 
 // Buttons are heard before anything is downloaded.
@@ -101,14 +102,15 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     source.loop = &pool == &_bmgPool && row->Loop == 1;
     sound.baseVolume = row->volume;
     source.pitch = 1;
-    sound.isForemost = row->BundleName == "sound_voice" || fileName == "sound_hit_e";
-    const bool isThere = ToLower(row->Sound3D) == "y";
     const auto isNamed = [&](const char* name) { return fileName == name; };
+    sound.isForemost = row->BundleName == "sound_voice" || std::ranges::any_of(kHits, isNamed);
+    const bool isThere = ToLower(row->Sound3D) == "y";
     if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
         sound.baseVolume *= Random::Now().Real(0.84f, 1.19f);
         constexpr double kDeaf = 0.25;  // seconds
-        if (isThere && !sound.isForemost && World::now->clock.real - _ownShot < kDeaf) sound.baseVolume *= 0.7f;
+        if (isThere && !sound.isForemost && World::now->clock.real - _ownShot < kDeaf)
+            sound.baseVolume *= 0.7f;
     }
     source.volume = sound.baseVolume * option;
     return &sound;

@@ -1,6 +1,7 @@
 // What several fingers do at once, on the screen as it ships.
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_tab_board.h"
+#include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
 #include "client/player/assist_collider.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
@@ -115,6 +116,12 @@ TEST_F(Thumbs, DontFireASnipersGunThatTheyHeldBeforeADeath) {
         EXPECT_EQ(thumbs->IsFire, !dies);
         stage.Advance(0.5);
     }
+}
+
+TEST_F(Thumbs, OpenTheChat) {
+    const glm::vec2 button = PlaceOf("common/write");
+    stage.Touch(1, Down, button), stage.Touch(1, Up, button);
+    EXPECT_TRUE(Hud<NHUDMobileChatting>()->isChattingShow);
 }
 
 TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {

@@ -157,7 +157,8 @@ TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
     grenade->Throw({0, 4, 0}, {0, 0, 9000});
     const auto isHeard = [] {
-        const auto sources = World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
+        const auto sources =
+            World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
         return std::ranges::any_of(sources, [](const auto& source) { return source->Playing(); });
     };
     for (int frame = 0; frame < 30 && !isHeard(); ++frame) stage.Frames(1);
