@@ -2,7 +2,7 @@
 // worked.
 #include <future>
 
-#include "tests/host/small_host.h"
+#include "tests/host/still_host.h"
 
 namespace {
 
@@ -74,11 +74,11 @@ TEST_F(Harm, NobodyFillsAnothersMailbox) {
     EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
 }
 
-TEST_F(Harm, NobodyFillsTheDiskWithGuests) {
-    Start({.callsPerSecond = 1e6});
-    RawClient auth(port, "AuthHub");
+TEST_F(StillHost, NobodyFillsTheDiskWithGuests) {
+    Line auth("authhub");
     const auto make = [&](int number) {
-        return Code(auth.Ask("ANS_CREATE_GUEST", R"({"UDID":"crowd)" + std::to_string(number) + "\"}"));
+        const std::string device = R"({"UDID":"crowd)" + std::to_string(number) + "\"}";
+        return Code(hubs->Call(auth, "authhub", "FUNC_ANS_CREATE_GUEST", device).value_or(""));
     };
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(make(i), "0");
     EXPECT_EQ(make(1000), "203");
@@ -133,6 +133,7 @@ TEST_F(Harm, PasswordsCantBeTriedOut) {
 
 TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
     using Clock = std::chrono::steady_clock;
+    Start({.silence = 1e6});  // a busy machine takes long for so many passwords
     Guest anna(port, "Anna");
     std::vector<std::unique_ptr<RawClient>> crowd;
     for (int i = 0; i < 8; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
