@@ -92,7 +92,8 @@ public:
             const auto top = each.name == "ladder" && each.Active() ? each.Find("top") : nullptr;
             const glm::vec3 end = top ? top->Global().position : glm::vec3(1e9f);
             constexpr float kNear = 4;
-            isUp |= feet.y > end.y - 1 && glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z)) < kNear;
+            isUp |= feet.y > end.y - 1 &&
+                    glm::distance(glm::vec2(feet.x, feet.z), glm::vec2(end.x, end.z)) < kNear;
             return isUp;
         });
         return isUp;
@@ -118,7 +119,8 @@ private:
 
     static int Difference(const std::uint8_t* one, const std::uint8_t* other) {
         int most = 0;
-        for (int colour = 0; colour < 3; ++colour) most = std::max(most, std::abs(one[colour] - other[colour]));
+        for (int colour = 0; colour < 3; ++colour)
+            most = std::max(most, std::abs(one[colour] - other[colour]));
         return most;
     }
 

@@ -88,8 +88,7 @@ PhoneShape ShapeOf(const Choices& choices) {
     PhoneShape shape;
     auto& [size, hidden] = shape;
     const std::string text = choices["phone"];
-    if (!text.empty() &&
-        std::sscanf(text.c_str(), "%dx%d,%f,%f", &size.x, &size.y, &hidden.x, &hidden.y) < 2)
+    if (!text.empty() && std::sscanf(text.c_str(), "%dx%d,%f,%f", &size.x, &size.y, &hidden.x, &hidden.y) < 2)
         throw std::runtime_error(kHelp);
     return shape;
 }
@@ -143,8 +142,9 @@ public:
 private:
     void Restart() {
         playing_.reset();
-        playing_.emplace(packed_, player_, servers_, Window::Hidden,
-                         [this](const std::string& line) { tour_.Log(line); }, shape_);
+        playing_.emplace(
+            packed_, player_, servers_, Window::Hidden, [this](const std::string& line) { tour_.Log(line); },
+            shape_);
     }
 
     tools::Tour& tour_;
@@ -208,8 +208,8 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
 int Follow(const Choices& choices, const fs::path& packed) {
     const fs::path pictures = choices.Folder("follow");
     tools::Tour tour(pictures);
-    Touring touring(tour, choices.Folder("content"), packed,
-                          pictures / "data" / ProfileName(choices), choices["server"]);
+    Touring touring(tour, choices.Folder("content"), packed, pictures / "data" / ProfileName(choices),
+                    choices["server"]);
     bool stalls = false;  // after this step, as slow machines do
     tour.deeds["stall"] = [&] { stalls = true; };
     tools::OtherPlayer::Follow(

@@ -1,10 +1,10 @@
 // From the first frame to the login scene, with and without the content on this machine. The window is open
 // by then: what the driver takes for that isn't ours.
 //
-// "cold start": over a line as players have it, 100 Mbit/s and 20 ms away. "Files alone" fetches the same ones
-// and does nothing with them: what is left when all else takes no time.
-// "cold start beside the host": the files come at once; what is left is the client's own work, and its first
-// pictures, which a software driver takes long to draw.
+// "cold start": over a line as players have it, 100 Mbit/s and 20 ms away. "Files alone" fetches the same
+// ones and does nothing with them: what is left when all else takes no time. "cold start beside the host":
+// the files come at once; what is left is the client's own work, and its first pictures, which a software
+// driver takes long to draw.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>

@@ -26,8 +26,7 @@ namespace tools {
 
 FIELDS(TourThumb, void, on, drag)
 FIELDS(TourStep, void, step, player, number, when, deed, into, clear, type, tap, drag, key, hold, rate, mouse,
-       thumbs, turns, ways, until, gone, says, at, changes, sees, hears,
-       logs, within, rest, picture)
+       thumbs, turns, ways, until, gone, says, at, changes, sees, hears, logs, within, rest, picture)
 
 namespace {
 
@@ -288,9 +287,8 @@ bool Tour::Act(const TourStep& step) {
     return (step.until.empty() || Wait(step.within, "\"" + step.until + "\" to show", shows(step.until))) &&
            (step.gone.empty() ||
             Wait(step.within, "\"" + step.gone + "\" to go", std::not_fn(shows(step.gone)))) &&
-           (step.says.empty() ||
-            Wait(step.within, "the text \"" + step.says + "\"",
-                 [&] { return CanBeRead(step.says, step.at); })) &&
+           (step.says.empty() || Wait(step.within, "the text \"" + step.says + "\"",
+                                      [&] { return CanBeRead(step.says, step.at); })) &&
            (step.changes.empty() ||
             Wait(step.within, "another text of \"" + step.changes + "\" than \"" + read + "\"",
                  [&] { return Showing(step.changes) && TextOf(step.changes) != read; })) &&
@@ -349,7 +347,8 @@ bool Tour::Play(const TourStep& step) {
     if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
         reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;
     if (const std::string hidden = WhatIsHidden(); !hidden.empty())
-        reached = false, missed_ += (missed_.empty() ? "" : "\n    and ") + ("what the phone hides:" + hidden);
+        reached = false,
+        missed_ += (missed_.empty() ? "" : "\n    and ") + ("what the phone hides:" + hidden);
     const std::string slowest =
         slowest_ > kSlowFrame ? Format(", a frame of {0:F0} ms", slowest_ * 1000) : "";
     if (reached && !step.picture) return print(number + "  " + step.step + slowest), true;
@@ -363,8 +362,8 @@ bool Tour::Play(const TourStep& step) {
                      slowest, file));
         return true;
     }
-    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file +
-          WhatShows() + "\n    what began to sound:" + WhatBegan());
+    print(number + "  FAILED: " + step.step + "\n    waited for " + missed_ + "; see " + file + WhatShows() +
+          "\n    what began to sound:" + WhatBegan());
     return false;
 }
 

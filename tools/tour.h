@@ -48,16 +48,16 @@ struct TourStep {
     // Whichever shows is touched, or else the key pressed, again and again until what should go is gone.
     std::vector<std::string> ways;
 
-    std::string until;  // an object that shows at the end
-    std::string gone;   // one that doesn't
-    std::string says;   // a text that is to be read …
-    std::string at;     // … there; none is anywhere
+    std::string until;    // an object that shows at the end
+    std::string gone;     // one that doesn't
+    std::string says;     // a text that is to be read …
+    std::string at;       // … there; none is anywhere
     std::string changes;  // an object whose text must be another one than before
     std::string sees;     // a fact that the program can tell: see `facts`
     std::string hears;  // a sound that begins, or the start of its name; what is heard is kept in a file, too
     std::vector<std::string> logs;  // lines of the log with these words are no surprise; others fail the step
-    float within = 20;  // seconds, for each of these waits
-    float rest = 0.5f;  // seconds until the picture is taken
+    float within = 20;              // seconds, for each of these waits
+    float rest = 0.5f;              // seconds until the picture is taken
     bool picture = true;
     HAS_FIELDS(TourStep)
 };
@@ -66,7 +66,7 @@ class Tour {
 public:
     std::map<std::string, std::function<void()>> deeds;
     std::map<std::string, std::function<bool()>> facts;  // what no widget shows
-    std::function<engine::Program&()> program;  // a restart makes another one
+    std::function<engine::Program&()> program;           // a restart makes another one
     std::function<void(const std::string& line)> print;
     std::function<bool(const std::string& player, const std::string& step)> elsewhere;
 
