@@ -48,8 +48,6 @@ private:
     void req_login();
     void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
-    void ans_clan_join(const QivServerCommon::ClanProtocol::ANS_CLAN_JOIN& answer, const std::string& CU,
-                       const OnRequestResult& callback);
 
     std::string _cu;  // the clan's key, as the server said it last
     bool _isLoggedIn = false;

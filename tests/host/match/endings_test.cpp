@@ -149,18 +149,21 @@ TEST_F(Endings, WhoGivesUpOnHisWayBackIsNotWaitedFor) {
 }
 
 // Else two friends could earn more by leaving each other than by playing.
-TEST_F(Endings, AVictoryOverNobodyPaysOnlyForItsTime) {
-    int gains[2];
-    for (const bool fights : {false, true}) {
+TEST_F(Endings, AVictoryOverWhoHasLeftPaysForWhatWasFought) {
+    const auto gain = [this](Person* killer, int victim) {
         Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-        if (fights) Kill(anna, 8);
+        if (killer) Kill(*killer, victim);
         Wait(80);
         bruno.Game("UPDATE_EXIT_WORLD");
-        gains[fights] = std::stoi(SmallHost::Field(anna.Last("SYNC_GAME_END"), "GE"));
+        const int gained = std::stoi(SmallHost::Field(anna.Last("SYNC_GAME_END"), "GE"));
         Wait(1);
         anna.Heard("");
-    }
-    EXPECT_LT(gains[false] * 2, gains[true]);
+        return gained;
+    };
+    EXPECT_EQ(gain(nullptr, 0), 0);
+    const int beaten = gain(&bruno, 0);
+    EXPECT_GT(beaten, 0);
+    EXPECT_GT(gain(&anna, 8), 2 * beaten);
 }
 
 // Each match lasts 300 seconds.
