@@ -89,7 +89,7 @@ public:
 
     void Take() {
         Controls& controls = Controls::Now();
-        landed_.clear();
+        turned_.clear();
         answered_ = false;
         for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
         if (const auto typed = std::exchange(typed_, {})) TakeTyped(*typed);
@@ -151,11 +151,14 @@ private:
         return {part.x * size.x, (1 - part.y) * size.y};
     }
 
-    // A tap that is shorter than a frame ends in the next one, so that whoever asks in between sees it.
+    // A tap that is shorter than a frame ends in the next one, so that whoever asks in between sees it. And
+    // the next tap waits until it is seen what this one has changed.
     void Pass(const engine::Touch& touch) {
-        const bool hasLanded = touch.Ends() && std::ranges::count(landed_, touch.id);
-        if (hasLanded || std::ranges::count(waiting_, touch.id, &Touch::id)) return waiting_.push_back(touch);
-        if (touch.phase == Touch::Phase::Down) landed_.push_back(touch.id);
+        const bool turns = touch.phase == Touch::Phase::Down || touch.Ends();
+        if ((turns && std::ranges::count(turned_, touch.id)) ||
+            std::ranges::count(waiting_, touch.id, &Touch::id))
+            return waiting_.push_back(touch);
+        if (turns) turned_.push_back(touch.id);
         answered_ = answered_ || touch.phase == Touch::Phase::Up;
         Controls::Now().TakeTouch(touch);
         program_.ui.Take(touch);
@@ -343,7 +346,7 @@ private:
         glm::vec2 place{0, 0};
     };
     std::array<Finger, 10> fingers_;
-    std::vector<int> landed_;         // in this frame
+    std::vector<int> turned_;         // fingers that have come or gone in this frame
     bool answered_ = false;           // the same
     std::vector<Touch> waiting_;      // for the next one
     std::optional<SDL_Event> typed_;  // the same

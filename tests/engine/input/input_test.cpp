@@ -303,6 +303,34 @@ TEST_F(ProgramTest, NoLetterIsLostInABusyMachine) {
     }
 }
 
+// As a tick and the button that needs it, which its page looks after once a frame.
+class Consent : public Component {
+public:
+    Ref<engine::Button> tick, confirm;
+    bool isGiven = false;
+
+private:
+    void OnFrame() override { confirm->SetEnabled(isGiven); }
+};
+
+TEST_F(ProgramTest, ATapInABusyMachineFindsWhatTheOneBeforeItHasOpened) {
+    const auto add = [&](float x) {
+        const auto object = Create("button");
+        object->SetLocalPosition({x, 0, 0});
+        object->Add<Widget>()->size = {200, 100};
+        return object->Add<engine::Button>();
+    };
+    const auto page = Create("page")->Add<Consent>();
+    page->tick = add(-320), page->confirm = add(320);
+    page->tick->onClick.Add({&*page, [&] { page->isGiven = true; }});
+    int confirmed = 0;
+    page->confirm->onClick.Add({&*page, [&] { ++confirmed; }});
+    program->Frame();
+    for (const int x : {160, 480}) Button(true, x, 180), Button(false, x, 180);
+    for (int i = 0; i < 5; ++i) program->Frame();
+    EXPECT_EQ(confirmed, 1);
+}
+
 TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     const auto pad = AddPad("pad", {0, 0, 0});
     const Controls& controls = Controls::Now();
