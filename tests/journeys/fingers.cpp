@@ -336,7 +336,12 @@ void Player::GoHome(bool strays) {
 
 void Player::OpenRoom() {
     Walk({{"roommakepopup/yes"}, {"make"}, {"BtnRooms"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}},
-         "into a room", [] { return !Room().empty(); });
+         "into a room of his own", [] { return !Room().empty(); });
+}
+
+void Player::JoinRoom() {
+    const auto isThere = [] { return !!tools::Showing("gameroom_new"); };
+    Walk({{"BtnQp"}, {"one/okay"}, {"close"}, {"again"}, {"rows/row1"}}, "into a room", isThere);
 }
 
 void Player::GoToMatch() {

@@ -58,6 +58,7 @@ public:
     void PressAnything();
     void GoHome(bool strays = true);  // as somebody goes who has had enough, and not always straight
     void OpenRoom();                  // from there
+    void JoinRoom();                  // that somebody has opened
     void GoToMatch();                 // into the open room, or with whoever has come into one's own
     void SeeItsEnd();                 // of the match, without leaving it
     void Settle();                    // his line works, and all has arrived

@@ -98,8 +98,10 @@ private:
         const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - began_).count();
         if (now * kHurry < next_) return;
         next_ = now * kHurry + 10 + random_() % 20;
+        if (std::exchange(isClosed_, false)) return host_.CloseForMaintenance(false);
         switch (random_() % 6) {
             case 0:
+                isClosed_ = true;
                 return host_.CloseForMaintenance(true, random_() % 2 * 8);
             case 1:
                 days_ += random_() % 2 ? 1 : 7;
@@ -109,8 +111,6 @@ private:
                 host_.Hang(true);
                 std::this_thread::sleep_for(std::chrono::seconds(1));
                 return host_.Hang(false);
-            default:
-                host_.CloseForMaintenance(false);
         }
     }
 
@@ -177,7 +177,8 @@ private:
     std::minstd_rand random_{static_cast<unsigned>(seed_)};
     const std::chrono::steady_clock::time_point began_ = std::chrono::steady_clock::now();
     double next_ = 20;  // seconds after that
-    int days_ = 0;      // that the calendar is ahead
+    bool isClosed_ = false;
+    int days_ = 0;  // that the calendar is ahead
 };
 
 struct Fingers : testing::Test {
@@ -217,6 +218,11 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         player.GoHome();
         press();
 
+        player.GoHome();
+        if (isFirst) player.OpenRoom();
+        meet("lobby", 3);
+        if (!isFirst) player.JoinRoom();
+        press();
         player.Settle();
         meet("still", 3);
         player.Frames(5);

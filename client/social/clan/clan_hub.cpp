@@ -69,7 +69,11 @@ void ClanHub::req_login() {
         _LobbyClanUiUpdate();
         Clan::Instance().OnReceiveClanState();
     };
-    const auto answered = [this, known](const ANS_LOGIN&) {
+    const auto answered = [this, known](const ANS_LOGIN& answer) {
+        if (answer.RS != eRtn_Success) {
+            Manager::Close(eConnectAddressType::clan);  // the next try begins anew
+            return Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
+        }
         _isLoggedIn = true;
         req_clan_info({this, known});
     };

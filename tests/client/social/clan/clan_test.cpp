@@ -108,6 +108,17 @@ TEST_F(ClanPage, TheWindowFollowsFromThePlayersClan) {
     }
 }
 
+TEST_F(ClanPage, WhoIsRefusedCanTryAgain) {
+    servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":2017})";
+    auto page = Open();
+    EXPECT_EQ(Dialog(), "no connection (10000)");
+    EXPECT_EQ(Sent("ANS_CLAN_INFO"), "");
+    DestroyNow(&page->Owner());
+    servers.answers["FUNC_ANS_LOGIN"] = R"({"RS":0})";
+    page = Open();
+    EXPECT_TRUE(At("clan/windows/choice")->Active());
+}
+
 TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     const auto page = Open();
     Press("choice/found");
