@@ -119,6 +119,20 @@ TEST_F(RoomPage, APasswordIsOnlyTypedWhereItIsWanted) {
     stage.TakeLog();
 }
 
+TEST_F(RoomPage, ReturnOpensANewRoomOnce) {
+    const auto layout = tools::ReadSourceLayout("content", "rooms/roommakepopup");
+    const auto popup = engine::Copy(layout.get())->Get<RoomMakePopupUI>();
+    info.argm = ContentsInfo::kPopup;
+    popup->Enter(&info, {});
+    stage.Advance(0.5);
+    for (const bool down : {true, false}) {
+        stage.Key(engine::keys::Return, down);
+        stage.Advance(0.2);
+    }
+    EXPECT_EQ(Asked("FUNC_ANS_MAKE_ROOM"), 1);
+    stage.TakeLog();
+}
+
 TEST_F(RoomPage, FollowsWhatOthersDo) {
     List(6);
     page->Enter(&info, {});
