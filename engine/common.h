@@ -1,18 +1,32 @@
-// What nearly every file reads, compiled once. Files still include what they use: nothing may lean on this one.
+// What nearly every file reads, compiled once. Files still include what they use: nothing may lean on this
+// one.
 #pragma once
 
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <coroutine>
 #include <cstdint>
 #include <cstring>
+#include <deque>
+#include <filesystem>
 #include <functional>
+#include <future>
+#include <glm/geometric.hpp>
+#include <glm/gtc/quaternion.hpp>
+#include <glm/matrix.hpp>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
 #include <map>
 #include <memory>
 #include <optional>
+#include <random>
+#include <set>
 #include <span>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -21,13 +35,6 @@
 #include <utility>
 #include <variant>
 #include <vector>
-
-#include <glm/geometric.hpp>
-#include <glm/gtc/quaternion.hpp>
-#include <glm/matrix.hpp>
-#include <glm/vec2.hpp>
-#include <glm/vec3.hpp>
-#include <glm/vec4.hpp>
 
 #include "engine/core/fields.h"
 #include "engine/core/maths.h"

@@ -28,7 +28,7 @@ FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
-std::string& ServiceManager::ConfigHost() { return ProcessState::OfEngine<Host>().config; }
+std::string& ServiceManager::ConfigHost() { return ProcessState::Lasting<Host>().config; }
 
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
@@ -73,7 +73,7 @@ void ServiceManager::ClearRegionData() {
     Settings::Now().Save();
 }
 
-std::string& ServiceManager::LocationService() { return ProcessState::OfEngine<Host>().location; }
+std::string& ServiceManager::LocationService() { return ProcessState::Lasting<Host>().location; }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {
     return cc == "PT" || cc == "BR" ? "BR" : cc == "KR" ? "KR" : "US";

@@ -33,13 +33,13 @@ struct Steps : Object {
 }  // namespace
 
 void Animated::OnSwitchedOn() {
-    auto& steps = ProcessState::OfEngine<Steps>();
+    auto& steps = ProcessState::Lasting<Steps>();
     World::now->onAnimate.Add(Handler<>(&steps, &Steps::Run));
     steps.lists[static_cast<std::size_t>(order_)].push_back(this);
 }
 
 void Animated::OnSwitchedOff() {
-    auto& list = ProcessState::OfEngine<Steps>().lists[static_cast<std::size_t>(order_)];
+    auto& list = ProcessState::Lasting<Steps>().lists[static_cast<std::size_t>(order_)];
     std::replace(list.begin(), list.end(), this, static_cast<Animated*>(nullptr));
 }
 

@@ -18,7 +18,7 @@ bool HasWindows() { return SDL_WasInit(SDL_INIT_VIDEO) != 0; }
 
 }  // namespace
 
-Application& Application::Now() { return ProcessState::OfEngine<Application>(); }
+Application& Application::Now() { return ProcessState::Lasting<Application>(); }
 
 std::string Application::DeviceId() {
     constexpr auto kKey = "deviceId";

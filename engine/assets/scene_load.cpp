@@ -29,18 +29,18 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
         return nullptr;
     }
     return std::shared_ptr<SceneLoad>(
-        new SceneLoad(std::move(scene), ++ProcessState::OfEngine<Latest>().number));
+        new SceneLoad(std::move(scene), ++ProcessState::Lasting<Latest>().number));
 }
 
 void SceneLoad::Activate() {
-    if (activated_ || number_ != ProcessState::OfEngine<Latest>().number) return;
+    if (activated_ || number_ != ProcessState::Lasting<Latest>().number) return;
     activated_ = true;
     World::now->Enter(scene_->root);
     Alarm::Ring();
 }
 
 bool SceneLoad::Over() const {
-    return number_ != ProcessState::OfEngine<Latest>().number ||
+    return number_ != ProcessState::Lasting<Latest>().number ||
            (activated_ && !World::now->Enters(*scene_->root));
 }
 

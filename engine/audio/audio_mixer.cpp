@@ -46,7 +46,7 @@ AudioOutput::Tone Place(const AudioSource& source, const Pose* ear) {
 
 }  // namespace
 
-AudioMixer& AudioMixer::Now() { return ProcessState::OfEngine<AudioMixer>(); }
+AudioMixer& AudioMixer::Now() { return ProcessState::Lasting<AudioMixer>(); }
 
 void AudioMixer::Add(AudioSource& source) {
     World::now->onSound.Add(Handler<>(this, &AudioMixer::Run));

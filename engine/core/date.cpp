@@ -50,7 +50,7 @@ int& PartOf(Date::Parts& parts, char what) {
 }  // namespace
 
 Date Date::Utc() {
-    if (const auto& standing = ProcessState::OfEngine<Standing>().utc) return *standing;
+    if (const auto& standing = ProcessState::Lasting<Standing>().utc) return *standing;
     const auto since1970 =
         duration_cast<duration<std::int64_t, std::ratio<1, kSecond>>>(system_clock::now().time_since_epoch());
     return {since1970.count() + kDaysTo1970 * kDay};
@@ -58,7 +58,7 @@ Date Date::Utc() {
 
 Date Date::Local() { return Utc().ToLocal(); }
 
-void Date::Set(const std::optional<Date>& utc) { ProcessState::OfEngine<Standing>().utc = utc; }
+void Date::Set(const std::optional<Date>& utc) { ProcessState::Lasting<Standing>().utc = utc; }
 
 std::optional<Date> Date::Of(int year, int month, int day, int hour, int minute, int second) {
     const year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),

@@ -7,7 +7,7 @@
 
 namespace engine {
 
-Random& Random::Now() { return ProcessState::OfEngine<Random>(); }
+Random& Random::Now() { return ProcessState::Lasting<Random>(); }
 
 Random::Random() : Random(static_cast<std::uint32_t>(Date::Local().ticks)) {}
 

@@ -6,7 +6,7 @@
 
 namespace engine {
 
-Controls& Controls::Now() { return ProcessState::OfEngine<Controls>(); }
+Controls& Controls::Now() { return ProcessState::Lasting<Controls>(); }
 
 bool Controls::Pressed(int key) const {
     const auto found = keys_.find(key);

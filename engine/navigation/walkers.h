@@ -12,7 +12,7 @@ namespace engine {
 
 class Walkers : public Object {
 public:
-    static Walkers& Now() { return ProcessState::OfEngine<Walkers>(); }
+    static Walkers& Now() { return ProcessState::Lasting<Walkers>(); }
 
     std::vector<Ref<NavGround>> grounds;
     std::vector<Ref<NavObstacle>> obstacles;

@@ -181,7 +181,7 @@ struct Requests : Object {
 }  // namespace
 
 void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
-    auto& all = ProcessState::OfEngine<Requests>();
+    auto& all = ProcessState::Lasting<Requests>();
     World::now->onInput.Add({&all, &Requests::Deliver});
     all.waiting[++all.last] = {request.url, std::move(answer)};
     if (all.standIn)
@@ -191,12 +191,12 @@ void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
 }
 
 float Http::UnderWay() {
-    const auto& web = ProcessState::OfEngine<Requests>().downloads;
+    const auto& web = ProcessState::Lasting<Requests>().downloads;
     return web ? web->UnderWay() : 0;
 }
 
 void Http::AnswerBy(std::function<HttpAnswer(const HttpRequest&)> standIn) {
-    ProcessState::OfEngine<Requests>().standIn = std::move(standIn);
+    ProcessState::Lasting<Requests>().standIn = std::move(standIn);
 }
 
 }  // namespace engine

@@ -301,6 +301,8 @@ private:
 
 }  // namespace
 
+HubLink::Dial HubLink::dial = &OverSocket;
+
 std::unique_ptr<HubLink> HubLink::OverSocket(const std::string& url, const std::vector<std::string>& hubs,
                                              const Query& query) {
     return std::make_unique<HubSocket>(url, hubs, query);

@@ -315,7 +315,7 @@ private:
 
 }  // namespace
 
-NetSettings& NetSettings::Now() { return ProcessState::OfEngine<NetSettings>(); }
+NetSettings& NetSettings::Now() { return ProcessState::Lasting<NetSettings>(); }
 
 Task<> Pause(Milliseconds time) {
     asio::steady_timer timer(co_await asio::this_coro::executor, time);
@@ -439,7 +439,7 @@ std::shared_ptr<NetThread> NetThread::Now() {
     struct Kept {
         std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
     };
-    return ProcessState::OfEngine<Kept>().thread;
+    return ProcessState::Lasting<Kept>().thread;
 }
 
 NetThread::NetThread() {

@@ -187,7 +187,7 @@ void Collider::OnSwitchedOff() { Simulation::Now().Remove(*this); }
 
 // ---- the simulation ----
 
-Simulation& Simulation::Now() { return ProcessState::OfEngine<Simulation>(); }
+Simulation& Simulation::Now() { return ProcessState::Lasting<Simulation>(); }
 
 Simulation::Simulation() {
     gCalculateCombinedRestitutionCallback = &Greater;

@@ -15,7 +15,7 @@ struct Elements::Slots {
     std::shared_ptr<IWebView> webView;
     std::shared_ptr<NaverCafe> naverCafe;
 
-    static Slots& Now() { return engine::ProcessState::OfEngine<Slots>(); }
+    static Slots& Now() { return engine::ProcessState::Lasting<Slots>(); }
 };
 
 INativeProxy* Elements::nativeProxy() { return Slots::Now().nativeProxy.get(); }
