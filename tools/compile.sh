@@ -1,15 +1,19 @@
 #!/bin/bash
 # Compiles through one cache for all build folders:  compile.sh SOURCES COMPILER ARGUMENTS
+set -eo pipefail
 export CCACHE_BASEDIR=$1 CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1
 shift
-case "$*" in *c++-header*) ;; *) exec ccache "$@" ;; esac
+case "$*" in
+    *c++-header*) ;;
+    *) exec $(command -v ccache) "$@" ;;
+esac
 
 # Precompiled headers know their folder, so each build folder makes its own, as HEADER.pch. What is compiled
-# with them is found in the cache by the text that went into them.
-"$@" || exit
+# with them is found in the cache by the text that went into them: a wrong sum would bring wrong files.
+"$@"
 for ((i = 1; i <= $#; i++)); do
     next=$((i + 1))
     case "${!i}" in -o) made=${!next} ;; -MF) read=${!next} ;; esac
 done
-ln -f "$made" "${made%.o}.pch"
-sed 's/^[^ ]*: *//; s/ *\\$//' "$read" | xargs cat | md5sum >"${made%.o}.pch.sum"
+cp "$made" "${made%.o}.pch"
+sed "s/^[^ ]*: *//; s/ *\\\\$//; s/['\"]/\\\\&/g; s/\\$\\$/\$/g" "$read" | xargs cat | md5sum >"${made%.o}.pch.sum"
