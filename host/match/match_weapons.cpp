@@ -325,9 +325,10 @@ void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
 }
 
 void Match::Leave(int number, Dropped thing) {
+    constexpr double kFalls = 3;  // and rolls: clients count from then on
     thing.until = realm_.timers.Now() + kDropLives;
     dropped_[number] = thing;
-    InThisRound(kDropLives, [this, number] { dropped_.erase(number); });
+    InThisRound(kDropLives + kFalls, [this, number] { dropped_.erase(number); });
 }
 
 void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {

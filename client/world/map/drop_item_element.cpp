@@ -132,7 +132,10 @@ void DropItemElement::OnExitBound() {
 
 // ---- gone ----
 
+// It lies there until the frame ends, but nobody can come to it any more.
 void DropItemElement::End() {
+    std::erase(ProcessState::Of<Lying>().elements, this);
+    if (const auto zone = Owner().Get<SphereCollider>()) zone->SetEnabled(false);
     OnExitBound();
     NotifyExitAll();  // whoever stands there is offered the next one
     Destroy(&Owner());

@@ -6,6 +6,7 @@
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/breakables.h"
+#include "client/world/map/drop_item_element.h"
 #include "client/world/map/trigger_volume.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
@@ -241,4 +242,29 @@ TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
     EXPECT_FALSE(take(8)) << "one at a time";
     stage.Frames(3);
     EXPECT_TRUE(take(8));
+}
+
+// The host says both at once: he doesn't get it, and it is gone.
+TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    for (const char* layer : {"WorldModel", "Character_Collider"}) {
+        const auto floor = Create("floor");
+        floor->layer = World::now->layers.Number(layer);
+        floor->SetPosition({0, -0.5f, 0});
+        floor->Add<BoxCollider>()->size = {200, 1, 200};
+    }
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -6});
+    Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
+                         std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    Play(1.2);
+    stage.Key('w', true), Play(1), stage.Key('w', false);
+    ASSERT_TRUE(At("take")->Active());
+    stage.Key('f', true), Play(0.5), stage.Key('f', false);
+    EXPECT_FALSE(At("take")->Active());
+    DropItemElement::OfferAgain(7);
+    Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
+    Play(0.5);
+    EXPECT_FALSE(At("take")->Active());
 }
