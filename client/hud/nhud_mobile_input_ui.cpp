@@ -258,7 +258,9 @@ void NHUDMobileInputUI::OnAimDrag() {
     constexpr float kSlack = 0.5f;
     const Cause& cause = Cause::Now();
     if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragEvent();
-    glm::vec2& followed = _followed.try_emplace(cause.touch, cause.position - cause.moved).first->second;
+    const glm::vec2 before = cause.position - cause.moved;
+    glm::vec2& followed = _followed.try_emplace(cause.touch, before).first->second;
+    if (glm::distance(followed, before) > 2 * kSlack) followed = before;  // touches were blocked meanwhile
     const glm::vec2 way = cause.position - followed;
     const float length = glm::length(way);
     if (length <= kSlack) return;

@@ -118,6 +118,17 @@ TEST_F(Thumbs, DontFireASnipersGunThatTheyHeldBeforeADeath) {
     }
 }
 
+TEST_F(Thumbs, DontLeapOnceALostLineIsBack) {
+    const glm::vec2 look = PlaceOf("look"), step(10, 0);
+    stage.Touch(1, Down, look), stage.Touch(1, Moved, look + step);
+    const float turned = Turned().x;
+    stage.ui.blocked = true;
+    stage.Touch(1, Moved, look + 30.0f * step);
+    stage.ui.blocked = false;
+    stage.Touch(1, Moved, look + 31.0f * step);
+    EXPECT_NEAR(Turned().x, turned, turned * 0.2f);
+}
+
 TEST_F(Thumbs, OpenTheChat) {
     const glm::vec2 button = PlaceOf("common/write");
     stage.Touch(1, Down, button), stage.Touch(1, Up, button);
