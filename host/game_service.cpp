@@ -388,9 +388,9 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_R
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
     Room& room = OwnRoom(player, notice.RN);
     Seat& seat = *room.SeatOf(player);
-    const bool comesLate =
-        room.match && !room.match->Find(player) && !room.match->TeamKeptFor(player);  // he can still choose
-    if ((room.phase != Room::Phase::Waiting && !comesLate) || notice.TI > kObservers || notice.TI == seat.team ||
+    const bool comesLate = room.match && !room.match->Find(player) && !room.match->TeamKeptFor(player),
+               mayChoose = room.phase == Room::Phase::Waiting || comesLate;
+    if (!mayChoose || notice.TI > kObservers || notice.TI == seat.team ||
         room.In(notice.TI) >= room.TeamHolds(notice.TI))
         return;
     room.Move(seat, notice.TI);

@@ -141,7 +141,8 @@ std::string WhatShows() {
     if (Ui::now->blocked) list += " nothing, touches are blocked";
     list += "\n    what can be read:";
     for (const Shown& one : Seen())
-        if (const auto* label = dynamic_cast<const Label*>(one.widget); label && !one.area && !label->text.empty())
+        if (const auto* label = dynamic_cast<const Label*>(one.widget);
+            label && !one.area && !label->text.empty())
             list += "\n      " + label->text;
     return list;
 }

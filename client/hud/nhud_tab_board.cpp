@@ -60,7 +60,8 @@ void NHUDTabBoard::AddPacketListner() {
 }
 
 void NHUDTabBoard::Show() {
-    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>()) calls->Hide();  // one lies on the other
+    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
+        calls->Hide();  // one lies on the other
     NHUDBase::Show();
     OnUpdate();
     if (Map) Map->OnUpdate();

@@ -58,7 +58,7 @@ struct AudioOutput::Inside {
         std::shared_ptr<const Sound> whole, beginning;
         bool loop;
     };
-    std::map<ALuint, Begun> begun;  // by voice: the rest of their sounds isn't there yet
+    std::map<ALuint, Begun> begun;          // by voice: the rest of their sounds isn't there yet
     std::map<ALuint, std::string> unheard;  // by voice: sounds that began too softly, as music that comes up
     ALuint filter = 0;                      // voices copy what it says
     LPALFILTERF setFilter = nullptr;

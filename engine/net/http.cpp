@@ -103,8 +103,8 @@ private:
             float here = 0;
             const auto grow = [&](float now) { underWay_ = underWay_ + now - std::exchange(here, now); };
             try {
-                answer = co_await line->Ask("GET", url.target, request.largest, settings.readWait,
-                                            &part, grow);
+                answer =
+                    co_await line->Ask("GET", url.target, request.largest, settings.readWait, &part, grow);
             } catch (...) {
                 error = std::current_exception();
             }

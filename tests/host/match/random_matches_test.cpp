@@ -190,8 +190,7 @@ struct RandomMatch {
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         if (SmallHost::Field(room, "RS") != "0") return;
         if (Happens(0.3f)) one.Say("UPDATE_CHANGE_TEAM", "\"RN\":1," + Number("TI", Any(3)));
-        if (one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos)
-            return;
+        if (one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos) return;
         Note(one.name + " comes and loads");
         one.state = Client::State::Loading;
     }
