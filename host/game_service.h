@@ -5,30 +5,16 @@
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_protocol.h"
+#include "host/match/messages.h"
 #include "host/methods.h"
 #include "host/realm.h"
 #include "host/room.h"
-
-namespace QivServerCommon::GameProtocol {
-struct ANS_INTRUSION_LOADING_END;
-struct ANS_INTRUSION_START;
-struct ANS_LOGIN;
-struct ANS_TRAINING_GAME_END;
-struct ANS_USE_SUPPLY_ITEM;
-struct REQ_INTRUSION_LOADING_END;
-struct REQ_INTRUSION_START;
-struct REQ_LOGIN;
-struct REQ_TRAINING_GAME_END;
-struct REQ_USE_SUPPLY_ITEM;
-struct UPDATE_EXIT_WORLD;
-}  // namespace QivServerCommon::GameProtocol
 
 namespace host {
 
 struct Fighter;
 
 namespace lobby = QivServerCommon::LobbyProtocol;
-namespace game = QivServerCommon::GameProtocol;
 
 class GameService {
 public:
@@ -87,7 +73,7 @@ private:
     std::map<int, Room> rooms_;  // by number
     int companies_ = 0;
     std::map<const Player*, double> searching_;  // for a quick match, until then
-    std::map<Player*, double> warmingUp_;  // found nobody; until then he hears of whoever searches next
+    std::map<Player*, double> warmingUp_;        // found nobody; until then he hears of whoever searches next
 };
 
 }  // namespace host

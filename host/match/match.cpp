@@ -2,6 +2,7 @@
 
 #include <glm/geometric.hpp>
 
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"

@@ -4,31 +4,16 @@
 
 #include <optional>
 
-#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/belongings.h"
 #include "client/net/protocol/match_phase.h"
 #include "engine/core/random.h"
 #include "host/bonus.h"
 #include "host/match/fighter.h"
+#include "host/match/messages.h"
 #include "host/realm.h"
 #include "host/room.h"
 
-namespace QivServerCommon::GameProtocol {
-struct ANS_INTRUSION_LOADING_END;
-struct GameSnapshotInfo;
-struct PlayerLoadingInfo;
-struct PlayerSnapshotInfo;
-struct SYNC_GAME_END;
-struct SYNC_USER_REPLICATION_INFO;
-struct UPDATE_ENTER_WORLD;
-struct UPDATE_LOADING_END;
-struct UserGameResult;
-enum eUserReplicationInfoType : int;
-}  // namespace QivServerCommon::GameProtocol
-
 namespace host {
-
-namespace game = QivServerCommon::GameProtocol;
 
 double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
 double TimeToLoad(const QivData::WeaponInfo::Info& weapon);
@@ -149,7 +134,7 @@ protected:
     Fighter* At(int index) const;
     int Living(int team) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
-    game::EquipWeaponInfo Loaded(int slot, int item) const;
+    EquipWeaponInfo Loaded(int slot, int item) const;
     Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
     int TimeLeft() const;
 
@@ -206,7 +191,7 @@ private:
     };
 
     void Open(std::function<void()> onOver);
-    std::vector<game::EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
+    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void BeginWhenLoaded();
     bool EndIfAlone();
     void Pause();

@@ -1,6 +1,7 @@
 // Shots, stabs, grenades, and weapons that lie about.
 #include <glm/geometric.hpp>
 
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/round_protocol.h"
 #include "host/match/match.h"
