@@ -52,6 +52,13 @@ void SetCalendar(int daysAhead) {
     Date::Set(Date::Utc().After(daysAhead * 86'400.0));
 }
 
+bool IsRefusal(const std::string& line) {
+    static constexpr const char* kRefusals[] = {
+        "fail code : ",                         // of what he has typed at the login
+        "CHECK_ATTENDANCE_EVENT Error: 3303"};  // his calendar was open as the day ended
+    return std::ranges::any_of(kRefusals, [&](const char* words) { return line.find(words) != line.npos; });
+}
+
 }  // namespace
 
 // ---- the line ----
@@ -154,8 +161,7 @@ void Player::Settle() {
 void Player::Judge() {
     for (const std::string& line : std::exchange(stage_->log, {})) {
         Say("   log:", line);
-        const bool isRefusal = line.find("fail code : ") != line.npos;  // of what he has typed
-        if (!isRefusal && tools::Tour::TellsOfFault(line)) throw Lost("in the log: " + line);
+        if (!IsRefusal(line) && tools::Tour::TellsOfFault(line)) throw Lost("in the log: " + line);
     }
     if (!stage_->ui.blocked) free_ = waited_;
     if (waited_ - free_ > kPatience) throw Lost("touches stay blocked");
@@ -357,6 +363,7 @@ void Player::GoToMatch() {
 }
 
 void Player::SeeItsEnd() {
+    if (GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) return;  // no bot gives up
     Walk({{"okay"}, {"close"}}, "to the end of the match", [] { return !IsInMatch(); });
 }
 

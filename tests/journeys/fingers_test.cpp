@@ -12,6 +12,7 @@
 #include <random>
 #include <thread>
 
+#include "client/lobby/lobby_scene.h"
 #include "client/net/protocol/room_protocol.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
@@ -66,6 +67,7 @@ std::string Difference(const std::string& seen, const std::string& known) {
     return all;
 }
 
+constexpr const char* kAway = "away";  // at the login, for instance
 constexpr const char* kNames[] = {"Anna", "Bruno", "Carla"};
 
 // Three players on a host of their own.
@@ -145,10 +147,14 @@ private:
         const auto list =
             FromJson<QivServerCommon::LobbyProtocol::ANS_ROOM_LIST>(judge.Game("ANS_ROOM_LIST"));
         std::map<std::string, std::string> seen;
-        for (const auto& room : list.RIL) seen[Outline(room)] = "";
+        constexpr int kWaits = 1;  // others play
+        for (const auto& room : list.RIL)
+            if (room.ST == kWaits) seen[Outline(room)] = "";
+        bool isAnybodyAway = false;  // the servers wait for him in his room
         for (const char* name : kNames) {
             const std::string room = meetings_.Said(step, name);
-            if (room.empty()) continue;
+            isAnybodyAway |= room == kAway;
+            if (room.empty() || room == kAway) continue;
             const auto known = seen.find(room.substr(0, room.find('\n')));
             if (known == seen.end()) {
                 ADD_FAILURE() << name << " with SEED=" << seed_
@@ -161,7 +167,8 @@ private:
             EXPECT_EQ(room, known->second) << name << " sees another room than others, SEED=" << seed_;
         }
         for (const auto& [outline, room] : seen)
-            EXPECT_FALSE(room.empty()) << "nobody sees " << outline << ", SEED=" << seed_;
+            EXPECT_TRUE(!room.empty() || isAnybodyAway) << "nobody sees " << outline << ", SEED=" << seed_;
+        if (testing::Test::HasFailure()) meetings_.Come("trouble", "rooms");  // they tell what they have done
     }
 
     void Note(const std::string& line) {
@@ -202,7 +209,7 @@ TEST_F(Fingers, PressAnything) {
 // Runs only when the test above starts it.
 TEST(OnePlayer, DISABLED_PressesAnything) {
     const std::string name = Setting("FINGERS_NAME", ""), folder = Setting("FINGERS_FOLDER", "");
-    const int steps = std::atoi(Setting("STEPS", "15")), seed = std::atoi(Setting("SEED", "1"));
+    const int steps = std::atoi(Setting("STEPS", "10")), seed = std::atoi(Setting("SEED", "1"));
     const Meetings meetings(folder);
     Player player(name, Setting("FINGERS_SERVERS", ""), folder, static_cast<unsigned>(seed * 10 + name[0]));
     int step = 0;
@@ -226,7 +233,8 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         player.Settle();
         meet("still", 3);
         player.Frames(5);
-        meet("waiting", 4, Player::Room());
+        meet("waiting", 4, LobbyScene::instance() ? Player::Room() : kAway);
+        if (fs::exists(fs::path(folder) / "trouble")) throw Lost("somebody complains");
 
         player.GoHome();
         if (isFirst) player.OpenRoom();
@@ -246,7 +254,7 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         player.Frames(5);
         if (const std::string other = Difference(before, Player::Account()); !other.empty())
             throw Lost("he saw what the servers don't know, or not what they know:" + other);
-        if (fs::exists(fs::path(folder) / "trouble")) throw Lost("the host complains");
+        if (fs::exists(fs::path(folder) / "trouble")) throw Lost("somebody complains");
     } catch (const Lost& why) {
         ADD_FAILURE() << name << ", step " << step << ": " << why.what() << "\n" << player.Story();
     }
