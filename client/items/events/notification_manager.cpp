@@ -52,7 +52,8 @@ void NotificationManager::CheckNotifications() {
 void NotificationManager::ShowNotification_Line(const std::string& message, float timing) {
     constexpr float kPass = 12;  // seconds
     const auto client = Define::QivClient();
-    const bool plays = client && client->UserSceneStays == QivClient::eGame;
+    const bool plays = client && (client->UserSceneStays == QivClient::eGame ||
+                                  client->UserSceneStays == QivClient::eLoading);  // the match's screen is made
     if (plays && Notification::Now().currentNotificationType == eNoticeType::Normal) return;  // it can wait
     if (messageLineElement) messageLineElement->Show(message, timing, kPass);
 }

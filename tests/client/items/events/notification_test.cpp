@@ -47,9 +47,11 @@ TEST_F(Notices, NewsRunAcrossAsOftenAsAsked) {
 }
 
 TEST_F(Notices, OnlyWhatIsUrgentReachesAMatch) {
-    client->UserSceneStays = QivClient::eGame;
-    Tell(0, "A new map", 0, 1);
-    EXPECT_FALSE(Line());
+    for (const auto place : {QivClient::eLoading, QivClient::eGame}) {
+        client->UserSceneStays = place;
+        Tell(0, "A new map", 0, 1);
+        EXPECT_FALSE(Line());
+    }
     shown->Owner().SetActive(false);  // the match still loads
     Notification::FUNC_SYNC_EMERGENCY_NOTICE(hub, {"SYNC_EMERGENCY_NOTICE", {R"({"M":"Leave now","I":5})"}});
     shown->Owner().SetActive(true);
