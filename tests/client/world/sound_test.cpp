@@ -8,6 +8,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
+#include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/foot_sounds.h"
 #include "client/world/sound/qiv_audio_mixer.h"
 #include "client/world/sound/scene_sounds.h"
@@ -48,6 +49,12 @@ struct Sounds : testing::Test {
         GameOption::ActiveSound(true);
     }
     static const AudioSource& Of(const SoundMgr::Playing& sound) { return *sound->_audioSource; }
+    static Ref<AudioSource> Heard() {  // any of the effects
+        for (const auto& source :
+             World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active))
+            if (source->Playing()) return source;
+        return {};
+    }
 };
 
 TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
@@ -89,6 +96,16 @@ TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {
     EXPECT_FALSE(Of(song).Playing());
     EXPECT_TRUE(sounds.IsExist("beep"));
     EXPECT_FALSE(sounds.IsExist("bang"));
+}
+
+TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
+    sounds.Download("bang", false);
+    const auto ears = Create("ears");
+    ears->SetPosition({0, 4, 0});
+    ears->Add<AudioListener>();
+    PlayHit("shot", {40, 0, 0});
+    ASSERT_TRUE(Heard());
+    EXPECT_EQ(Heard()->Owner().Global().position, glm::vec3(3, 4, 0));
 }
 
 TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
@@ -156,13 +173,8 @@ TEST_F(Sounds, WhateverAGrenadeStrikesIsHeard) {
     body->Add<BoxCollider>()->size = {2, 4, 1};
     const auto grenade = Create("grenade")->Add<QivGVGrenadeObject>();
     grenade->Throw({0, 4, 0}, {0, 0, 9000});
-    const auto isHeard = [] {
-        const auto sources =
-            World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
-        return std::ranges::any_of(sources, [](const auto& source) { return source->Playing(); });
-    };
-    for (int frame = 0; frame < 30 && !isHeard(); ++frame) stage.Frames(1);
-    EXPECT_TRUE(isHeard());
+    for (int frame = 0; frame < 30 && !Heard(); ++frame) stage.Frames(1);
+    EXPECT_TRUE(Heard());
     EXPECT_NEAR(grenade->Owner().Global().position.z, 5.3f, 1) << "where it struck";
 }
 
