@@ -9,6 +9,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/net/protocol/reward_protocol.h"
 #include "engine/core/date.h"
 
@@ -50,6 +51,10 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
     request.AttendanceTurn = attendanceTurn;
     const auto answered = [this, eventID, attendanceTurn,
                            ansEvent](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
+        if (answer.RS == eRtn_User_AttendanceTurn_Not_Match) {
+            _day = -1;
+            return SendEventList(onNewDay);
+        }
         if (answer.RS != 0) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
             MessageManager::Refuse(100459, 2);

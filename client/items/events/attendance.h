@@ -28,11 +28,13 @@ public:
     std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // with the turn of today
     std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // claimed
 
+    engine::Handler<> onNewDay;  // has begun while the player looked at the last one
+
     void Init();  // forgets all
 
     // Called in any case. The list is asked for once a day.
     void SendEventList(engine::Handler<> callback);
-    // Called once the server has agreed; otherwise the player is told.
+    // Called once the server has agreed; otherwise the player is told, or sees the new day.
     void SendCheckEvent(eAttendanceReqType type, int eventID, int attendanceTurn, engine::Handler<> ansEvent);
 
     bool isCollectibleEvent() const;  // whether there is something to claim today

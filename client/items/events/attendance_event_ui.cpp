@@ -162,12 +162,17 @@ void AttendanceEventTabUi::UpdateNews() {
 
 bool AttendanceEventUI::Show() {
     const bool begins = UiContents::Show();
+    Data().onNewDay = {this, &AttendanceEventUI::ShowDays};
+    ShowDays();
+    return begins;
+}
+
+void AttendanceEventUI::ShowDays() {
     const auto weekly = Data().GetweeklyEventData();
     _tabUIList[0]->InitProduct(weekly, _checkPopup);
     _tabUIList[1]->InitProduct(Data().GetAccumulateEventData(), _checkPopup);
     const bool onlyOther = !_tabUIList[0]->IsCollectible() && _tabUIList[1]->IsCollectible();
     ShowEventTab(weekly.empty() || onlyOther ? eEventType::ACCUMULATE_EVENT : eEventType::WEEKLY_EVENT);
-    return begins;
 }
 
 void AttendanceEventUI::ShowEventTab(eEventType type) {

@@ -78,6 +78,16 @@ TEST_F(DailyRewards, TodayIsFreeAndAMissedDayHasToBePaidFor) {
     stage.TakeLog();
 }
 
+TEST_F(DailyRewards, WhoClaimsYesterdaysAfterMidnightSeesTheNewDay) {
+    servers.answers["FUNC_ANS_CHECK_ATTENDANCE_EVENT"] = R"({"RS":3303})";
+    servers.answers["FUNC_ANS_ATTENDANCE_EVENT_LIST"] =
+        R"({"RS":0,"al":[{"EventID":7,"CurAttendanceTurn":3}],"cal":[{"EventID":7,"AttendanceTurn":0}]})";
+    Tap("day3/claim");
+    stage.Advance(0.2);
+    EXPECT_TRUE(Shows("day4/today") && Shows("day3/coin"));
+    stage.TakeLog();
+}
+
 // One page sorts what a new account begins with, the other shows all of it, or what early players get.
 TEST_F(DailyRewards, PagesWithGiftsShowWhatTheServerGives) {
     GameData::SetItemInfoTable(R"([{"ID":5,"LinkID":110000005},{"ID":14,"LinkID":130000014},
