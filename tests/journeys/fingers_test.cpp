@@ -196,6 +196,7 @@ struct Fingers : testing::Test {
 };
 
 TEST_F(Fingers, PressAnything) {
+    Packed();  // its pictures are taken by a window, which belongs to this thread
     const std::vector<int> seeds = Seeds(2);
     std::atomic<std::size_t> next = 0;
     const auto play = [&] {
