@@ -116,8 +116,8 @@ public:
         if (composes_ && !(input && input->Composes())) composes_ = false, SDL_ClearComposition();
         const bool wrote = std::exchange(writes_, bool(input)), awaits = awaitsText_.exchange(false);
         if (writes_ && !wrote) SDL_StartTextInput();
-        // Those that still wait would be gone with it.
-        if (!writes_ && !awaits && !HoldsBack() && SDL_IsTextInputActive()) SDL_StopTextInput();
+        // Those that still wait would be gone with it, or come for what opens only in this frame.
+        if (!writes_ && !awaits && !answered_ && !HoldsBack() && SDL_IsTextInputActive()) SDL_StopTextInput();
     }
 
 private:
@@ -273,8 +273,9 @@ private:
             const float turned =
                 event.wheel.preciseY != 0 ? event.wheel.preciseY : static_cast<float>(event.wheel.y);
             controls.TakeMouse({0, 0}, turned);
+            if (controls.locked) return;
             wheel_ += turned;
-            moved_ = !controls.locked;
+            moved_ = true;
         } else {
             const bool down = event.type == SDL_MOUSEBUTTONDOWN;
             if (event.button.button != SDL_BUTTON_LEFT || (controls.locked && !mouseDown_))

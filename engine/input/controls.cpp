@@ -37,6 +37,8 @@ void Controls::TakeMouse(const glm::vec2& moved, float wheel) {
 void Controls::LetGo() {
     for (const auto& [key, state] : keys_)
         if (state.held) TakeKey(key, false);
+    for (const auto& [key, down] : std::vector(keyChanges_))
+        if (down) TakeKey(key, false);
     for (const auto& finger : fingers_)
         if (finger.phase != Touch::Phase::Up) TakeTouch({finger.id, Touch::Phase::Lost, finger.position});
 }

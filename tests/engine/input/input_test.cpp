@@ -260,6 +260,21 @@ TEST_F(ProgramTest, AllThatIsTypedInALongFrameArrivesWhereItBelongs) {
     EXPECT_EQ(chat->pressed, "g");
 }
 
+TEST_F(ProgramTest, WhoTypesOnBeforeHeLetsGoOfReturnLosesNoLetter) {
+    const auto object = Create("chat");
+    object->Add<Widget>();
+    object->Add<Input>();
+    const auto chat = object->Add<Chat>();
+    program->Frame();
+    const auto enter = [&] { Key(true, SDLK_RETURN), Key(false, SDLK_RETURN); };
+    enter(), enter(), Key(true, SDLK_RETURN);
+    for (int i = 0; i < 5; ++i) program->Frame();
+    for (const char letter : {'o', 'n'}) Key(true, letter), Letter(letter), Key(false, letter);
+    Key(false, SDLK_RETURN), enter();
+    for (int i = 0; i < 8; ++i) program->Frame();
+    EXPECT_EQ(chat->sent, (std::vector<std::string>{"", "on"}));
+}
+
 // Three fields, and a button that reads them. However the frames cut what hands do, all of it arrives, in its
 // place.
 TEST_F(ProgramTest, NoLetterIsLostInABusyMachine) {
@@ -349,6 +364,40 @@ TEST_F(ProgramTest, ALockedMouseIsCountedInItsOwnSteps) {
     program->Frame();
     EXPECT_EQ(pad->heard, "down ");
     EXPECT_FALSE(controls.Held(keys::Mouse0)) << "who steers with his thumbs doesn't shoot with each";
+}
+
+TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
+    const auto pad = AddPad("list", {0, 0, 0});
+    float turned = 0;
+    TouchArea::Of(pad->Owner()).onWheel.Add({&*pad, [&] { turned += Cause::Now().wheel; }});
+    const auto turn = [&] {
+        SDL_MouseWheelEvent wheel{};
+        wheel.y = 1;
+        Push(SDL_MOUSEWHEEL, &SDL_Event::wheel, wheel);
+        program->Frame();
+    };
+    Move(320, 180, 1, 1);
+    Controls::Now().locked = true;
+    program->Frame();
+    for (int i = 0; i < 5; ++i) turn();
+    Controls::Now().locked = false;
+    program->Frame();
+    Move(320, 180, 1, 1);
+    program->Frame();
+    EXPECT_EQ(turned, 0);
+    turn();
+    EXPECT_EQ(turned, 1);
+}
+
+TEST_F(ProgramTest, WhatIsPressedAsTheWindowGoesAwayIsNotHeldAfterIt) {
+    Controls::Now().locked = true;
+    program->Frame();
+    Button(true, 320, 180);
+    SDL_WindowEvent lost{};
+    lost.event = SDL_WINDOWEVENT_FOCUS_LOST;
+    Push(SDL_WINDOWEVENT, &SDL_Event::window, lost);
+    for (int i = 0; i < 3; ++i) program->Frame();
+    EXPECT_FALSE(Controls::Now().Held(keys::Mouse0)) << "he would shoot on without end";
 }
 
 TEST_F(ProgramTest, KeysOfAGameLieWhereTheyDoOnEveryKeyboard) {
