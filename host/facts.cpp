@@ -14,15 +14,17 @@ FIELDS(MapArea, void, Map, Site, Low, High)
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
 
-// As somebody reads it who isn't careful: "5YSTEM" and "system" are the same, and so is "xXsystemXx".
+// As somebody reads it who isn't careful: "5YSTEM", "sýstém" and "system" are the same, and so is
+// "xXsystemXx".
 TextFilter::SearchedText Read(const std::string& name) {
+    constexpr std::u16string_view kWritten = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
+                                  kRead = u"OLEASTBLAAAAAACEEEELLLLNOOOOOOUUUUY";
+    static_assert(kWritten.size() == kRead.size());
     TextFilter::SearchedText read(name);
     for (std::size_t i = 0; i < read.letters.size(); ++i) {
         char16_t& letter = read.letters[i];
         if (letter == u'X') read.isEdge[i] = read.isEdge[i + 1] = true;
-        if (const std::size_t digit = std::u16string_view(u"0134578I").find(letter);
-            digit != std::u16string_view::npos)
-            letter = u"OLEASTBL"[digit];
+        if (const std::size_t at = kWritten.find(letter); at != kWritten.npos) letter = kRead[at];
     }
     return read;
 }
