@@ -235,6 +235,13 @@ TEST_F(Matches, SomebodyComesLate) {
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     Shoot(*bruno, 1);
     EXPECT_EQ(Field(Until(clara, "SYNC_DAMAGE"), "victimCharIndex"), "1");
+
+    Visitor dora(port, "Dora");
+    dora.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    dora.Tell("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":0)");
+    dora.Game("ANS_INTRUSION_START");
+    const std::string chosen = dora.Game("ANS_INTRUSION_LOADING_END");
+    EXPECT_NE(chosen.find(R"("NN":"Dora","T":0,)"), chosen.npos) << "not with Bruno, who is alone";
 }
 
 TEST_F(Matches, WhoWaitsInTheRoomHearsWhenItHasGone) {
