@@ -201,7 +201,7 @@ void Match::Leave(Player& player, bool mayReturn) {
     mayReturn = mayReturn && CanReturn() && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;
     mayReturn ? TellOfBreak(*fighter) : TellOut(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
-    if (mayReturn) {
+    if (mayReturn || (isDecided_ && fighter->team != kObservers)) {
         fighter->isAlive = false;
         fighter->played = Played(*fighter);
         fighter->player = nullptr;
@@ -219,13 +219,16 @@ void Match::Leave(Player& player, bool mayReturn) {
 }
 
 std::optional<int> Match::TeamKeptFor(const Player& player) const {
+    if (isDecided_) return std::nullopt;
     const auto his = away_.find(player.account.id);
     return his == away_.end() ? std::nullopt : std::optional(his->second->team);
 }
 
 // Answers whether nothing goes on, for there is nobody to fight. Who has only lost his line is waited for.
+// What is decided stays so, whoever leaves before its end.
 bool Match::EndIfAlone() {
     if (phase_ == Phase::Over) return true;
+    if (isDecided_) return false;
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerIfAlone();
     isForsaken_ = winner.has_value();
     if (!winner) return false;
@@ -251,7 +254,7 @@ void Match::WaitFor(const Player& player) {
 }
 
 void Match::Forget(Player& player) {
-    if (phase_ == Phase::Over) return;  // he has been paid, and the room goes in a moment
+    if (phase_ == Phase::Over || isDecided_) return;  // he has been paid, or will be in a moment
     const auto his = away_.extract(player.account.id);
     if (!his) return;
     if (round_ > 0) PayAbsent(his.key(), *his.mapped(), false, Bonus(realm_.Local()));
@@ -526,10 +529,10 @@ void Match::EndRound(int winner, int how) {
     Tell(end);
     // Undecided rounds count, too: a match in which nobody fights has to end.
     const int goal = room_.info.RO.GRW, most = std::max(score_[0], score_[1]);
-    const bool isLast = ++roundsPlayed_ >= 2 * goal - 1 || most >= goal;
-    After(kBetweenRounds, [this, isLast] {
+    isDecided_ = ++roundsPlayed_ >= 2 * goal - 1 || most >= goal;
+    After(kBetweenRounds, [this] {
         if (phase_ == Phase::Over) return;
-        if (isLast) return End(Ahead());
+        if (isDecided_) return End(Ahead());
         if (phase_ == Phase::Between) BeginRound();
     });
 }

@@ -172,8 +172,9 @@ protected:
     engine::Random random_;
     std::vector<std::unique_ptr<Fighter>> fighters_;
     Phase phase_ = Phase::Loading;
-    int round_ = 0;         // those that began anew counted again …
-    int roundsPlayed_ = 0;  // … and only those that have ended
+    int round_ = 0;           // those that began anew counted again …
+    int roundsPlayed_ = 0;    // … and only those that have ended
+    bool isDecided_ = false;  // the last one has ended, and its end is shown
     int score_[2] = {};
     int attackers_ = 0;               // the team that plants, where there is a bomb
     double began_ = 0;                // the first round

@@ -212,6 +212,26 @@ TEST_F(Endings, WhoGivesUpInTheMomentInWhichItEndsIsPaidOnce) {
     EXPECT_EQ(Record(bruno), paid);
 }
 
+TEST_F(Endings, WhoLeavesAfterTheLastRoundHasWonItAllTheSame) {
+    for (const bool breaks : {false, true}) {
+        const auto before = Record(anna), beaten = Record(bruno);
+        Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":1})");
+        Kill(anna, 8);
+        EXPECT_EQ(bruno.Heard("SYNC_ROUND_END"), 1);
+        if (breaks)
+            hubs->Left(anna.game), hubs->Came(anna.game);
+        else  // nobody waits to see it
+            bruno.Game("UPDATE_EXIT_WORLD");
+        anna.Game("UPDATE_EXIT_WORLD");
+        Wait(10);
+        const auto won = Record(anna), lost = Record(bruno);
+        EXPECT_GT(won[0], before[0]) << breaks;
+        EXPECT_EQ((std::vector{won[1] - before[1], won[2] - before[2]}), (std::vector{1, 0})) << breaks;
+        EXPECT_EQ((std::vector{lost[1] - beaten[1], lost[2] - beaten[2]}), (std::vector{0, 1})) << breaks;
+        EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0");
+    }
+}
+
 TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     for (Person* each : {&anna, &bruno}) {
