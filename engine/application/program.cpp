@@ -263,6 +263,8 @@ private:
                               : event.type == SDL_MOUSEWHEEL ? event.wheel.which == SDL_TOUCH_MOUSEID
                                                              : event.button.which == SDL_TOUCH_MOUSEID;
         if (isFinger) return;  // it is told as one, too
+        if (event.type == SDL_MOUSEMOTION && controls.locked && !watched)
+            return;  // it moves in another window
         if (event.type != SDL_MOUSEMOTION || SDL_GetTicks64() > movedByItself_) controls.byFinger = false;
         if (event.type == SDL_MOUSEMOTION) {
             controls.TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);

@@ -389,6 +389,18 @@ TEST_F(ProgramTest, WhatTheWheelDidInAMatchScrollsNoListAfterIt) {
     EXPECT_EQ(turned, 1);
 }
 
+TEST_F(ProgramTest, AMouseThatMovesInAnotherWindowTurnsNothing) {
+    Controls::Now().locked = true;
+    for (const bool isWatched : {false, true}) {
+        SDL_WindowEvent focus{};
+        focus.event = isWatched ? SDL_WINDOWEVENT_FOCUS_GAINED : SDL_WINDOWEVENT_FOCUS_LOST;
+        Push(SDL_WINDOWEVENT, &SDL_Event::window, focus);
+        Move(320, 180, 9, 0);
+        program->Frame();
+        EXPECT_EQ(Controls::Now().Axis("Mouse X") != 0, isWatched);
+    }
+}
+
 TEST_F(ProgramTest, WhatIsPressedAsTheWindowGoesAwayIsNotHeldAfterIt) {
     Controls::Now().locked = true;
     program->Frame();
