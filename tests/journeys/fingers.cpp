@@ -180,9 +180,13 @@ std::string Player::Story() const {
 
 // ---- fingers ----
 
-void Player::PressAnything() {
+void Player::PressAnything(const std::string& page) {
     if (random_() % 60 == 0) Say("the line"), line_.Trouble(random_);
-    const auto all = tools::AllTouchable();
+    auto all = tools::AllTouchable();
+    const auto isElsewhere = [&](const auto& one) {
+        return one.area->Owner().Path().find(page) == std::string::npos;
+    };
+    if (random_() % 4 && !std::ranges::all_of(all, isElsewhere)) std::erase_if(all, isElsewhere);
     const unsigned kind = random_() % 100;
     const bool plays = Controls::Now().locked;
     if (plays && tools::Showing("death/all")) Say("has been shot");
@@ -415,5 +419,6 @@ std::string Player::Room() {
     for (const auto& user : users)
         all += Format("\n  {0} in team {1}, place {2}{3}, experience {4}, dressed {5}", user.NN, int{user.TI},
                       user.SI, user.RM ? ", the owner" : "", user.TE, int{user.VIP});
+    if (!GameRoom::me()) all += "\n  without him";
     return all;
 }

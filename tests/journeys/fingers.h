@@ -55,7 +55,7 @@ class Player {
 public:
     Player(std::string name, const std::string& servers, std::filesystem::path folder, unsigned seed);
 
-    void PressAnything();
+    void PressAnything(const std::string& page = "");  // mostly there, while it shows
     void GoHome(bool strays = true);  // as somebody goes who has had enough, and not always straight
     void OpenRoom();                  // from there
     void JoinRoom();                  // that somebody has opened

@@ -162,7 +162,7 @@ private:
                               << room;
                 continue;
             }
-            EXPECT_NE(room.find(std::string("\n  ") + name + " in team"), room.npos) << name << "\n" << room;
+            EXPECT_EQ(room.find("without him"), room.npos) << name << " with SEED=" << seed_ << "\n" << room;
             if (known->second.empty()) known->second = room;
             EXPECT_EQ(room, known->second) << name << " sees another room than others, SEED=" << seed_;
         }
@@ -214,8 +214,8 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
     const Meetings meetings(folder);
     Player player(name, Setting("FINGERS_SERVERS", ""), folder, static_cast<unsigned>(seed * 10 + name[0]));
     int step = 0;
-    const auto press = [&] {
-        for (int i = 0; i < steps; ++i, ++step) player.PressAnything();
+    const auto press = [&](const std::string& page = "") {
+        for (int i = 0; i < steps; ++i, ++step) player.PressAnything(page);
     };
     const auto meet = [&](const std::string& place, int all, const std::string& says = "") {
         meetings.Come(place, name, says);
@@ -230,7 +230,7 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         if (isFirst) player.OpenRoom();
         meet("lobby", 3);
         if (!isFirst) player.JoinRoom();
-        press();
+        press("gameroom_new");
         player.Settle();
         meet("still", 3);
         player.Frames(5);
