@@ -53,6 +53,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
              &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
              &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp,
              &Match::Fall, &Match::Call, &Match::Drop, &Match::PickUp, &Match::Break,
+             &Match::MoveThing,
              &BombMatch::StartPlanting, &BombMatch::StopPlanting, &BombMatch::EndPlanting,
              &BombMatch::StartDefusing, &BombMatch::StopDefusing, &BombMatch::EndDefusing,
              &BombMatch::DropBomb, &BombMatch::TakeBomb, &BombMatch::FindBomb, &RaidMatch::MoveMonster,

@@ -208,6 +208,12 @@ void Game_Interwork::update_BREAK_OBJECT(int number) {
     Tell(update);
 }
 
+void Game_Interwork::update_USE_OBJECT(int number) {
+    UPDATE_USE_OBJECT update;
+    update.ON = number;
+    Tell(update);
+}
+
 void Game_Interwork::update_reload_finish(int characterIndex) {
     UPDATE_RELOAD_FINISH update;
     update.characterIndex = characterIndex;

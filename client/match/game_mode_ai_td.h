@@ -53,6 +53,7 @@ public:
     void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
     void SendSuicide() override;
     void SendBreakObject(int) override {}
+    void SendUseObject(int) override {}
 
     void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
     void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's

@@ -151,6 +151,10 @@ void GameMode::ListenToPlayers() {
         "SYNC_BREAK_OBJECT", +[](Mode&, const SYNC_BREAK_OBJECT& m) {
             if (const auto thing = QivBreakableObject::Whole(m.ON)) thing->Breake();
         });
+    Listen(
+        "SYNC_USE_OBJECT", +[](Mode&, const SYNC_USE_OBJECT& m) {
+            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(m.ON);
+        });
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
     Manager::OnSyncAdd(eHubType::game, "SYNC_PING", &QivClient::FUNC_SYNC_PING);

@@ -21,6 +21,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/profile/profile.h"
 #include "client/world/map/breakables.h"
+#include "client/world/map/qiv_world.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/event_object_manager.h"
 #include "client/world/sound/sound_mgr.h"
@@ -114,6 +115,8 @@ void GameMode::GoOn(const GameSnapshotInfo& match) {
         if (thing.RM > 0) DropItemElement::Create(thing);  // else it is one of the map's own
     }
     for (const int thing : match.BO) QivBreakableObject::TakeAway(thing);
+    for (const int thing : match.UO)
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
     MatchView& view = MatchView::Now();
     view.goesOn();
     if (phase == Phase::Ready) view.roundReady(static_cast<float>(match.LT));

@@ -70,6 +70,7 @@ public:
     void Drop(Fighter& from, const game::UPDATE_DROP_ITEM& notice);
     virtual game::ANS_GET_DROP_ITEM PickUp(Fighter& from, const game::REQ_GET_DROP_ITEM& asked);
     void Break(Fighter& from, const game::UPDATE_BREAK_OBJECT& notice);
+    void MoveThing(Fighter& from, const game::UPDATE_USE_OBJECT& notice);
 
 protected:
     using Phase = game::MatchPhase;
@@ -182,7 +183,12 @@ protected:
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
-    std::set<int> broken_;                                   // of the map's things
+    std::set<int> broken_;  // of the map's things
+    struct Moved {
+        int times = 0;
+        double last = 0;
+    };
+    std::map<int, Moved> moved_;                             // the same, by number
     std::map<std::int64_t, std::unique_ptr<Fighter>> away_;  // by account: they have lost their lines
 
 private:

@@ -325,6 +325,20 @@ void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
     Tell(push, from.player);
 }
 
+// A crane goes up and down by turns. If two press its button at once, it has moved once for both.
+void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
+    constexpr int kMost = 100;
+    constexpr double kAtOnce = 1;  // seconds
+    if (notice.ON < 0 || notice.ON >= kMost) return;
+    const double now = realm_.timers.Now();
+    Moved& moved = moved_[notice.ON];
+    if (moved.times > 0 && now - moved.last < kAtOnce) return;
+    moved = {moved.times + 1, now};
+    SYNC_USE_OBJECT push;
+    push.ON = notice.ON;
+    Tell(push, from.player);
+}
+
 void Match::Leave(int number, Dropped thing) {
     constexpr double kFalls = 3;  // and rolls: clients count from then on
     thing.until = realm_.timers.Now() + kDropLives;

@@ -162,6 +162,8 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     GameRoom::ans_intrusion_start() = nullptr;
     PlayMusic();
     for (const int thing : answer.GSI.BO) QivBreakableObject::TakeAway(thing);
+    for (const int thing : answer.GSI.UO)
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
     TakeOver(answer.RSI);
 }
 

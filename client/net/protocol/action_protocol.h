@@ -276,6 +276,18 @@ struct SYNC_BREAK_OBJECT {
     HAS_FIELDS(SYNC_BREAK_OBJECT)
 };
 
+// ---- moving things of the map ----
+
+struct UPDATE_USE_OBJECT : UPDATE_BASE {
+    int ON = 0;  // see QivTriggeredEvent
+    HAS_FIELDS(UPDATE_USE_OBJECT)
+};
+
+struct SYNC_USE_OBJECT {
+    int ON = 0;
+    HAS_FIELDS(SYNC_USE_OBJECT)
+};
+
 // ---- calls ----
 
 struct UPDATE_PLAYER_VOICE : UPDATE_BASE {

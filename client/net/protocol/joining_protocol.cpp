@@ -2,7 +2,7 @@
 
 namespace QivServerCommon::GameProtocol {
 
-FIELDS(GameSnapshotInfo, void, ATS, BTS, GS, TS, PH, LT, DI, BO)
+FIELDS(GameSnapshotInfo, void, ATS, BTS, GS, TS, PH, LT, DI, BO, UO)
 FIELDS(PlayerLoadingInfo, void, UKey, CID, BID)
 FIELDS(UserReplicationData, void, S, KC, DC, AC, HP, PG, DS)
 FIELDS(PlayerSnapshotInfo, void, UKey, NN, T, TE, CID, CI, BID, PRI, PWI, CWID, CWS, RT, RF, vPos, rot, state,

@@ -15,7 +15,8 @@ struct GameSnapshotInfo {
     MatchPhase PH = MatchPhase::Playing;
     int LT = 0;                // seconds until the round starts, or ends
     std::vector<DropItem> DI;  // what lies about
-    std::vector<int> BO;       // the map's things that are broken, see SYNC_BREAK_OBJECT
+    std::vector<int> BO;       // the map's things that are broken, see SYNC_BREAK_OBJECT …
+    std::vector<int> UO;       // … and those that don't stand as at first, see SYNC_USE_OBJECT
     HAS_FIELDS(GameSnapshotInfo)
 };
 

@@ -1,8 +1,11 @@
 #include "client/world/map/map_events.h"
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
 #include "client/player/game_player_object.h"
 #include "client/player/input/match_keys.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -28,12 +31,13 @@ REGISTER_COMPONENT(ExplosionWallEvent)
 REGISTER_COMPONENT(CrainEvent)
 REGISTER_COMPONENT(QivButtonTrigger)
 
-void ExplosionEvent::DoEvent() {
+bool ExplosionEvent::DoEvent() {
     constexpr int kBlast = 1;        // the item that hits as hard as it takes
     static const WEAPONINFO kSpark;  // enough to light a fuse
     const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
     for (const auto& bomb : Bombs)
         if (bomb) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
+    return false;
 }
 
 void ExplosionWallEvent::OnCreated() {
@@ -41,20 +45,22 @@ void ExplosionWallEvent::OnCreated() {
     if (SmokeEffect) SmokeEffect->SetActive(false);
 }
 
-void CrainEvent::DoEvent() {
+bool CrainEvent::DoEvent() {
     constexpr double kMoves = 2;  // seconds
-    if (std::exchange(doAnimation, true)) return;
+    if (std::exchange(doAnimation, true)) return false;
     isDown = !isDown;
     SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
     CallLater(kMoves, {this, [this] { doAnimation = false; }});
+    return true;
 }
 
 // ---- buttons ----
 
 void QivButtonTrigger::DoAction() {
-    if (Event) Event->DoEvent();
     isDoAction = false;
+    if (!Event || !Event->DoEvent()) return;
+    if (auto* const mode = Define::QivClient()->GetGameMode()) mode->SendUseObject(Event->ObjectNumber);
 }
 
 void QivButtonTrigger::OnTriggerEnter(Collider& other) {

@@ -17,7 +17,7 @@ public:
     bool CanUseOnlyOne = false;
     HAS_FIELDS(QivTriggeredEvent)
 
-    virtual void DoEvent() {}
+    virtual bool DoEvent() { return false; }  // answers whether the others have to hear of it
 };
 
 class ExplosionEvent : public QivTriggeredEvent {
@@ -25,7 +25,7 @@ public:
     std::vector<engine::Ref<QivExplosionObject>> Bombs;
     HAS_FIELDS(ExplosionEvent)
 
-    void DoEvent() override;
+    bool DoEvent() override;  // each barrel tells of itself
 };
 
 class ExplosionWallEvent : public QivTriggeredEvent {
@@ -34,7 +34,10 @@ public:
     float SMOKE_TIME = 3;
     HAS_FIELDS(ExplosionWallEvent)
 
-    void DoEvent() override { state = 1; }
+    bool DoEvent() override {
+        state = 1;
+        return false;
+    }
 
 private:
     void OnCreated() override;
@@ -48,7 +51,7 @@ public:
     bool isDown = true;
     HAS_FIELDS(CrainEvent)
 
-    void DoEvent() override;
+    bool DoEvent() override;
 
 private:
     bool doAnimation = false;

@@ -14,6 +14,7 @@
 #include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/world/map/breakables.h"
+#include "client/world/map/map_events.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "engine/assets/bundle.h"
@@ -75,6 +76,30 @@ TEST_F(Joining, ShowsSomebodyToWhoOnlyWatches) {
     EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0) << "the other one lies on the ground";
     stage.Advance(3);
     EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0);
+}
+
+TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
+    Connect();
+    Come(ModeIndex_TeamDeath, MatchPhase::Playing);
+    const auto crane = Create("crane")->Add<CrainEvent>();
+    crane->ObjectNumber = 3;
+    Create("map")->Add<QivWorld>()->InteractionObjects = {crane};
+    const auto button = Create("button")->Add<QivButtonTrigger>();
+    button->Event = crane;
+    now.GSI.UO = {3};
+    mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
+    EXPECT_FALSE(crane->isDown);
+    stage.Advance(2.1);
+    servers.sent.clear();
+    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    EXPECT_TRUE(crane->isDown);
+    button->DoAction();
+    EXPECT_TRUE(crane->isDown) << "it still moves";
+    EXPECT_EQ(Times("UPDATE_USE_OBJECT"), 0);
+    stage.Advance(2.1);
+    button->DoAction();
+    EXPECT_FALSE(crane->isDown);
+    EXPECT_EQ(Times("UPDATE_USE_OBJECT"), 1);
 }
 
 TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {

@@ -166,6 +166,23 @@ TEST_F(Endings, AVictoryOverWhoHasLeftPaysForWhatWasFought) {
     EXPECT_GT(gain(&anna, 8), 2 * beaten);
 }
 
+TEST_F(Endings, ACraneStandsForWhoComesLateAsForTheOthers) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    anna.Game("UPDATE_USE_OBJECT", "\"ON\":3");
+    bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");  // at once: on both screens it has moved already
+    EXPECT_EQ(anna.Heard("SYNC_USE_OBJECT") + bruno.Heard("SYNC_USE_OBJECT"), 1);
+    for (const char* moved : {"[3]", "[]"}) {
+        Person late(*this, "Late");
+        late.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        late.Game("ANS_INTRUSION_START");
+        EXPECT_NE(late.Game("ANS_INTRUSION_LOADING_END").find(std::string("\"UO\":") + moved),
+                  std::string::npos);
+        late.Game("UPDATE_EXIT_WORLD");
+        Wait(2);
+        bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");
+    }
+}
+
 // Each match lasts 300 seconds.
 TEST_F(Endings, WhoIsntThereAtTheEndHasPlayedAllTheSame) {
     Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
