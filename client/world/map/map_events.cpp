@@ -46,13 +46,26 @@ void ExplosionWallEvent::OnCreated() {
 }
 
 bool CrainEvent::DoEvent() {
+    if (doAnimation.Running()) return false;
+    isOwnMove = true;
+    Move();
+    return true;
+}
+
+// Two who press at once have moved it once for both. All else counts, however fast it comes after a bad line.
+void CrainEvent::Follow() {
+    if (doAnimation.Running() && isOwnMove) return;
+    isOwnMove = false;
+    Move();
+}
+
+void CrainEvent::Move() {
     constexpr double kMoves = 2;  // seconds
-    if (std::exchange(doAnimation, true)) return false;
     isDown = !isDown;
     SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
-    CallLater(kMoves, {this, [this] { doAnimation = false; }});
-    return true;
+    doAnimation.Stop();
+    doAnimation = CallLater(kMoves, {this, [] {}});
 }
 
 // ---- buttons ----

@@ -18,6 +18,7 @@ public:
     HAS_FIELDS(QivTriggeredEvent)
 
     virtual bool DoEvent() { return false; }  // answers whether the others have to hear of it
+    virtual void Follow() { DoEvent(); }      // somebody else has done it
 };
 
 class ExplosionEvent : public QivTriggeredEvent {
@@ -52,9 +53,13 @@ public:
     HAS_FIELDS(CrainEvent)
 
     bool DoEvent() override;
+    void Follow() override;
 
 private:
-    bool doAnimation = false;
+    void Move();
+
+    engine::RoutineHandle doAnimation;
+    bool isOwnMove = false;
 };
 
 // Works for whoever stands in its zone, looks at it and presses E.

@@ -45,7 +45,7 @@ void QivWorld::DoInteractionEvent(int ObjectNumber) const {
     const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
     if (const auto event = std::ranges::find_if(InteractionObjects, wanted);
         event != InteractionObjects.end())
-        (*event)->DoEvent();
+        (*event)->Follow();
 }
 
 QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {

@@ -89,6 +89,10 @@ TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
     now.GSI.UO = {3};
     mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
     EXPECT_FALSE(crane->isDown);
+    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    EXPECT_TRUE(crane->isDown) << "what the others did while he came in, or while his line was slow";
+    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    EXPECT_FALSE(crane->isDown);
     stage.Advance(2.1);
     servers.sent.clear();
     Push("SYNC_USE_OBJECT", R"({"ON":3})");
@@ -100,6 +104,8 @@ TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
     button->DoAction();
     EXPECT_FALSE(crane->isDown);
     EXPECT_EQ(Times("UPDATE_USE_OBJECT"), 1);
+    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    EXPECT_FALSE(crane->isDown) << "two have pressed at once";
 }
 
 TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {
