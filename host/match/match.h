@@ -185,7 +185,7 @@ protected:
     int nextDrop_ = 1;
     std::set<int> broken_;  // of the map's things
     struct Moved {
-        int times = 0;
+        int times = 0, by = 0;  // the last time
         double last = 0;
     };
     std::map<int, Moved> moved_;                             // the same, by number

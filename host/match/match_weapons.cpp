@@ -325,15 +325,19 @@ void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
     Tell(push, from.player);
 }
 
-// A crane goes up and down by turns. If two press its button at once, it has moved once for both.
+// A crane goes up and down by turns. If two press its button at once, it has moved once for both. What one
+// presses counts each time: a bad line may bring it together.
 void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
+    constexpr Allowance kMoves{.atOnce = 3, .pause = 2};  // honest clients send none sooner than that
     constexpr int kMost = 100;
     constexpr double kAtOnce = 1;  // seconds
-    if (notice.ON < 0 || notice.ON >= kMost) return;
+    if (notice.ON < 0 || notice.ON >= kMost ||
+        !realm_.allowances.Take(kMoves, "moves of things by " + from.player->account.key))
+        return;
     const double now = realm_.timers.Now();
     Moved& moved = moved_[notice.ON];
-    if (moved.times > 0 && now - moved.last < kAtOnce) return;
-    moved = {moved.times + 1, now};
+    if (moved.times > 0 && moved.by != from.index && now - moved.last < kAtOnce) return;
+    moved = {moved.times + 1, from.index, now};
     SYNC_USE_OBJECT push;
     push.ON = notice.ON;
     Tell(push, from.player);

@@ -181,6 +181,12 @@ TEST_F(Endings, ACraneStandsForWhoComesLateAsForTheOthers) {
         Wait(2);
         bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");
     }
+    Wait(5);
+    anna.Heard("");
+    for (int i = 0; i < 2; ++i) bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");  // a bad line held one back
+    EXPECT_EQ(anna.Heard("SYNC_USE_OBJECT"), 2);
+    for (int i = 0; i < 20; ++i) bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");
+    EXPECT_LT(anna.Heard("SYNC_USE_OBJECT"), 3) << "no honest client does that";
 }
 
 // Each match lasts 300 seconds.
