@@ -321,6 +321,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
         throw Refusal{eRtn_FailRuleDontfind};
     if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool toRaid = asked.eMI == kRaidMode && room.info.eMI != kRaidMode;
+    const bool fromRaid = asked.eMI != kRaidMode && room.info.eMI == kRaidMode;
     if (toRaid && room.info.MC > kRaidPlayers) throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 
     QivRoomInfo& info = room.info;
@@ -332,12 +333,15 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
         player.Tell(Hub::Game,
                     SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
     room.Tell(room.Rules(), &player);
-    for (Seat& seat : room.seats) {
-        if (!toRaid || seat.team != 1) continue;
-        seat.team = 0;
+    int fighters = 0;
+    for (Seat& seat : room.seats) {  // a raid has one team, all other modes two
+        if ((!toRaid && !fromRaid) || seat.team == kObservers) continue;
+        const int team = toRaid ? 0 : fighters++ % 2;
+        if (std::exchange(seat.team, team) == team) continue;
         room.TellEach([&](const Player& viewer) {
             SYNC_CHANGE_TEAM change;
             change.RN = info.RN;
+            change.TI = static_cast<std::uint8_t>(team);
             change.UKey = seat.player->KeyFor(viewer);
             return change;
         });

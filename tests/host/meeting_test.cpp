@@ -248,6 +248,20 @@ TEST_F(StillHost, AQuickMatchFromTheRoomThatKeepsHisPlaceStaysThere) {
     EXPECT_EQ(SmallHost::Field(bruno->Game("ANS_QUICK_JOIN"), "MC"), "1");
 }
 
+TEST_F(StillHost, WhoWantsToFightHisFriendsAfterARaidMeetsThemInTwoTeams) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    const auto change = [&](const char* mode) {
+        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                  mode + std::string(R"("RN":1,"RO":{"GK":40,"GT":300,"GRW":3})"));
+        return bruno.Last("SYNC_CHANGE_TEAM");
+    };
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    change(R"("eMI":14,"MI":75,)");
+    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    EXPECT_EQ(change(R"("eMI":0,"MI":63,)"),
+              "SYNC_CHANGE_TEAM {\"RN\":1,\"TI\":1,\"UKey\":\"" + bruno.key + "\"}");
+}
+
 TEST_F(StillHost, WhoWarmsUpAloneHearsOfTheNextWhoWantsAMatch) {
     Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
     Line hers("lobbychathub"), claras("lobbychathub");
