@@ -37,7 +37,9 @@ public:
 
     void Come(const std::string& to, const std::string& who, const std::string& says = "") const {
         fs::create_directories(folder_ / to);
-        WriteFile(folder_ / to / who, says);
+        const fs::path whole = folder_ / (to + " " + who);  // nobody reads the half of it
+        WriteFile(whole, says);
+        fs::rename(whole, folder_ / to / who);
     }
     void Disperse() const { Come("nowhere", "anybody"); }  // somebody will never come
     bool AreAt(const std::string& place, int all) const {
@@ -151,24 +153,26 @@ private:
         for (const auto& room : list.RIL)
             if (room.ST == kWaits) seen[Outline(room)] = "";
         bool isAnybodyAway = false;  // the servers wait for him in his room
+        bool isRight = true;
+        const auto expect = [&](bool good, const std::string& otherwise) {
+            EXPECT_TRUE(good) << otherwise << "\nSEED=" << seed_;
+            isRight = isRight && good;
+        };
         for (const char* name : kNames) {
             const std::string room = meetings_.Said(step, name);
             isAnybodyAway |= room == kAway;
             if (room.empty() || room == kAway) continue;
             const auto known = seen.find(room.substr(0, room.find('\n')));
-            if (known == seen.end()) {
-                ADD_FAILURE() << name << " with SEED=" << seed_
-                              << " sees a room that the servers don't know\n"
-                              << room;
-                continue;
-            }
-            EXPECT_EQ(room.find("without him"), room.npos) << name << " with SEED=" << seed_ << "\n" << room;
+            expect(known != seen.end(), name + (" sees a room that the servers don't know:\n" + room));
+            if (known == seen.end()) continue;
+            expect(room.find("without him") == room.npos, name + (" isn't in his room:\n" + room));
             if (known->second.empty()) known->second = room;
-            EXPECT_EQ(room, known->second) << name << " sees another room than others, SEED=" << seed_;
+            expect(room == known->second,
+                   name + (" sees another room than others:\n" + room + "\n" + known->second));
         }
         for (const auto& [outline, room] : seen)
-            EXPECT_TRUE(!room.empty() || isAnybodyAway) << "nobody sees " << outline << ", SEED=" << seed_;
-        if (testing::Test::HasFailure()) meetings_.Come("trouble", "rooms");  // they tell what they have done
+            expect(!room.empty() || isAnybodyAway, "nobody sees " + outline);
+        if (!isRight) meetings_.Come("trouble", "rooms");  // they tell what they have done
     }
 
     void Note(const std::string& line) {
