@@ -333,19 +333,10 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
         player.Tell(Hub::Game,
                     SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
     room.Tell(room.Rules(), &player);
+    if (!toRaid && !fromRaid) return {};
     int fighters = 0;
-    for (Seat& seat : room.seats) {  // a raid has one team, all other modes two
-        if ((!toRaid && !fromRaid) || seat.team == kObservers) continue;
-        const int team = toRaid ? 0 : fighters++ % 2;
-        if (std::exchange(seat.team, team) == team) continue;
-        room.TellEach([&](const Player& viewer) {
-            SYNC_CHANGE_TEAM change;
-            change.RN = info.RN;
-            change.TI = static_cast<std::uint8_t>(team);
-            change.UKey = seat.player->KeyFor(viewer);
-            return change;
-        });
-    }
+    for (Seat& seat : room.seats)  // a raid has one team, all other modes two
+        if (seat.team != kObservers) room.Move(seat, toRaid ? 0 : fighters++ % 2);
     return {};
 }
 
@@ -398,13 +389,6 @@ void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
         room.In(notice.TI) >= room.TeamHolds(notice.TI))
         return;
     room.Move(seat, notice.TI);
-    room.TellEach([&](const Player& viewer) {
-        SYNC_CHANGE_TEAM change;
-        change.RN = room.info.RN;
-        change.TI = notice.TI;
-        change.UKey = player.KeyFor(viewer);
-        return change;
-    });
 }
 
 // The host knows better than he does what he wears.

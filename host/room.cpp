@@ -75,8 +75,15 @@ void Room::Remove(Player& player) {
 }
 
 void Room::Move(Seat& seat, int team) {
-    seat.team = team;
+    if (std::exchange(seat.team, team) == team) return;
     Count();
+    TellEach([&](const Player& viewer) {
+        SYNC_CHANGE_TEAM change;
+        change.RN = info.RN;
+        change.TI = static_cast<std::uint8_t>(team);
+        change.UKey = seat.player->KeyFor(viewer);
+        return change;
+    });
 }
 
 void Room::Count() {

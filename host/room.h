@@ -60,7 +60,7 @@ public:
 
     Seat& Add(Player& player, int team);
     void Remove(Player& player);
-    void Move(Seat& seat, int team);
+    void Move(Seat& seat, int team);  // all hear of it
 
     // As the client at that player's hands may see them.
     QivServerCommon::LobbyProtocol::RoomUserInfo UserFor(const Player& viewer, const Seat& seat) const;

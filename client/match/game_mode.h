@@ -276,6 +276,7 @@ protected:
 
     void ComeIn(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);  // with all that he is now
     virtual void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);  // it runs already
+    static void ShowMapAsItIs(const QivServerCommon::GameProtocol::GameSnapshotInfo& match);
 
     void WatchAnother();  // whom he watched has gone
     bool ObserveMates();  // or, for who has only come to watch, the map

@@ -21,9 +21,9 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/profile/profile.h"
 #include "client/world/map/breakables.h"
-#include "client/world/map/qiv_world.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/event_object_manager.h"
+#include "client/world/map/qiv_world.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/scene/world.h"
 
@@ -114,15 +114,19 @@ void GameMode::GoOn(const GameSnapshotInfo& match) {
         IngameLoader::Instance().Fetch(thing.ID);
         if (thing.RM > 0) DropItemElement::Create(thing);  // else it is one of the map's own
     }
-    for (const int thing : match.BO) QivBreakableObject::TakeAway(thing);
-    for (const int thing : match.UO)
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
+    ShowMapAsItIs(match);
     MatchView& view = MatchView::Now();
     view.goesOn();
     if (phase == Phase::Ready) view.roundReady(static_cast<float>(match.LT));
     if (Cameras::isObserverTeam()) return;
     view.aims(false, 0);
     view.watches();
+}
+
+void GameMode::ShowMapAsItIs(const GameSnapshotInfo& match) {
+    for (const int thing : match.BO) QivBreakableObject::TakeAway(thing);
+    for (const int thing : match.UO)
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
 }
 
 void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {

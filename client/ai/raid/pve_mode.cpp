@@ -161,9 +161,7 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     if (answer.RS != 0) return Define::QivClient()->LeaveMatch(kIsOver);
     GameRoom::ans_intrusion_start() = nullptr;
     PlayMusic();
-    for (const int thing : answer.GSI.BO) QivBreakableObject::TakeAway(thing);
-    for (const int thing : answer.GSI.UO)
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
+    ShowMapAsItIs(answer.GSI);
     TakeOver(answer.RSI);
 }
 
