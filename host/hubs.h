@@ -26,6 +26,7 @@ public:
     void Left(Connection& connection) override;
 
     News& Announcer() { return realm_.news; }
+    const Methods& Calls() const { return methods_; }
 
     std::atomic<bool> isClosed = false;  // for maintenance: that is the answer to everything
     std::atomic<bool> hangs = false;     // from the next call on nothing is answered, and nothing served

@@ -22,7 +22,7 @@ std::optional<std::string> Methods::Call(Connection& from, std::string_view hub,
     int code = eRtn_UnKnown_Protocol;
     const auto found = methods_.find(Place(hub, method));
     if (found != methods_.end()) try {
-            return found->second(from, text);
+            return found->second.call(from, text);
         } catch (const Refusal& refusal) {
             code = refusal.code;
         } catch (const engine::JsonError&) {

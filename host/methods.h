@@ -43,8 +43,9 @@ public:
             name = Message::Fields().name;
         else if (name.empty())
             name = Answer::Fields().name;
-        methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))] =
-            [=](Connection& from, std::string_view text) -> std::optional<std::string> {
+        Method& method = methods_[Place(kHubNames[int(hub)], "FUNC_" + std::string(name))];
+        method.message = engine::ToJson(Message());
+        method.call = [=](Connection& from, std::string_view text) -> std::optional<std::string> {
             const auto message = engine::FromJson<Message>(text);
             const auto answer = [&](Who& who) -> std::optional<std::string> {
                 if constexpr (isNotice) {
@@ -69,12 +70,17 @@ public:
 
     static std::optional<std::string> Refuse(std::string_view method, int code);
 
+    struct Method {
+        std::function<std::optional<std::string>(Connection&, std::string_view)> call;
+        std::string message;  // that it takes, with nothing in it
+    };
+    const auto& ByPlace() const { return methods_; }  // "gamehub.FUNC_ANS_MAKE_ROOM"
+
 private:
     static std::string Place(std::string_view hub, std::string_view method);
     static PlayerPtr Proven(const Connection& from, Hub hub, const std::string& key);
 
-    std::unordered_map<std::string, std::function<std::optional<std::string>(Connection&, std::string_view)>>
-        methods_;
+    std::unordered_map<std::string, Method> methods_;
 };
 
 // To the chat, the friends or the clans, as whoever is in the lobby with this key and name.

@@ -268,9 +268,9 @@ bool Match::IsSomebodyAwaited() const {
     return std::ranges::any_of(away_, [&](const auto& his) {
         const Fighter& awaited = *his.second;
         return realm_.timers.Now() < awaited.awaitedUntil &&
-               (isEmpty || std::ranges::any_of(fighters_, [&](const auto& one) {
-                    return plays(one) && AreEnemies(*one, awaited);
-                }));
+               (isEmpty ||
+                std::ranges::any_of(
+                    fighters_, [&](const auto& one) { return plays(one) && AreEnemies(*one, awaited); }));
     });
 }
 
@@ -560,8 +560,8 @@ void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
 }
 void Match::Animate(Fighter& from, const UPDATE_SYNC_GV_ANIM_TYPE& notice) {
     constexpr int kFirstBlow = 2;  // among all that can be shown
-    if (const int blow = notice.animType - kFirstBlow; blow >= 0 && blow <= QivData::WeaponInfo::kHeavyBlow)
-        from.blow = blow;
+    if (notice.animType >= kFirstBlow && notice.animType <= kFirstBlow + QivData::WeaponInfo::kHeavyBlow)
+        from.blow = notice.animType - kFirstBlow;
     Relay<SYNC_SYNC_GV_ANIM_TYPE>(from, [&](auto& push) { push.animType = notice.animType; });
 }
 void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {

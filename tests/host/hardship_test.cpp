@@ -2,12 +2,16 @@
 #include <signal.h>
 #include <sys/wait.h>
 
-#include <sstream>
+#include <regex>
 #include <thread>
 
+#include "client/net/protocol/action_protocol.h"
+#include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/shop_protocol.h"
+#include "client/net/protocol/zombie_raid_protocol.h"
 #include "tests/host/still_host.h"
 
 namespace {
@@ -132,110 +136,85 @@ TEST_F(Hardship, AddressAndPasswordOpenAnAccount) {
     }
 }
 
-// Every method gets numbers from the edges of what its fields can hold. Whatever it makes of them, it
-// answers, and the sanitizers stay silent.
-TEST_F(Hardship, OddNumbersHurtNobody) {
-    constexpr std::pair<const char*, const char*> kMethods[] = {
-        {"LobbyHub",
-         "ANS_ATTENDANCE_EVENT_LIST ANS_BAGPACK_EVENT ANS_BUY_ITEM ANS_CHANGE_CHARACTER "
-         "ANS_CHANGE_USER_BLOB_DATA ANS_CHANNEL_LEAVE ANS_CHECK_ATTENDANCE_EVENT ANS_COUPON_REWARD "
-         "ANS_DELETE_EXPIRE_ITEM ANS_DELETE_MAILBOX ANS_INVENTORY_NEW_ITEM ANS_ITEM_PERIOD_EXTENTION "
-         "ANS_KT_REWARD ANS_MAILBOX_LIST ANS_MISSION_REWARD ANS_NOTEBOX_LIST ANS_PACKAGE_INFO "
-         "ANS_PACKAGE_REWARD "
-         "ANS_PLAYER_DEFAULT_ITEM ANS_PRE_REGISTER_REWARD ANS_REFERRAL_REWARD ANS_SEND_NOTE ANS_SERVER_TIME "
-         "ANS_TAKE_MAILBOX ANS_USER_BLOB_DATA ANS_USER_PROFILE ANS_USER_SHOP_INFO ANS_XJ_LOBBY_ENTER "
-         "UPDATE_CHANGE_BAGPACK UPDATE_GAME_OPTION UPDATE_INVENTORY_NEW_ITEM UPDATE_MISSION_DATA"},
-        {"GameHub",
-         "ANS_CHANGE_ROOM_ALLOW_TYPE ANS_CHANGE_WAITING_ROOM_INFO ANS_CHANGE_WAITING_ROOM_PASSWORD "
-         "ANS_GET_DROP_ITEM ANS_INTRUSION_LOADING_END ANS_INTRUSION_START ANS_JOIN_ROOM ANS_LOGIN "
-         "ANS_MAKE_ROOM ANS_QUICK_JOIN ANS_ROOM_LIST ANS_TRAINING_GAME_END UPDATE_CANCEL_DEFUSE_C4 "
-         "UPDATE_CHANGE_TEAM UPDATE_CHANGE_WEAPON_SLOT UPDATE_DROP_C4_POS UPDATE_DROP_ITEM "
-         "UPDATE_ENTER_WORLD UPDATE_EXIT_WORLD UPDATE_FIND_OUT_C4 UPDATE_FINISH_DEFUSE_C4 "
-         "UPDATE_FINISH_SETUP_C4 UPDATE_FIRE UPDATE_GAME_START UPDATE_GAME_START_CANCEL "
-         "UPDATE_GAME_START_COUNT UPDATE_GET_DROP_C4 UPDATE_HIT_GRENADE UPDATE_KNIFE_ATTACK "
-         "UPDATE_LEAVE_WAITING_ROOM UPDATE_LOADING_END UPDATE_PLAYER_POS_STATE UPDATE_RADIO_MESSAGE "
-         "UPDATE_RELOAD UPDATE_RELOAD_FINISH UPDATE_START_DEFUSE_C4 UPDATE_START_SETUP_C4 UPDATE_SUICIDE "
-         "UPDATE_SYNC_GV_ANIM_TYPE UPDATE_THROW_GRENADE UPDATE_USER_ZOOM_STEP UPDATE_VELOCITY_ROTATION"},
-        {"LobbyChatHub", "UPDATE_USER_CHAT"},
+// The same message with something in each of its lists.
+std::string Filled(std::string message) {
+    using namespace QivServerCommon;
+    const std::pair<std::string, std::string> kRecords[] = {
+        {"\"bulletList\":", engine::ToJson(GameProtocol::FIREBULLETINFO())},
+        {"\"mm\":", engine::ToJson(GameProtocol::MONSERT_MOVE())},
+        {"\"mpi\":", engine::ToJson(GameProtocol::Monster_Pick_Info())},
+        {"\"EL\":", engine::ToJson(LobbyProtocol::BagPackEvent())},
+        {"\"MD\":", engine::ToJson(BaseProtocol::MissionData())}};
+    for (std::size_t at = 0; (at = message.find("[]", at)) != message.npos; ++at) {
+        const auto ofList = [&](const auto& one) { return message.substr(0, at).ends_with(one.first); };
+        const auto record = std::ranges::find_if(kRecords, ofList);
+        message.insert(at + 1, record == std::end(kRecords) ? "0" : record->second);
+    }
+    return message;
+}
+
+struct OddNumbers : StillHost {
+    struct Everywhere : Person {
+        Everywhere(StillHost& host, const std::string& name) : Person(host, name) {
+            const std::string as = "\"NN\":\"" + name + "\"";
+            Ask(chat, "ANS_LOBBY_CHAT_LOGIN", as), Ask(clan, "ANS_LOGIN", as), Ask(buddy, "ANS_LOGIN", as);
+        }
+        ~Everywhere() {
+            for (Line* line : {&chat, &clan, &buddy}) host.hubs->Left(*line);
+        }
+        Line& To(const std::string& hub) {
+            Line* const all[] = {&auth, &lobby, &game, &chat, &clan, &buddy};
+            return **std::ranges::find(all, hub, [](const Line* line) { return line->hubs[0]; });
+        }
+        Line chat{"lobbychathub"}, clan{"clanhub"}, buddy{"buddyhub"};
     };
-    constexpr const char* kNumbers[] = {"RN",
-                                        "eMI",
-                                        "MI",
-                                        "TI",
-                                        "Idx",
-                                        "UID",
-                                        "MT",
-                                        "RT",
-                                        "ID",
-                                        "IUID",
-                                        "SIID",
-                                        "GID",
-                                        "LV",
-                                        "LUID",
-                                        "ReqType",
-                                        "EventID",
-                                        "AttendanceTurn",
-                                        "blobIndex",
-                                        "slot",
-                                        "SI",
-                                        "NEWSI",
-                                        "CA",
-                                        "MA",
-                                        "GUID",
-                                        "WS",
-                                        "weaponIndex",
-                                        "hitCharIndex",
-                                        "hitNodeType",
-                                        "attackType",
-                                        "voiceType",
-                                        "RAT",
-                                        "AF",
-                                        "Kill",
-                                        "Death",
-                                        "roomID",
-                                        "CT"};
-    const auto fields = [&](const std::string& value) {
-        std::string text;
-        for (const char* name : kNumbers)
-            text += std::string(text.empty() ? "\"" : ",\"") + name + "\":" + value;
-        return text + ",\"bulletList\":[{\"hitCharIndex\":" + value + ",\"hitNodeType\":" + value +
-               "}],\"EL\":[{\"bagpackIndex\":" + value + ",\"slotIndex\":" + value +
-               ",\"uid\":3,\"equip\":true}],\"RO\":{\"GK\":" + value + ",\"GRW\":" + value +
-               ",\"GT\":" + value + "},\"NewItemList\":[" + value + "],\"vPos\":{\"x\":1e38}";
-    };
-    Start({.callsPerSecond = 1e6, .hurry = 20});
-    Visitor anna(port, "Anna"), bruno(port, "Bruno");
-    for (const bool inMatch : {false, true}) {
-        const std::string room = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)"), "RN");
-        bruno.Game("ANS_QUICK_JOIN");
-        if (inMatch) {
-            anna.Tell("UPDATE_GAME_START_COUNT", room);
-            anna.Game("ANS_ROOM_LIST");
-            for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_GAME_START", room);
-            for (Visitor* each : {&anna, &bruno}) each->Game("ANS_ROOM_LIST");  // it has begun for both
-            for (Visitor* each : {&anna, &bruno}) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
-            while (!bruno.game->Push().starts_with("SYNC_ROUND_START ")) {
+    std::optional<Everywhere> anna, bruno;
+
+    bool IsInMatch() {
+        anna->Game("UPDATE_USER_ZOOM_STEP", "\"zoomStep\":0");
+        return bruno->Heard("SYNC_USER_ZOOM_STEP") > 0;
+    }
+    void Begin(const std::string& mode) {
+        anna.reset(), bruno.reset();
+        Start();
+        anna.emplace(*this, "Anna"), bruno.emplace(*this, "Bruno");
+        Play({&*anna, &*bruno}, mode + R"(,"RO":{"GK":5,"GT":600,"GRW":1})");
+    }
+    void Call(const std::string& place, const std::string& text) {
+        const std::string hub = place.substr(0, place.find('.')), method = place.substr(hub.size() + 1);
+        try {
+            const auto answer = hubs->Call(anna->To(hub), hub, method, text);
+            EXPECT_EQ(answer.has_value(), method.starts_with("FUNC_ANS_")) << place << text;
+        } catch (const host::Later&) {
+        } catch (const host::Slow&) {
+        }
+    }
+};
+
+// In a match of each kind every method gets numbers from the edges of what its fields can hold, one at a time
+// and all at once. Whatever it makes of them, it answers, and the sanitizers stay silent.
+TEST_F(OddNumbers, HurtNobody) {
+    const std::regex kNumber(R"(([:\[])(0|1)(?=[,}\]]))");
+    const auto methods = hubs->Calls().ByPlace();
+    for (const char* mode : {R"("eMI":0)", R"("eMI":8)", R"("eMI":14,"MI":75)"}) {
+        Begin(mode);
+        for (const auto& [place, method] : methods) {
+            if (!IsInMatch()) Begin(mode);  // what came before has led her out
+            std::string usual = std::regex_replace(Filled(method.message), kNumber, "$011");
+            for (const auto& [field, value] : {std::pair("\"UKey\":\"", anna->key), {"\"NN\":\"", "Anna"}})
+                if (const auto at = usual.find(field); at != usual.npos)
+                    usual.insert(at + std::string_view(field).size(), value);
+            Call(place, usual);
+            anna->To(place.substr(0, place.find('.'))).hasErred = true;  // what can't be read is said once
+            for (const char* odd :
+                 {"-1", "0", "3", "14", "127", "255", "32767", "-32768", "2147483647", "-2147483648"}) {
+                Call(place, std::regex_replace(usual, kNumber, std::string("$01") + odd));
+                for (std::sregex_iterator at(usual.begin(), usual.end(), kNumber), end; at != end; ++at)
+                    Call(place,
+                         std::string(usual).replace(static_cast<std::size_t>(at->position(2)), 1, odd));
             }
         }
-        for (const char* value :
-             {"-1", "0", "1", "3", "14", "127", "255", "32767", "-32768", "2147483647", "-2147483648"})
-            for (const auto& [hub, methods] : kMethods) {
-                RawClient& client = *(hub == std::string("LobbyHub")  ? anna.lobby
-                                      : hub == std::string("GameHub") ? anna.game
-                                                                      : anna.chat);
-                std::istringstream names(methods);
-                for (std::string method; names >> method;) {
-                    if (method == "ANS_CHANNEL_LEAVE" || method == "ANS_XJ_LOBBY_ENTER" ||
-                        method == "UPDATE_EXIT_WORLD")
-                        continue;
-                    const std::string answer = client.Ask(method, anna.Said(fields(value)));
-                    EXPECT_EQ(answer.empty(), method.starts_with("UPDATE_")) << method << " " << value;
-                    EXPECT_NE(Field(answer, "RS"), "1002") << method << " " << value;
-                }
-            }
     }
-    EXPECT_EQ(Field(bruno.Lobby("ANS_SERVER_TIME"), "RS"), "0");
-    for (const std::string& line : TakeLog()) EXPECT_NE(line.find("can't be read"), line.npos) << line;
 }
 
 // A host in a process of its own, that can be killed.

@@ -101,7 +101,7 @@ struct StillHost : testing::Test {
         for (Person* each : all) each->Game("UPDATE_ENTER_WORLD");
         for (Person* each : all) each->Game("UPDATE_LOADING_END");
         Wait(10);
-        EXPECT_NE(all[0]->Last("SYNC_ROUND_START"), "");
+        EXPECT_NE(all[0]->Last("SYNC_ROUND_START") + all[0]->Last("SYNC_STAGE_START"), "");
     }
 
 private:
