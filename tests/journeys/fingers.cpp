@@ -39,7 +39,7 @@ void TakeEvents() {
     for (SDL_Event event; SDL_PollEvent(&event);) {
         const bool isDown = event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN;
         if (event.type == SDL_MOUSEMOTION)
-            Controls::Now().TakeMouse({event.motion.xrel, event.motion.yrel}, 0);
+            Controls::Now().TakeMouse({event.motion.xrel, -event.motion.yrel}, 0);
         else if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP)
             Controls::Now().TakeKey(event.key.keysym.sym, isDown);
         else if (event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP)
