@@ -91,6 +91,9 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
             line = Copy(&like->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
             if (line->Clickable) line->Clickable->SetEnabled(true);
             line->Owner().SetLocalPosition({0, 0, 0});
+            std::string& name = line->Owner().name;  // entry1, entry2, …
+            name.resize(name.find_last_not_of("0123456789") + 1);
+            name += std::to_string(DropDowns.size() + 1);
         }
         line->Owner().SetActive(false);
         line->idx = static_cast<int>(DropDowns.size());

@@ -171,17 +171,16 @@ TEST_F(ScreenKit, OneListIsOpenAtATime) {
         list->name = name;
         list->SetLocalPosition({list->name == "regions" ? -200 : 200, 100, 0});
         list->Get<UIDropDown>()->SetLine(
-            {{.text = "", .TextID = -1, .TexturePath = "", .spriteName = "label_northA"},
-             {.text = "", .TextID = -1, .TexturePath = "", .spriteName = "label_southA"}});
+            {{.spriteName = "label_northA"}, {.spriteName = "label_southA"}, {.spriteName = "label_europe"}});
         list->Get<UIDropDown>()->OnValueChange.Add({this, [&](int line) { chosen.push_back(line); }});
     }
     Tap("regions/header");
     EXPECT_TRUE(At("regions/lines/line2")->Active());
     Tap("languages/header");
     EXPECT_FALSE(At("regions/lines/line2")->Active());
-    Tap("languages/lines/line2");
-    EXPECT_EQ(chosen, std::vector<int>{1});
-    EXPECT_EQ(At("languages/header/word")->Get<Sprite>()->name, "label_southA");
+    Tap("languages/lines/line3");  // a copy: the layout has two
+    EXPECT_EQ(chosen, std::vector<int>{2});
+    EXPECT_EQ(At("languages/header/word")->Get<Sprite>()->name, "label_europe");
     EXPECT_FALSE(At("languages/lines/line2")->Active());
 
     Tap("regions/header");
