@@ -194,8 +194,7 @@ int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder)
             other = std::make_unique<tools::OtherPlayer>(std::vector<std::string>{
                 fs::read_symlink("/proc/self/exe"), "--content", choices["content"], "--data",
                 choices["data"], "--profile", player, "--server", servers, "--follow", folder});
-        return other->Play(
-            step, [&] { tour.Frame(); }, tour.print);
+        return other->Play(step, [&] { tour.Frame(); }, tour.print);
     };
     const fs::path steps =
         choices.Has("steps") ? choices.Folder("steps") : choices.Folder("content").parent_path() / "app/tour";
@@ -236,7 +235,8 @@ int Run(const Choices& choices) {
     constexpr int kPatience = 10;  // seconds; the rest is made while he signs in
     if (programs) programs->Await(kPatience);
     waiting.reset();
-    for (const auto& line : report.mistakes) std::fprintf(stderr, "%s\n", line.c_str());
+    for (const auto* lines : {&report.missing, &report.mistakes})
+        for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.mistakes.empty()) return 1;
 
     if (choices.Has("follow")) return Follow(choices, packed);

@@ -33,6 +33,7 @@ public:
         const Source tokens = ParseSource("tokens.json", ReadFile(shop.content / "tokens.json"));
         for (const auto& file : shop.Files("shapes", ".json"))
             shop.Try(file.name, [&] { groups_.Add(file.name, file.Read()); });
+        for (const auto& file : shop.Files("photos", ".json")) shop.Try(file.name, [&] { ReadPhotos(file); });
         for (const auto& file : shop.Files("layouts", ".json"))
             shop.Try(file.name, [&] {
                 const std::string name =
@@ -66,27 +67,39 @@ public:
         shop_.Add(builtIn ? "builtin" : isScene ? file.stem : folder, std::move(piece));
     }
 
-    // { "usual": settings, "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, settings }
-    // } }
-    void TakePhotos(const Workshop::File& file) {
-        const Source source = file.Read();
-        const Source* pictures = source.Find("pictures");
-        if (!pictures) throw SourceError(file.name, 1, "no \"pictures\"");
-        for (const auto& [name, picture] : pictures->members)
-            shop_.Try(file.name, [&, &name = name, &picture = picture] {
-                Source photo = picture;
-                if (picture.kind != Source::Kind::Object) {
-                    photo = {};
-                    photo["show"] = picture;
-                }
-                if (const Source* usual = source.Find("usual"))
-                    for (const auto& [key, value] : usual->members)
-                        if (!photo.Find(key)) photo[key] = value;
-                shop_.Add("textures", {{name, "texture", TakePhoto(file.name, photo)}, file.name});
+    void TakePhotos() {
+        for (Photo& photo : photos_)
+            shop_.Try(photo.file, [&] {
+                shop_.Add("textures",
+                          {{photo.name, "texture", TakePhoto(photo.file, photo.source)}, photo.file});
             });
     }
 
 private:
+    struct Photo {
+        std::string file, name;
+        Source source;
+    };
+
+    // { "usual": settings, "pictures": { "lobby_rifle": "gv_rifle", "lobby_cap": { "show": layout, settings }
+    // } }
+    void ReadPhotos(const Workshop::File& file) {
+        const Source source = file.Read();
+        const Source* pictures = source.Find("pictures");
+        if (!pictures) throw SourceError(file.name, 1, "no \"pictures\"");
+        for (const auto& [name, picture] : pictures->members) {
+            Source photo = picture;
+            if (picture.kind != Source::Kind::Object) {
+                photo = {};
+                photo["show"] = picture;
+            }
+            if (const Source* usual = source.Find("usual"))
+                for (const auto& [key, value] : usual->members)
+                    if (!photo.Find(key)) photo[key] = value;
+            photos_.push_back({file.name, name, std::move(photo)});
+        }
+    }
+
     std::string TakePhoto(const std::string& file, Source& photo) {
         const Shot shot = Shot::Read(file, photo);
         Source& show = photo["show"];
@@ -120,14 +133,28 @@ private:
         });
     }
 
-    // What it includes, and the texts it shows.
+    // What it includes, and the texts and icons it shows.
     void Note(const std::string& file, const Source& value, std::vector<Source>& includes) {
         for (const Source& item : value.items) Note(file, item, includes);
         for (const auto& [key, member] : value.members) {
             if (key == "include") includes.push_back(member);
             if (key == "_stringID") shop_.shownTexts.push_back({file, member});
+            const Source* icon = key == "Sprite" || key == "ProgressBar" ? member.Find("name") : nullptr;
+            if (icon && !icon->text.empty() && !shop_.icons.contains(icon->text))
+                shop_.Miss(file, icon->line, "no icon " + icon->text);
             Note(file, member, includes);
         }
+    }
+
+    // A map is as large as what its photo from above shows of the ground.
+    void Measure(Source& plane) const {
+        const auto photo = std::ranges::find(photos_, plane.Text("texture"), &Photo::name);
+        if (photo == photos_.end()) return;
+        const Shot shot = Shot::Read(photo->file, photo->source);
+        if (!shot.eye) throw SourceError(photo->file, photo->source.line, "a map is seen from an \"eye\"");
+        const float high = 2 * shot.eye->y * std::tan(glm::radians(shot.lens) / 2);
+        const float wide = high * static_cast<float>(shot.size.x) / static_cast<float>(shot.size.y);
+        plane["size"] = Source::OfList({Source::OfNumber(wide), Source::OfNumber(high)});
     }
 
     // Puts surfaces in place of "shapes", on this object and on those below.
@@ -135,6 +162,7 @@ private:
         const Source* children = object.Find("children");
         if (children && children->kind != Source::Kind::List)  // a single one may stand alone
             object["children"] = Source::OfList({*children}, children->line);
+        if (object.Find("MinimapPlane")) Measure(object["MinimapPlane"]);
         if (object.Find("solid")) AddSolids(file, object);
         if (const Source* shapes = object.Find("shapes")) {
             Source mesh = SharedMesh(file, *shapes, nullptr);
@@ -211,6 +239,7 @@ private:
 
     Workshop& shop_;
     ShapeGroups groups_;
+    std::vector<Photo> photos_;
     std::map<std::string, std::string> texts_;
     std::map<std::string, std::set<std::string>> names_;
     std::map<std::string, std::vector<Source>> includes_;
@@ -222,8 +251,7 @@ private:
 void PackLayouts(Workshop& shop) {
     Layouts layouts(shop);
     for (const auto& file : shop.Files("layouts", ".json")) shop.Try(file.name, [&] { layouts.Pack(file); });
-    for (const auto& file : shop.Files("photos", ".json"))
-        shop.Try(file.name, [&] { layouts.TakePhotos(file); });
+    layouts.TakePhotos();
 }
 
 // ---- the others ----
@@ -252,7 +280,10 @@ void PackAtlases(Workshop& shop) {
             const std::string name = folder.path().filename();
             const auto sources = ReadAtlas(folder);
             std::string recipe = name;
-            for (const AtlasSource& source : sources) recipe += source.pictures.Json();
+            for (const AtlasSource& source : sources) {
+                recipe += source.pictures.Json();
+                for (const auto& [icon, picture] : source.pictures.members) shop.icons.insert(icon);
+            }
             const std::string made = shop.Once(recipe, [&] {
                 const Atlas atlas = MakeAtlas(name, sources);
                 ByteWriter out;

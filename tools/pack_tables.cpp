@@ -342,8 +342,23 @@ std::vector<std::string> Areas(Workshop& shop, int map, const std::string& scene
     return rows;
 }
 
+// Where one plays for a bomb there has to be somewhere to plant it.
+void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& scene, const Source& tree) {
+    constexpr int kBombMode = 8;
+    const std::string number = "," + std::to_string(map) + ",";
+    for (const Row& mode : modes)
+        for (const char* site : {"BombSite1", "BombSite2"})
+            if (mode.value.Number("ID") == kBombMode && !FindNamed(tree, site) &&
+                ("," + mode.value.Text("MapList") + ",").find(number) != std::string::npos)
+                throw SourceError(
+                    mode.file, mode.value.line,
+                    Format(
+                        "mode {0} plants bombs, and {1} has no {2}: add it, or leave {3} out of its MapList",
+                        kBombMode, scene, site, map));
+}
+
 // Where players begin and weapons lie, a row each, and its areas. All stand where nothing above moves them.
-std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
+std::string MapFacts(Workshop& shop, const std::vector<Row>& maps, const std::vector<Row>& modes) {
     constexpr const char* kLists[] = {"StartPointTeamA", "StartPointTeamB", "DMStartPos", "AttackStartPos",
                                       "DefenceStartPos"};
     constexpr int kWeapons = static_cast<int>(std::size(kLists));
@@ -363,6 +378,7 @@ std::string MapFacts(Workshop& shop, const std::vector<Row>& maps) {
             shop.Try(file.name, [&] {
                 if (file.stem != scene) return;
                 const Source tree = file.Read();
+                CheckBombSites(modes, number, scene, tree);
                 const Source* world = FindWith(tree, "QivWorld");
                 std::optional<glm::vec3> start;
                 for (int team = 0; world && team < kWeapons; ++team) {
@@ -428,7 +444,7 @@ void PackTables(Workshop& shop) {
     const auto& raids = rows["PVEMapData"];
     if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
     serve("PVEMapData", kRaidMaps, raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json());
-    shop.Keep("host.json", plain + ",\n" + MapFacts(shop, rows["MapInfoTable"]) + "}");
+    shop.Keep("host.json", plain + ",\n" + MapFacts(shop, rows["MapInfoTable"], rows["ModeInfoTable"]) + "}");
 
     for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));
 }

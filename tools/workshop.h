@@ -65,6 +65,7 @@ public:
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
     std::vector<std::pair<std::string, Source>> shownTexts;  // their numbers, with the file that says so
+    std::set<std::string> icons;                             // that atlases have
 
     // ---- files ----
 

@@ -263,6 +263,10 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
         {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
          "atlas/icons/a.json:2: b: there is no picture called c"},
         {{{"pictures/a.png", "no picture"}}, "pictures/a.png: no picture"},
+        {{{"tables/a.json", R"({"MapInfoTable": [{"ID": 5, "MapData": "map_a"}],
+"ModeInfoTable": [{"ID": 0, "MapList": "4,5"}, {"ID": 8, "like": 0}]})"},
+          {"layouts/scenes/map_a.json", R"({"children": [{"name": "BombSite1"}]})"}},
+         "tables/a.json:2: mode 8 plants bombs, and map_a has no BombSite2"},
     };
     for (const auto& [files, mistake] : cases) {
         const auto report = Pack(files);
@@ -300,10 +304,12 @@ TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
     const auto report = Pack({
         {"tables/a.json",
          R"({"ItemInfoTable": [{"ID": [1, 2], "NameStringID": 7, "LobbyIcon": "Gold", "BundleName": "textures"}]})"},
-        {"layouts/ui/a.json", "{\n\"UILabelEx\": {\"_stringID\": 8}}"},
+        {"layouts/ui/a.json",
+         "{\n\"UILabelEx\": {\"_stringID\": 8},\n\"Sprite\": {\"name\": \"icon_freinds\"}}"},
     });
     EXPECT_TRUE(report.mistakes.empty());
     EXPECT_EQ(report.missing, (std::vector<std::string>{
+                                  "layouts/ui/a.json:3: no icon icon_freinds",
                                   "layouts/ui/a.json:2: no text 8", "tables/a.json:1: no text 7",
                                   "tables/a.json:1: no asset Gold", "tables/a.json:1: no bundle textures"}));
 }
