@@ -26,9 +26,7 @@ void NHUDRoundResult::AddPacketListner() {
 }
 
 void NHUDRoundResult::SetResult(int winTeam) {
-    const GameMode* mode = hud::Mode();
-    if (!mode || _leaving.Running()) return;
-    if (hud::IsMode(ModeIndex_BotMode_TD)) winTeam = mode->BlueTeamScore >= mode->RedTeamScore ? 1 : 0;
+    if (!hud::Mode() || _leaving.Running()) return;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
     if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) NameWinner(winTeam);

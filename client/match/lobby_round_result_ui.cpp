@@ -149,10 +149,11 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-void DMResultViewer::SetupResultProp(const Users& users, int /*winTeam*/) {
+void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sorted = users;
     SortByUserRank(sorted);
-    SetupUserProp(sorted, _userProps, true, true);
+    const bool isWon = winTeam != -1;
+    SetupUserProp(sorted, _userProps, isWon, isWon);
 
     // Who needs no second column has the first one in the middle.
     const auto first = Owner().Find("first"), then = Owner().Find("then");

@@ -50,13 +50,16 @@ std::optional<int> DeathMatch::WinnerBy(const Fighter& attacker) const {
     return attacker.kills >= room_.info.RO.GK ? std::optional(attacker.index) : std::nullopt;
 }
 
-// The one with most kills has won; without any, nobody.
+// The one at the head of the list has won; nobody, if he shares it or has killed nobody.
 void DeathMatch::TimeIsUp() {
     const Fighter* best = nullptr;
-    for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers && fighter->kills > 0 && (!best || fighter->Rank() < best->Rank()))
-            best = fighter.get();
-    End(best ? best->index : kNobody);
+    bool isShared = false;
+    for (const auto& fighter : fighters_) {
+        if (fighter->kills == 0 || (best && fighter->Rank() > best->Rank())) continue;
+        isShared = best && fighter->Rank() == best->Rank();
+        best = fighter.get();
+    }
+    End(best && !isShared ? best->index : kNobody);
 }
 
 std::optional<int> DeathMatch::WinnerIfAlone() const {

@@ -414,6 +414,14 @@ TEST_F(Match, AnObserverReadsWhoHasWon) {
     EXPECT_EQ(TextOf("end/all/won/text"), "Red wins");
 }
 
+TEST_F(Match, ATrainingThatEndsEvenIsNoDefeat) {
+    Begin(ModeIndex_BotMode_TD);
+    Push("SYNC_GAME_END", R"({"winTeam":-1})");
+    stage.Advance(0.6);
+    EXPECT_TRUE(At("end/all/draw")->Active());
+    EXPECT_FALSE(At("end/all/lost")->Active());
+}
+
 TEST_F(Match, WhatAnObserverTypesMovesNothing) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;

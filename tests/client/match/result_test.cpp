@@ -56,6 +56,17 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
     EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
 }
 
+TEST_F(ResultScreen, MarksNobodyWhereTwoShareTheFirstPlace) {
+    const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
+    const auto all = screen->GetBelow<DMResultViewer>();
+    all->Setup();
+    const std::vector even{Player("a", 0, 1, 1, 0), Player("b", 1, 1, 1, 0), Player("c", 0, 0, 0, 0)};
+    all->Show(even, 0);
+    EXPECT_EQ(Board("all/userRoot"), "a*! b c ");
+    all->Show(even, -1);
+    EXPECT_EQ(Board("all/userRoot"), "a b c ");
+}
+
 TEST_F(ResultScreen, WhatAMatchBroughtIsThereThoughNobodyWaitsForItsResult) {
     engine::Create("GameMain")->Add<QivClient>();
     QivSignalR::Manager::Init();

@@ -57,6 +57,19 @@ TEST_F(Endings, WhoIsAheadWhenTimeIsUpHasWon) {
     }
 }
 
+TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
+    for (const auto& all : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
+        Play(all, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");
+        Kill(anna, 8);
+        Wait(15);
+        Kill(bruno, 0);
+        Wait(60);
+        for (Person* each : all) EXPECT_EQ(Winner(*each), -1);
+        for (Person* each : all) each->Heard("");
+    }
+    EXPECT_EQ(Record(anna)[1] + Record(bruno)[1], 0);
+}
+
 TEST_F(Endings, InEliminationAFoundGunDecides) {
     Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     Kill(anna, 8);
