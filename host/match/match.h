@@ -31,7 +31,7 @@ public:
     virtual void Announce() {}  // what clients have to know before they load
     Fighter* Find(const Player& player) const;
     int WhyNotJoin(const Player& player) const;  // a result code, 0 if he can still come
-    virtual int Progress() const = 0;            // rounds played, or seconds
+    virtual int Progress() const = 0;            // the round, or seconds
     QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
@@ -107,7 +107,7 @@ protected:
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
     virtual int ScoreForGain() const { return kScoreForGain; }
-    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: not even among all matches
+    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: he has met no players
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- for all modes ----

@@ -158,11 +158,13 @@ void Match::Total(UserGameResult& result, const Player& player, int level) const
 
 void Match::Record(Player& player, Fighter& fighter, bool hasWon) const {
     auto& log = fighter.baseLog;
-    if (IsVictoryWhole() && WinsAt() != 0)
-        for (const int place : {int{kWon}, WinsAt()}) ++log[hasWon ? place : place + 1];
-    log[kKills] = fighter.kills;
-    log[kDeaths] = fighter.deaths;
-    log[kAssists] = fighter.assists;
+    if (WinsAt() != 0) {
+        if (IsVictoryWhole())
+            for (const int place : {int{kWon}, WinsAt()}) ++log[hasWon ? place : place + 1];
+        log[kKills] = fighter.kills;
+        log[kDeaths] = fighter.deaths;
+        log[kAssists] = fighter.assists;
+    }
     log[kMinutes] = static_cast<int>(Played(fighter) / 60);
     Account& account = player.account;
     std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
@@ -200,7 +202,7 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
     using enum eMissionConditionDetailType;
     const auto& log = fighter.baseLog;
     const int mode = room_.info.eMI;
-    std::vector<Deed> deeds{{eKillCount, eTotalKill, mode == kRaidMode ? 0 : fighter.kills},  // of players
+    std::vector<Deed> deeds{{eKillCount, eTotalKill, log[kKills]},
                             {eKillCount, eHeadShot, log[kHeadShots]},
                             {eKillCount, eFirstKill, log[kFirstKills]},
                             {eKillCount, eDoubleKill, log[kDoubleKills]},

@@ -92,7 +92,10 @@ TEST_F(Endings, InEliminationAFoundGunDecides) {
 
 TEST_F(Endings, AnEliminationInWhichNobodyFightsEndsEven) {
     Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":2})");
+    const auto round = [this] { return SmallHost::Field(clara.Game("ANS_ROOM_LIST"), "PV"); };
+    EXPECT_EQ(round(), "1") << "others read it";
     Wait(130);
+    EXPECT_EQ(round(), "3");
     EXPECT_EQ(Winner(anna), -100) << "one of both can still win";
     EXPECT_EQ(anna.Heard(R"(SYNC_ROUND_END {"winTeam":-1,)"), 2);
     Wait(80);
