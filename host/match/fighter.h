@@ -19,14 +19,13 @@ using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
 inline constexpr int kNobody = -1;
 inline constexpr int kFullArmour = 100;
-inline constexpr double kFuse = 12;  // the longest from throw to bang
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
 
 // A grenade, or whatever else goes off later.
 struct Thrown {
     int item = 0;
     glm::vec3 from{};
-    double when = 0;
+    double when = 0;  // it goes off, or later
     std::set<int> hurt = {};
     std::optional<glm::vec3> exploded = {};  // there
     bool isSeen = false;                     // its explosion

@@ -155,8 +155,10 @@ protected:
     float Gap(const glm::vec3& from, const Fighter& victim) const;
     const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
+    bool Burns(const Thrown& one) const;
+    void AtNextBang(const Fighter& from, std::function<void(Fighter& from)> hurt);
     bool CanExplodeAt(const Thrown& one, const glm::vec3& place) const;
-    const Thrown* Exploded(Fighter& from, int item, const glm::vec3& place, int victim);
+    bool Explodes(Fighter& from, int item, const glm::vec3& place, int victim) const;
     const Thrown* ExplodedNear(Fighter& from, const glm::vec3& place, int victim);
 
     bool IsPossible(const game::UPDATE_FIRE& notice) const;

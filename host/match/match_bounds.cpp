@@ -14,7 +14,9 @@ constexpr double kSlack = 0.85;  // of the time between shots: some characters s
 constexpr double kLate = 5;      // seconds that a line may be behind …
 constexpr double kHeard = 1.5;   // … and one over which something has just come
 constexpr float kFastest = 20;   // units a second; falling has no limit
-constexpr float kLongestThrow = 150;
+constexpr double kFuse = 3;      // seconds from a throw to its bang …
+constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
+constexpr float kLongestThrow = 120 + kReach, kLongestShot = 150;  // from where he was last heard of
 
 }  // namespace
 
@@ -174,12 +176,14 @@ void Match::EndToLoad(Fighter& from) {
 
 void Match::Launch(Fighter& from, int item) {
     const double now = realm_.timers.Now();
-    std::erase_if(from.thrown, [now](const Thrown& one) { return now > one.when + kFuse; });
-    from.thrown.push_back({.item = item, .from = from.place, .when = now});
+    std::erase_if(from.thrown, [now](const Thrown& one) { return now > one.when + kLandsBy; });
+    const double fuse = WeaponRow(item)->Class == kThrown ? kFuse : 0;
+    from.thrown.push_back({.item = item, .from = from.place, .when = now + fuse});
 }
 
-// Something he has thrown that can have gone off there. Each does so at one place, and hurts everybody once.
-const Thrown* Match::Exploded(Fighter& from, int item, const glm::vec3& place, int victim) {
+// Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody
+// once.
+bool Match::Explodes(Fighter& from, int item, const glm::vec3& place, int victim) const {
     constexpr float kRounding = 0.1f;
     const auto isIt = [&](const Thrown& one) {
         return one.item == item && CanExplodeAt(one, place) && !one.hurt.contains(victim);
@@ -190,10 +194,10 @@ const Thrown* Match::Exploded(Fighter& from, int item, const glm::vec3& place, i
     if (found == from.thrown.end())
         found =
             std::ranges::find_if(from.thrown, [&](const Thrown& one) { return !one.exploded && isIt(one); });
-    if (found == from.thrown.end()) return nullptr;
+    if (found == from.thrown.end()) return false;
     found->exploded = place;
     found->hurt.insert(victim);
-    return &*found;
+    return true;
 }
 
 // The same where only the victim's place is known.
@@ -203,9 +207,22 @@ const Thrown* Match::ExplodedNear(Fighter& from, const glm::vec3& place, int vic
     return nullptr;
 }
 
+bool Match::Burns(const Thrown& one) const { return one.when - realm_.timers.Now() > 0.001; }
+
+// A line that was held up brings a throw and its bang together.
+void Match::AtNextBang(const Fighter& from, std::function<void(Fighter& from)> hurt) {
+    const auto next = std::ranges::find_if(from.thrown, [this](const Thrown& one) { return Burns(one); });
+    if (next == from.thrown.end()) return;
+    InThisRound(next->when - realm_.timers.Now(), [this, index = from.index, hurt = std::move(hurt)] {
+        if (Fighter* still = At(index)) hurt(*still);
+    });
+}
+
 bool Match::CanExplodeAt(const Thrown& one, const glm::vec3& place) const {
-    if (WeaponRow(one.item)->AmmoDamage <= 0) return false;
-    return realm_.timers.Now() <= one.when + kFuse && glm::distance(one.from, place) <= kLongestThrow;
+    const auto& row = *WeaponRow(one.item);
+    const float farthest = row.Class == kThrown ? kLongestThrow : kLongestShot;
+    return row.AmmoDamage > 0 && !Burns(one) && realm_.timers.Now() <= one.when + kLandsBy &&
+           glm::distance(one.from, place) <= farthest;
 }
 
 }  // namespace host

@@ -160,11 +160,10 @@ void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
 void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
     Fighter* victim = At(index);
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
-    const Thrown* thrown = Exploded(from, item, place, index);
-    const auto* row = thrown ? WeaponRow(thrown->item) : nullptr;
-    if (!row) return;
+    if (!Explodes(from, item, place, index))
+        return AtNextBang(from, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
     const bool isMate = victim != &from && !AreEnemies(*victim, from);
-    Hurt(*victim, from, row->BlastAt(Gap(place, *victim)) * (isMate ? 0.2 : 1), thrown->item, kBody);
+    Hurt(*victim, from, WeaponRow(item)->BlastAt(Gap(place, *victim)) * (isMate ? 0.2 : 1), item, kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {

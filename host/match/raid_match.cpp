@@ -550,10 +550,14 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
 }
 
 void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {
-    for (const int number : monsters) {
+    for (const std::int16_t number : monsters) {
         const Monster* monster = Alive(number);
-        const Thrown* grenade = monster ? ExplodedNear(from, WhereIs(*monster), number) : nullptr;
-        if (!grenade) continue;
+        if (!monster) continue;
+        const Thrown* grenade = ExplodedNear(from, WhereIs(*monster), number);
+        if (!grenade) {
+            AtNextBang(from, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
+            continue;
+        }
         SYNC_MONSTER_DAMAGE hit;
         hit.MD = static_cast<std::int16_t>(WeaponRow(grenade->item)->AmmoDamage);
         hit.hbt = {1};

@@ -82,9 +82,20 @@ TEST_F(Bounds, NobodyFiresTwoGunsAtOnceOrBlowsUpOneGrenadeEverywhere) {
     clara.Game("ANS_INTRUSION_LOADING_END");
     Wait(10);
     anna.Game("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
+    Wait(3);
     for (const auto& [victim, place] : {std::pair("8", "5"), {"0", "-5"}, {"8", "5"}})
         anna.Game("UPDATE_HIT_GRENADE", std::string(R"("weaponIndex":1110000008,"hitCharIndex":)") + victim +
                                             ",\"boomPos\":{\"x\":" + place + ",\"y\":0,\"z\":0}");
+    EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
+}
+
+TEST_F(Bounds, AGrenadeHurtsNobodyBeforeItsFuseHasBurnt) {
+    anna.Game("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
+    anna.Game("UPDATE_HIT_GRENADE",  // her line has brought both together
+              R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"x":5,"y":0,"z":0})");
+    Wait(2.9);
+    EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 0);
+    Wait(0.2);
     EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
 }
 

@@ -413,6 +413,7 @@ TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
     };
     for (const auto& [what, deeds, expected] : cases) {
         for (const auto& [method, fields] : deeds) anna->Tell(method, fields);
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // a fuse burns for three seconds
         EXPECT_EQ(damages(), expected) << what;
     }
 }

@@ -277,7 +277,7 @@ struct RandomMatch {
         const std::string grenade = Number("weaponIndex", one.slots[kGrenade]);
         one.Say("UPDATE_THROW_GRENADE", grenade + "," + Vector("shotPos", one.Me().place));
         const glm::vec3 place = one.view.players.at(victim).place;
-        Wait(1);
+        Wait(3);
         for (const int index : {victim, one.view.me})
             one.Say("UPDATE_HIT_GRENADE",
                     grenade + "," + Vector("boomPos", place) + "," + Number("hitCharIndex", index));
