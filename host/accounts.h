@@ -59,6 +59,7 @@ struct Item {
     std::int64_t ends = 0;  // in seconds since 1970; 0: its time doesn't run yet
 
     bool Runs() const { return hours < 0 || ends > 0; }
+    bool HasEnded(std::int64_t now) const { return ends > 0 && ends <= now; }
     QivServerCommon::LobbyProtocol::InventoryItem Shown(std::int64_t now) const;
 };
 

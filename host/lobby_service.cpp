@@ -149,7 +149,7 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
         std::int64_t spare = 0;
         bool hasCharacter = false;
         for (const Item& item : realm_.accounts.Items(account.id)) {
-            if (item.ends > 0 && item.ends <= realm_.Now()) {
+            if (item.HasEnded(realm_.Now())) {
                 realm_.accounts.Drop(account.id, item.uid);
                 gone.push_back(item.uid);
                 TellOfEnd(player, item);

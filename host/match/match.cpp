@@ -92,15 +92,26 @@ Fighter& Match::Add(Player& player, int team) {
     return fighter;
 }
 
-// The items of his current bag.
+// The items of his current bag. For one that has run out he gets what everybody has.
 UserEquipData Match::KitOf(const Player& player) const {
     const Account& account = player.account;
     const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
+    const auto owned = realm_.accounts.Items(account.id);
+    const auto usable = [&](const Item& item, const auto& fits) {
+        if (!item.HasEnded(realm_.Now())) return item.id;
+        const auto usual = std::ranges::find_if(
+            owned, [&](const Item& one) { return Accounts::IsStarter(one) && fits(one.id); });
+        return usual == owned.end() ? 0 : usual->id;
+    };
     UserEquipData kit;
-    for (const Item& item : realm_.accounts.Items(account.id)) {
-        if (item.uid == account.character) kit.CID = item.id;
+    for (const Item& item : owned) {
+        if (item.uid == account.character)
+            kit.CID = usable(item, [&](int id) { return realm_.facts.KindOf(id) == ItemKind::Character; });
         for (int slot = 0; slot < kBagSlots; ++slot)
-            if (bag.UID[slot] == item.uid) kit.BID[slot] = item.id;
+            if (bag.UID[slot] == item.uid)
+                kit.BID[slot] = usable(item, [&](int id) {
+                    return realm_.facts.Fits(id, slot) && std::ranges::count(kit.BID, id) == 0;
+                });
     }
 
     // Who has no weapon of the one class that counts here is lent one.
@@ -344,8 +355,9 @@ int Match::WhyNotJoin(const Player& player) const {
 std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {
     std::vector<PlayerLoadingInfo> all;
     for (const Seat& seat : room_.seats) {
-        if (seat.player.get() != &late && !Find(*seat.player)) continue;
-        const auto kit = KitOf(*seat.player);
+        const Fighter* plays = Find(*seat.player);
+        if (!plays && seat.player.get() != &late) continue;
+        const auto kit = plays ? plays->kit : KitOf(late);
         all.push_back({seat.player->KeyFor(late), kit.CID, kit.BID});
     }
     return all;

@@ -23,6 +23,26 @@ TEST_F(StillHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
         << "she is told";
 }
 
+TEST_F(StillHost, NobodyFightsOnWithARentedWeaponByLeavingItInHisBag) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    const std::string mails = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    const std::string gift =
+        anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(mails, "UID"));
+    anna.Ask(anna.lobby, "ANS_BAGPACK_EVENT",
+             R"("EL":[{"bagpackIndex":0,"slotIndex":4,"equip":true,"uid":)" + Field(gift, "UID") + "}]");
+    const std::string rented = "1110000010", usual = "1110000008";
+    for (const std::string& hers : {rented, usual}) {
+        Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":20,"GT":60,"GRW":1})");
+        bruno.Heard("");
+        for (const std::string& thrown : {rented, usual}) {
+            anna.Game("UPDATE_THROW_GRENADE",
+                      "\"weaponIndex\":" + thrown + R"(,"shotPos":{"x":-5,"y":3,"z":0})");
+            EXPECT_EQ(bruno.Heard("SYNC_THROW_GRENADE"), thrown == hers);
+        }
+        Wait(7 * 24 * 3600);  // so long she has it
+    }
+}
+
 TEST_F(StillHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
     { const Person anna(*this, "Anna"); }
     hubs.reset();
