@@ -210,7 +210,7 @@ void MoveZomebieState::Follow(const PlayerList& playerList) {
     const auto* player = Living(playerList, _subject->targetIndex);
     if (!player) {
         _subject->targetIndex = -1;
-        ChangeTo(eAiState::idle);
+        SendMove(Agent().NextPosition());  // it stops, on all clients
     } else if (CanStrike(*player)) {
         SendState(NormalZombieSyncObject::kStrike);
     } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray) {

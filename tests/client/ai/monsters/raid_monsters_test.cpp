@@ -42,6 +42,7 @@ constexpr int kMe = 9;
 struct RaidMonsters : MatchRules {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     std::vector<std::string> blows;  // as the server hears of them
+    std::vector<Sync> moves;         // that it has passed on
     std::size_t heard = 0;
     bool passesOn = true;
     std::string goals;  // of stage 1
@@ -129,8 +130,8 @@ struct RaidMonsters : MatchRules {
                 if (method != "FUNC_UPDATE_MONSTER_VELOCITY_ROTATION" || !passesOn) continue;
                 const auto move =
                     FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_VELOCITY_ROTATION>(text);
-                Manager::Instance().AddSyncInfo(std::make_shared<SyncMove>(
-                    move.UID, Manager::Instance()._gameFrame + 0.3f, move.vFromPos, move.vToPos));
+                Manager::Instance().AddSyncInfo(moves.emplace_back(std::make_shared<SyncMove>(
+                    move.UID, Manager::Instance()._gameFrame + 0.3f, move.vFromPos, move.vToPos)));
             }
         }
     }
@@ -219,6 +220,25 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
     Run(0.3);
     EXPECT_FALSE(manager.GetLiveNpc(kMonster));
     EXPECT_LT(model->Owner().Global().position.y, -900);
+}
+
+TEST_F(RaidMonsters, StandInTheSamePlaceOnAllScreensOnceTheirPreyHasFallen) {
+    for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) {
+        SCOPED_TRACE(kind);
+        glm::vec3 place{};  // on the screen of the client that decides; the other one hears of it
+        for (const bool decides : {true, false}) {
+            PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
+            const auto heard = std::exchange(moves, {});
+            const auto& monster = Begin(kind, {{0, 0, 38}});
+            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
+            Run(2);
+            mode->Get3rdPlayer(0)->IsDead = true;
+            Run(4);
+            if (!decides) EXPECT_LT(glm::distance(monster.GetPos(), place), 1);
+            place = monster.GetPos();
+            mode->Remove3rdplayer(0, "key0");
+        }
+    }
 }
 
 TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
