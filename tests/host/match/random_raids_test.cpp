@@ -51,6 +51,8 @@ std::string Facts(MapDataManager& maps) {
     return facts;
 }
 
+glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
+
 // ---- what somebody knows ----
 
 struct View {
@@ -100,6 +102,9 @@ struct View {
             if (count.type == Score) raider.score = count.value;
         } else if (name == "SYNC_GAME_REPLICATION_INFO") {
             teamKills = read(SYNC_GAME_REPLICATION_INFO()).value1;
+        } else if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
+            const auto walk = read(SYNC_MONSTER_VELOCITY_ROTATION());
+            goals[walk.UID] = walk.vToPos;
         } else if (name == "SYNC_MONSTER_DAMAGE") {
             const auto hit = read(SYNC_MONSTER_DAMAGE());
             if (monsters.contains(hit.UID)) monsters[hit.UID] = hit.MH;
@@ -128,7 +133,7 @@ struct View {
         raiders.clear();
         for (const auto& one : now.RL) raiders[one.CI] = {one.HP, one.KC, one.DC, one.S, one.vPos};
         monsters.clear();
-        for (const auto& one : now.ML) monsters[one.UID] = one.HP;
+        for (const auto& one : now.ML) monsters[one.UID] = one.HP, goals[one.UID] = one.vToPos;
         boxes = {now.BL.begin(), now.BL.end()};
     }
     bool IsOver() const { return winner >= 0; }
@@ -139,18 +144,24 @@ struct View {
         for (const auto& [index, one] : raiders)
             text += engine::Format(" raider {0}: {1} ({2} {3} {4}),", index, one.health, one.kills,
                                    one.deaths, one.score);
-        for (const auto& [number, health] : monsters) text += engine::Format(" {0}: {1}", number, health);
+        for (const auto& [number, health] : monsters) {
+            const glm::vec3& goal = goals.at(number);
+            text += engine::Format(" {0}: {1} to {2}/{3}", number, health, std::lround(goal.x),
+                                   std::lround(goal.z));
+        }
         text += "; full:";
         for (const int box : boxes) text += engine::Format(" {0}", box);
         return text;
     }
 
+    static inline const MapDataElement* map = nullptr;
     SYNC_STAGE_LIST_INFO list;
     int stage = 0, leader = 0, kills = 0, teamKills = 0, winner = -1;
     bool isRunning = false;
     std::map<int, Raider> raiders;
-    std::map<int, int> monsters;  // the health of those who live here
-    std::set<int> boxes;          // the full ones
+    std::map<int, int> monsters;     // the health of those who live here
+    std::map<int, glm::vec3> goals;  // where they go, or stand
+    std::set<int> boxes;             // the full ones
 
 private:
     Raider& Of(int index) { return raiders[index]; }
@@ -161,7 +172,12 @@ private:
         boxes.clear();
         for (const StageInfo& one : list.SI) {
             if (one.ID != id) continue;
-            for (const auto& monster : one.mil) monsters[monster.UID] = monster.HP;
+            for (const auto& monster : one.mil) {
+                monsters[monster.UID] = monster.HP;
+                const auto& points = map->Find(id)->_spawnPointDataList;
+                goals[monster.UID] =
+                    PlaceOf(*std::ranges::find(points, monster.RP, &MapTool::SpawnPointData::_index));
+            }
             boxes = {one.sbil.begin(), one.sbil.end()};
         }
     }
@@ -190,6 +206,7 @@ struct RandomRaids : StillHost {
 
     RandomRaids() {
         std::ofstream(folder / "host.json") << Facts(maps);
+        View::map = maps.Find(kMap);
         Start();
     }
 
@@ -302,10 +319,6 @@ struct RandomRaids : StillHost {
 
     // ---- deeds ----
 
-    const MapTool::DataV2::StageData* Stage(const View& view) const {
-        const MapDataElement* map = maps.Find(kMap);
-        return map->Find(view.stage);
-    }
     void Shoot(Raider& one) {
         if (one.view.monsters.empty()) return;
         const int target =
@@ -317,14 +330,14 @@ struct RandomRaids : StillHost {
                 std::to_string(target) + "]");
     }
     void GoToABox(Raider& one) {
-        const auto* stage = Stage(one.view);
+        const auto* stage = View::map->Find(one.view.stage);
         glm::vec3& place = one.view.raiders[one.index].place;
         for (const StageInfo& info : one.view.list.SI)
             for (const auto& box : info.bil) {
                 if (info.ID != one.view.stage || !one.view.boxes.contains(box.UID)) continue;
                 const auto& points = stage->_spawnPointDataList;
                 const auto point = std::ranges::find(points, box.SP, &MapTool::SpawnPointData::_index);
-                const glm::vec3 way = glm::vec3(point->_pos.x, point->_pos.y, point->_pos.z) - place;
+                const glm::vec3 way = PlaceOf(*point) - place;
                 place += way * std::min(1.0f, 8 / std::max(glm::length(way), 0.01f));
                 one.person->Game("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + Json(place));
                 if (glm::length(way) > 8) return;
