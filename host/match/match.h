@@ -143,7 +143,8 @@ protected:
     int Ahead() const;  // the team with the higher score, or kNobody
     void EndRound(int winner, int how);
     void Place(Fighter& fighter);
-    void End(int winner);  // a team, or the number of a player who fights for himself
+    void End(int winner);   // a team, or the number of a player who fights for himself
+    double Lasted() const;  // seconds
 
     // ---- what can be true ----
     void Arm(Fighter& fighter);
@@ -221,7 +222,6 @@ private:
     void Leave(int number, Dropped thing);  // on the ground, for a while
 
     // ---- its end ----
-    double Lasted() const;  // seconds
     double Played(const Fighter& fighter) const;
     bool HasFought(const Fighter& fighter) const;
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that

@@ -27,6 +27,7 @@ constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
 constexpr int kStrikes = 1, kWhirls = 2;     // states of the boss; whirling …
 constexpr double kWhirlPause = 1.5;          // … it hits this often
+constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
 constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
@@ -243,14 +244,17 @@ void RaidMatch::Rise(Fighter& fighter) {
     Arm(fighter);  // clients give him back what he came with
 }
 
-// Not among the monsters that have felled him, and may still stand there.
+// Not among the monsters that have felled him, and may still stand there, and not where a friend stands.
 glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
-    constexpr float kFarEnough = 60;  // they need some seconds for it
+    constexpr float kFarEnough = 60, kBeside = 3;  // monsters need some seconds for it
     const Stage& stage = stages_[stage_];
     const auto room = [&](const glm::vec3& place) {
         float least = kFarEnough * 10;
         for (const auto& [number, monster] : stage.monsters)
             if (monster.health > 0) least = std::min(least, glm::distance(place, WhereIs(monster)));
+        for (const auto& mate : fighters_)
+            if (mate.get() != &fighter && mate->isAlive && glm::distance(place, mate->place) < kBeside)
+                least = 0;
         return least;
     };
     glm::vec3 best = fighter.place;
@@ -678,7 +682,7 @@ void RaidMatch::TellFull(int box, Player* only) {
 // By his place on the list that everybody sees at the end. Who is away isn't on it: he has his place among
 // all, or several could close their games and all be the first.
 std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const {
-    if (!hasWon) return {};
+    if (!hasWon || Lasted() < kStageTakes * static_cast<double>(stages_.size())) return {};
     std::vector<const Fighter*> list;
     for (const auto& other : fighters_) list.push_back(other.get());
     if (std::ranges::count(list, &fighter) == 0)

@@ -313,39 +313,6 @@ TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
     EXPECT_EQ(result(bruno.Game("ANS_INTRUSION_LOADING_END")), "0");
 }
 
-TEST_F(Endings, OfRaidersWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
-    Person* const all[] = {&anna, &bruno, &clara};
-    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    for (Person* each : {&bruno, &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    anna.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
-    anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    for (Person* each : all) each->Game("UPDATE_GAME_START", "\"RN\":1");
-    for (Person* each : all) each->Game("UPDATE_LOADING_END");
-    Wait(10);
-    const auto kill = [this](Person& who, int monster) {
-        for (int shot = 0; shot < 9; ++shot, Wait(0.5))
-            who.Game(
-                "UPDATE_PLAYER_ATTACK_MONSTER",
-                R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],)"
-                "\"ml\":[" +
-                    std::to_string(monster) + "]");
-    };
-    kill(bruno, 1000);
-    kill(clara, 1001);
-    anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1003,"VI":0)");
-    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
-    for (Person* each : {&bruno, &clara}) hubs->Left(each->game);
-    kill(anna, 1003);
-    EXPECT_EQ(Winner(anna), 0);
-    const std::string prize = "\"ID\":1110000011,", gold = "\"ID\":1200000002,";
-    EXPECT_EQ(anna.Ask(anna.lobby, "ANS_INVENTORY_NEW_ITEM").find("[]"), std::string::npos);
-    const auto hasMail = [](Person& who, const std::string& gift) {
-        return who.Ask(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(gift) != std::string::npos;
-    };
-    EXPECT_NE(hasMail(bruno, prize), hasMail(clara, prize));
-    EXPECT_TRUE(hasMail(bruno, gold) && hasMail(clara, gold)) << "they weren't there to hear of it";
-}
-
 // No file can grow while one of these lives.
 struct FullDisk {
     FullDisk() {

@@ -1,0 +1,84 @@
+// Raids: who stands where, and what they bring.
+#include "tests/host/still_host.h"
+
+namespace {
+
+constexpr int kBoss = 1003;
+
+struct Raids : StillHost {
+    Person anna{*this, "Anna"}, bruno{*this, "Bruno"}, clara{*this, "Clara"};
+
+    void Begin(const std::vector<Person*>& all) {
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        for (Person* each : all)
+            if (each != &anna) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                  R"("RN":1,"eMI":14,"MI":75,"RO":{"GK":1,"GT":600,"GRW":1})");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Person* each : all) each->Game("UPDATE_GAME_START", "\"RN\":1");
+        for (Person* each : all) each->Game("UPDATE_LOADING_END");
+        Wait(10);
+    }
+    void Kill(Person& who, int monster) {
+        for (int shot = 0; shot < 9; ++shot, Wait(0.5))
+            who.Game(
+                "UPDATE_PLAYER_ATTACK_MONSTER",
+                R"("weaponIndex":1110000005,"shotCount":1,"bulletList":[{"hitCharIndex":99,"hitNodeType":1}],)"
+                "\"ml\":[" +
+                    std::to_string(monster) + "]");
+    }
+    void IsStruckByBoss(int victim) {  // Anna's client thinks for it
+        anna.Game("UPDATE_MONSTER_ATTACK_PLAYER",
+                  "\"UID\":" + std::to_string(kBoss) + ",\"VI\":" + std::to_string(victim));
+    }
+};
+
+TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
+    Begin({&anna, &bruno, &clara});
+    Kill(bruno, 1000);
+    Kill(clara, 1001);
+    IsStruckByBoss(0);
+    EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
+    for (Person* each : {&bruno, &clara}) hubs->Left(each->game);
+    Wait(10);
+    Kill(anna, kBoss);
+    EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_GAME_END"), "winTeam"), "0");
+    const std::string prize = "\"ID\":1110000011,", gold = "\"ID\":1200000002,";
+    EXPECT_EQ(anna.Ask(anna.lobby, "ANS_INVENTORY_NEW_ITEM").find("[]"), std::string::npos);
+    const auto hasMail = [](Person& who, const std::string& gift) {
+        return who.Ask(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(gift) != std::string::npos;
+    };
+    EXPECT_NE(hasMail(bruno, prize), hasMail(clara, prize));
+    EXPECT_TRUE(hasMail(bruno, gold) && hasMail(clara, gold)) << "they weren't there to hear of it";
+    const std::string profile = anna.Ask(anna.lobby, "ANS_USER_PROFILE"),
+                      record = profile.substr(profile.find(',', profile.find("userbaselog\":[")));
+    EXPECT_TRUE(record.starts_with(",0,0,0,0,")) << "monsters are no players: " << record;
+}
+
+// A client that thinks for the monsters could set them at its own feet.
+TEST_F(Raids, WonFasterThanAnybodyCanTheyBringNoPrizes) {
+    for (const bool isHonest : {false, true}) {
+        Begin({&anna, &bruno});
+        for (const int monster : {1000, 1001}) Kill(anna, monster);
+        if (isHonest) Wait(10);
+        Kill(anna, kBoss);
+        const std::string end = anna.Last("SYNC_GAME_END");
+        EXPECT_EQ(SmallHost::Field(end, "winTeam"), "0");
+        EXPECT_EQ(end.find(R"("nrl":[])") == end.npos, isHonest) << end;
+        anna.Heard("");
+    }
+}
+
+TEST_F(Raids, FriendsWhoGetUpTogetherDontStandInEachOther) {
+    Begin({&anna, &bruno});
+    for (const int monster : {1000, 1001}) Kill(bruno, monster);
+    for (const int victim : {0, 1}) IsStruckByBoss(victim);
+    std::set<std::string> places;
+    for (Person* each : {&anna, &bruno}) {
+        EXPECT_EQ(SmallHost::Field(each->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
+        places.insert(SmallHost::Field(each->Last("SYNC_RESPAWN"), "x"));
+    }
+    EXPECT_EQ(places.size(), 2u) << *places.begin();
+}
+
+}  // namespace
