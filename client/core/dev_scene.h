@@ -1,3 +1,5 @@
+// Waits for content that names one of these classes; the lobby is `lobby/lobby_scene.h`.
+//
 // A scene for developers that opens one page, and small components that content may carry.
 #pragma once
 

@@ -1,3 +1,5 @@
+// Waits for callers; what others use is `engine/core/maths.h`, and the world's clock.
+//
 // Shorthands for rotations, vectors, time and scene objects.
 //
 //     const glm::vec3 ahead = QuaternionExtensions::Forward(view);

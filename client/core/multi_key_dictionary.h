@@ -1,3 +1,5 @@
+// Waits for callers; others use a map of pairs.
+//
 // Records by two keys: `scores[room][player]`.
 #pragma once
 

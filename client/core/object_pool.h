@@ -1,3 +1,5 @@
+// Waits for callers; figures and weapons come from `qiv_object_pool.h`.
+//
 // Copies of downloaded things by name. Free ones are switched off.
 //
 //     const auto spark = ObjectPoolMgr::NewItemRotation("spark", true, wall);

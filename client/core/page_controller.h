@@ -1,3 +1,5 @@
+// Waits for callers; the lobby's lists have `ui/page_buttons.h`.
+//
 // Shows a long list page by page, and the pages' numbers block by block.
 #pragma once
 

@@ -1,3 +1,5 @@
+// Waits for callers; `tools/slow_frames.py` says what takes long in a frame.
+//
 // How long things take, by name, as lines in the log.
 //
 //     auto& times = Utils::Timestamp::Instance();

@@ -1,3 +1,5 @@
+// Waits for content that names it; `core/ui/atlas_manager.h` knows those that are downloaded.
+//
 // Puts the atlas beside it into the register of atlases, for as long as the program runs.
 #pragma once
 

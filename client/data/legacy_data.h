@@ -1,4 +1,6 @@
-// Records and holders of an older data scheme. Nothing fills them any more: whoever asks gets none.
+// Waits for somebody to fill it; today's data are in `tables/`.
+//
+// Records and holders of an older data scheme: whoever asks gets none.
 #pragma once
 
 #include <map>

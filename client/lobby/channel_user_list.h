@@ -1,3 +1,5 @@
+// Waits for servers that send such lists; friends stand in `social/buddy/buddy_interwork.h`.
+//
 // The players of the channel, as far as the server names them.
 #pragma once
 

@@ -1,3 +1,5 @@
+// Waits for callers; bots use `Manager::PushFakeMessage`.
+//
 // Pushes of the game hub that come after a while, without a server.
 #pragma once
 

@@ -11,7 +11,6 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/login/my_info.h"
-#include "client/net/ai_game_hub.h"
 #include "client/net/auth_hub.h"
 #include "client/net/buddy_hub.h"
 #include "client/net/chat_hubs.h"

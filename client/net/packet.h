@@ -1,3 +1,5 @@
+// Waits for callers; messages are the records in `protocol/`.
+//
 // Little-endian binary messages of an earlier transport: type and length (int16 each), then the values in
 // the order they were written.
 //

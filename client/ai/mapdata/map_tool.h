@@ -1,3 +1,5 @@
+// Waits for an editor of raid maps; the game reads `content/tables/raid_maps.json`.
+//
 // For the makers of raid maps: the older form of their stages, a folder for each map and a file for each
 // stage, and its conversion into the one file that the game reads; and a camera that flies over the map.
 #pragma once

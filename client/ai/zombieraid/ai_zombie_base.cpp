@@ -1,9 +1,9 @@
 #include "client/ai/zombieraid/ai_zombie_base.h"
 
-#include "client/ai/bots/bezier.h"
 #include "client/ai/bots/strategic_point.h"
 #include "client/ai/zombieraid/abr_players.h"
 #include "client/ai/zombieraid/ai_manager.h"
+#include "client/ai/zombieraid/bezier.h"
 #include "client/ai/zombieraid/zombie_kinds.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"

@@ -1,6 +1,6 @@
 #include "client/ai/zombieraid/zombie_missiles.h"
 
-#include "client/ai/bots/bezier.h"
+#include "client/ai/zombieraid/bezier.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"

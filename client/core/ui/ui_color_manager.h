@@ -1,3 +1,5 @@
+// Waits for callers; others write "[ff0000]" themselves.
+//
 // Colours a part of a label's text.
 //
 //     label->text = UiColorManager::C2Hex(colour) + name + UiColorManager::End;

@@ -1,3 +1,5 @@
+// Waits for a layout that names it; what drops down everywhere is `ui_drop_down.h`.
+//
 // Several headers that share one list: it opens below the header that was pressed.
 #pragma once
 

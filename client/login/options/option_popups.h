@@ -1,3 +1,5 @@
+// Waits for layouts that name them; the options ask with `core/ui/popup_manager.h`.
+//
 // Two small popups for whoever has something to say about the options. Their buttons are bound by layouts.
 #pragma once
 

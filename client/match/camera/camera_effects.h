@@ -1,3 +1,5 @@
+// Waits for scenes that name them; what shakes in a match is `game_camera_manager.h`.
+//
 // What scenes can put on a camera of their own: a slow drift, and a free look.
 #pragma once
 

@@ -1,3 +1,5 @@
+// Waits for figures that carry it; those of today fall by their clips.
+//
 // Lets a figure's body fall by itself: all of it when the player dies, one limb for a moment when it is hit.
 // A model can carry it; whoever drives it calls Init() first.
 #pragma once

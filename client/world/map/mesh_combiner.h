@@ -1,3 +1,5 @@
+// Waits for maps that name it; the renderer draws equal things at once by itself.
+//
 // Draws many small things at once: takes over the surfaces below its object that look alike, when it is made.
 #pragma once
 

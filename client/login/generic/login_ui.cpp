@@ -1,4 +1,4 @@
-#include "client/login/login_ui.h"
+#include "client/login/generic/login_ui.h"
 
 #include "client/core/ui/popup_manager.h"
 #include "client/login/login_checks.h"

@@ -1,11 +1,11 @@
-#include "client/login/login_procedures.h"
+#include "client/login/generic/login_procedures.h"
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/login/generic/login_ui.h"
 #include "client/login/login_checks.h"
-#include "client/login/login_ui.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/auth_hub.h"

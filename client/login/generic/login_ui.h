@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "client/login/login_procedures.h"
+#include "client/login/generic/login_procedures.h"
 #include "client/login/nickname_popup.h"
 #include "client/login/terms_and_conditions_popup.h"
 

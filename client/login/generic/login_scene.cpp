@@ -1,4 +1,4 @@
-#include "client/login/login_scene.h"
+#include "client/login/generic/login_scene.h"
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"

@@ -1,4 +1,4 @@
-#include "client/ai/bots/bezier.h"
+#include "client/ai/zombieraid/bezier.h"
 
 #include <gtest/gtest.h>
 

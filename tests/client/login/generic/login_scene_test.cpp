@@ -1,5 +1,6 @@
+#include "client/login/generic/login_scene.h"
+
 #include "client/core/ui/message_manager.h"
-#include "client/login/login_scene.h"
 #include "client/login/my_info.h"
 #include "client/login/options/option_popups.h"
 #include "client/net/manager.h"

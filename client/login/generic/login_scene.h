@@ -2,8 +2,8 @@
 // provider.
 #pragma once
 
+#include "client/login/generic/login_ui.h"
 #include "client/login/login_checks.h"
-#include "client/login/login_ui.h"
 #include "client/net/channel_list_manager.h"
 
 class NotificationManager;
