@@ -350,11 +350,10 @@ void CheckBombSites(const std::vector<Row>& modes, int map, const std::string& s
         for (const char* site : {"BombSite1", "BombSite2"})
             if (mode.value.Number("ID") == kBombMode && !FindNamed(tree, site) &&
                 ("," + mode.value.Text("MapList") + ",").find(number) != std::string::npos)
-                throw SourceError(
-                    mode.file, mode.value.line,
-                    Format(
-                        "mode {0} plants bombs, and {1} has no {2}: add it, or leave {3} out of its MapList",
-                        kBombMode, scene, site, map));
+                throw SourceError(mode.file, mode.value.line,
+                                  Format("mode {0} plants bombs, and {1} has no {2}: add it, or give that "
+                                         "mode a MapList without {3}",
+                                         kBombMode, scene, site, map));
 }
 
 // Where players begin and weapons lie, a row each, and its areas. All stand where nothing above moves them.
