@@ -286,7 +286,7 @@ protected:
     bool HasOpponents() const;
     void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
-    virtual void ObserveAfterDeath(const Player& /*killer*/) {}  // two seconds later
+    virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's

@@ -220,6 +220,10 @@ Routine GameMode::DieCamera(Player killer) {
     ObserveAfterDeath(killer);
 }
 
+void GameMode::ObserveAfterDeath(const Player& killer) {
+    if (!killer && phase == Phase::Waiting) ObserveMates();  // until there is somebody to fight
+}
+
 void GameMode::WatchAnother() {
     auto& cameras = Cameras::Instance();
     if (!_gamePlayer || Cameras::isObserverTeam()) return;  // the observer's menu finds one

@@ -46,7 +46,7 @@ void DMGameMode::UpdateUserRank() {
 
 void DMGameMode::ObserveAfterDeath(const Player& killer) {
     if (killer && !ObserveNextPlayer(killer->playerIndex)) ObserveNextPlayer();
-    if (!killer && phase == Phase::Waiting) ObserveMates();  // until there is somebody to fight
+    GameMode::ObserveAfterDeath(killer);
 }
 
 // ---- heads only ----

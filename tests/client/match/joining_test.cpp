@@ -206,6 +206,7 @@ TEST_F(Joining, IsSeenOnceHeAppears) {
 
 TEST_F(Joining, SeesTheMapWhereNobodyIsLeftToWatch) {
     for (const auto& [kind, phase] : {std::pair(ModeIndex_BombMatch, MatchPhase::Playing),
+                                      std::pair(ModeIndex_TeamDeath, MatchPhase::Waiting),
                                       std::pair(ModeIndex_DeathMatch, MatchPhase::Waiting)}) {
         SCOPED_TRACE(static_cast<int>(kind));
         Come(kind, phase);
