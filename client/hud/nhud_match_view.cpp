@@ -150,6 +150,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDZombieScoreBoard>(hud, raid.goalsGone, &NHUDZombieScoreBoard::ResetGoalValues);
     Pass<NHUDZombieScoreBoard>(hud, raid.goal, &NHUDZombieScoreBoard::InitGoalUi);
     Pass<NHUDZombieScoreBoard>(hud, raid.goalCount, &NHUDZombieScoreBoard::UpdateGoalValueText);
+    Pass<NHUDZombieScoreBoard>(hud, raid.timeLeft, &NHUDZombieScoreBoard::CorrectTime);
     Pass<NHUDZombieScoreBoard>(hud, raid.kills, &NHUDZombieScoreBoard::SetScore);
     Pass<NHUDZombieTabBoard>(hud, raid.table, &NHUDZombieTabBoard::UpdateScore);
     Pass<NHUDZombieRank>(hud, raid.ranks, &NHUDZombieRank::UpdateRank);

@@ -91,6 +91,9 @@ void NHUDZombieScoreBoard::UpdateGoalValueText(int currentValue) {
     Write(_goalValueText, Format("{0}/{1}", currentValue, _targetKillCount));
 }
 
+// What is told of it may come late, but never early.
+void NHUDZombieScoreBoard::CorrectTime(int seconds) { _gameTime = std::min(_gameTime, Now() + seconds); }
+
 void NHUDZombieScoreBoard::OnUpdate() {
     if (_calcTime) hud::ShowTime(_timeValueText, _gameTime - Now());
 }

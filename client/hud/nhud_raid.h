@@ -35,6 +35,7 @@ public:
     void ResetGoalValues();
     void InitGoalUi(MapTool::eStageClearCondition clearCondition, int value);
     void UpdateGoalValueText(int currentValue);
+    void CorrectTime(int seconds);
 
     void OnInit() override;
     void OnUpdate() override;

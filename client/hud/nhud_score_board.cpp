@@ -38,11 +38,12 @@ void ShowUnits(const std::vector<Ref<Sprite>>& units, int team) {
 }  // namespace
 
 void NHUDScoreBoard::AddPacketListner() {
-    AddListner("SYNC_ROUND_START",
-               hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) { GameStarted = true; }));
+    AddListner("SYNC_ROUND_START", hud::Reads<SYNC_ROUND_START>(this, [this](const SYNC_ROUND_START&) {
+                   GameStarted = true;
+                   CountDown(GoalTime);
+               }));
     AddListner("SYNC_ROUND_START_READY",
                hud::Reads<SYNC_ROUND_START_READY>(this, [this](const SYNC_ROUND_START_READY& push) {
-                   GameEndTime = hud::Now() + push.goalTime + push.waitingTime;
                    SetGameInfo(push.goalRoundWin, push.goalTime, push.goalKill);
                }));
     AddListner("SYNC_WAIT_OTHER_PLAYER",
@@ -51,7 +52,7 @@ void NHUDScoreBoard::AddPacketListner() {
                        GoalTime = static_cast<float>(GameEndTime - hud::Now());
                }));
     AddListner("SYNC_ROUND_TIME", hud::Reads<SYNC_ROUND_TIME>(this, [this](const SYNC_ROUND_TIME& push) {
-                   GameEndTime = hud::Now() + push.roundTime;
+                   GameEndTime = std::min(GameEndTime, hud::Now() + push.roundTime);  // it is never early
                }));
 }
 
@@ -77,6 +78,7 @@ void NHUDScoreBoard::GoOn() {
     const auto& rules = GameRoom::currentRoomInfo().RO;
     SetGameInfo(rules.GRW, rules.GT, rules.GK);
     GameStarted = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Playing;
+    CountDown(GoalTime);
 }
 
 void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + seconds; }

@@ -202,7 +202,8 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
     _curBombSite = static_cast<eBombSite>(BombSite);
     const auto player = GetBombPlayer();
     if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(false, kC4Slot);
-    MatchView::Now().bombTicks(BombTime);
+    _explodes = std::numeric_limits<double>::infinity();
+    TickFor(BombTime);
     if (dropedC4) dropedC4->Setup(pos);
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
         MatchView::Now().marked(PlacedC4, true);
@@ -211,6 +212,20 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
     }
     MatchView::Now().canPlant(false);
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
+}
+
+// What is told of it may come late, but never early.
+void BombGameMode::TickFor(float seconds) {
+    constexpr double kMoment = 0.1;
+    const double explodes = World::now->clock.real + seconds;
+    if (explodes > _explodes - kMoment) return;
+    _explodes = explodes;
+    MatchView::Now().bombTicks(seconds);
+}
+
+void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
+    GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
+    if (type == eBombRemainTime && _curBombSite != BOBMSITE_NONE) TickFor(static_cast<float>(value1));
 }
 
 void BombGameMode::ForgetBomb() {

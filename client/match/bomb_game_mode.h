@@ -43,6 +43,7 @@ public:
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetRoundStart() override;
+    void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                     const glm::vec3& _vel, const glm::quat& _rot) override;
@@ -65,6 +66,7 @@ private:
     void OnGetC4(int playerIndex);
     void SetCarrier(int playerIndex);
     void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
+    void TickFor(float seconds);
     void OnDefuseC4();
     void LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity);
     void OnRoundEnd(int winTeam, bool exploded, int attackTeam);
@@ -74,6 +76,7 @@ private:
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;
+    double _explodes = 0;  // on the real-time clock
     bool _isSendFindOutC4 = false;
     std::unique_ptr<BombState> _bombState;  // for one who comes late: what he is shown once he is in
 };

@@ -200,10 +200,9 @@ void GameMode::OnRecevieSetGameReplicationInfoAll(int blScore, int grScore) {
 }
 
 void GameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) {
-    enum { ATeam, BTeam, BombRemainTime, BothTeams };
-    if (type == ATeam || type == BothTeams) RedTeamScore = value1;
-    if (type == BTeam) BlueTeamScore = value1;
-    if (type == BothTeams) BlueTeamScore = value2;
+    if (type == eChangeATeamScore || type == eChangeBothTeamScore) RedTeamScore = value1;
+    if (type == eChangeBTeamScore) BlueTeamScore = value1;
+    if (type == eChangeBothTeamScore) BlueTeamScore = value2;
 }
 
 // ---- after death ----

@@ -42,6 +42,15 @@ void BombMatch::TimeIsUp() {
     if (!isPlanted_) EndRound(1 - attackers_, 0);  // else the bomb decides
 }
 
+void BombMatch::TellTime() {
+    RoundMatch::TellTime();
+    if (!isPlanted_) return;
+    SYNC_GAME_REPLICATION_INFO bomb;
+    bomb.type = eBombRemainTime;
+    bomb.value1 = TimeLeft();
+    Tell(bomb, nullptr, Connection::Weight::Fleeting);
+}
+
 // While it ticks, the defenders may still defuse it.
 void BombMatch::CheckSides() {
     if (!isPlanted_ || Living(1 - attackers_) == 0) RoundMatch::CheckSides();
@@ -119,8 +128,7 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     push.Rot = notice.Rot;
     Tell(push);
     bombPlace_ = notice.Pos;
-    ends_ = realm_.timers.Now() + kBombTicks;
-    InThisRound(kBombTicks, [this] { Explode(); });
+    EndIn(kBombTicks, [this] { Explode(); });
 }
 
 // The round is decided by then: whoever falls changes nothing of that.

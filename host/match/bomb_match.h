@@ -29,6 +29,7 @@ private:
     void CheckSides() override;
     int WinnerOfNone() const override { return attackers_; }
     void TimeIsUp() override;
+    void TellTime() override;
     void Admit(const Fighter& joiner) override;
     int WinsAt() const override { return kWonBomb; }
 

@@ -342,8 +342,11 @@ void Match::BeginWhenLoaded() {
 
 // ---- coming late ----
 
+// Clients believe the earliest end that they hear of, so nobody hears of one too early.
 int Match::TimeLeft() const {
-    return phase_ == Phase::Playing ? static_cast<int>(ends_ - realm_.timers.Now()) : RoundTime();
+    constexpr double kMoment = 0.001;
+    return phase_ == Phase::Playing ? static_cast<int>(std::ceil(ends_ - realm_.timers.Now() - kMoment))
+                                    : RoundTime();
 }
 
 int Match::WhyNotJoin(const Player& player) const {
@@ -472,13 +475,31 @@ void Match::BeginRound() {
         if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
         Tell(SYNC_ROUND_START());
-        SYNC_ROUND_TIME time;
-        time.roundTime = RoundTime();
-        Tell(time);
-        ends_ = realm_.timers.Now() + time.roundTime;
-        InThisRound(time.roundTime, [this] { TimeIsUp(); });
+        EndIn(RoundTime(), [this] { TimeIsUp(); });
         CheckSides();  // of one there may be only who came late
     });
+}
+
+void Match::EndIn(double seconds, std::function<void()> end) {
+    ends_ = realm_.timers.Now() + seconds;
+    InThisRound(seconds, std::move(end));
+    KeepTime();
+}
+
+// Where a line stands still for some seconds, all comes late, and nobody notices. Clients count from what
+// they hear, so they hear it again and again.
+void Match::KeepTime() {
+    constexpr double kPause = 2;
+    TellTime();
+    InThisRound(kPause, [this, told = ends_] {
+        if (ends_ == told) KeepTime();
+    });
+}
+
+void Match::TellTime() {
+    SYNC_ROUND_TIME time;
+    time.roundTime = TimeLeft();
+    Tell(time, nullptr, Connection::Weight::Fleeting);
 }
 
 // The next start where no enemy is near, else the one that is farthest from all. Where a friend stands there

@@ -101,6 +101,7 @@ protected:
     virtual void ChangeSides() {}  // after a round
     virtual void CheckSides() {}   // whether one has lost
     virtual void TimeIsUp() {}
+    virtual void TellTime();                           // how much is left
     virtual bool EndsSoon() const = 0;                 // too soon for anybody to join
     virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late, and hears the rest next
     virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
@@ -130,6 +131,7 @@ protected:
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
+    void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
     void TellOut(const Fighter& fighter);
     Fighter& Add(Player& player, int team);
     Fighter* At(int index) const;
@@ -205,6 +207,7 @@ private:
     void BeginWhenLoaded();
     bool EndIfAlone();
     void Pause();
+    void KeepTime();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
 

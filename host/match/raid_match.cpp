@@ -204,7 +204,7 @@ void RaidMatch::CheckClock() {
         if (!isSiege && goal._scc != eStageClearCondition::limitTime) continue;
         const double left = goal._vbscc - StageTime();
         if (left < kMoment) return isSiege ? EndStage() : End(1);
-        InThisRound(left, [this] { CheckClock(); });
+        EndIn(left, [this] { CheckClock(); });
     }
 }
 

@@ -267,6 +267,8 @@ void PVEMode::RegisterPacketMessages() {
         "SYNC_STAGE_START", +[](Mode& mode, const SYNC_STAGE_START&) { mode.StageStart(); });
     Listen(
         "SYNC_STAGE_END", +[](Mode& mode, const SYNC_STAGE_END& m) { mode.StageEnd(m.NextStageID); });
+    Listen(
+        "SYNC_ROUND_TIME", +[](Mode&, const SYNC_ROUND_TIME& m) { RaidView::Now().timeLeft(m.roundTime); });
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &FUNC_SYNC_CHANGE_HOST);
     QivSignalR::Manager::OnSyncAdd(eHubType::game, "SYNC_PLAYER_OUT", &FUNC_SYNC_PLAYER_OUT);
 

@@ -34,6 +34,7 @@ public:
     Signal<> goalsGone;
     Signal<MapTool::eStageClearCondition, int> goal;
     Signal<int> goalCount;
+    Signal<int> timeLeft;                 // of the stage; told again and again
     Signal<int, int> kills;               // his own and the team's; a negative number leaves what was
     Signal<const Players&> table, ranks;  // the best first
 

@@ -22,6 +22,14 @@ struct SYNC_GAME_REPLICATION_INFO {
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO)
 };
 
+// Which value it changes: its field type. The bomb's time is what is left of it, in seconds.
+enum eGameReplicationType : int {
+    eChangeATeamScore,
+    eChangeBTeamScore,
+    eBombRemainTime,
+    eChangeBothTeamScore
+};
+
 struct SYNC_USER_REPLICATION_INFO_ALL {
     std::int16_t charIndex = 0;
     int score = 0;

@@ -453,6 +453,24 @@ TEST_F(Match, ActionsAndBombsTakeTheirTime) {
     EXPECT_FALSE(At("action/bar")->Active());
 }
 
+TEST_F(Match, ClocksGoByWhatCameInTime) {
+    Begin(ModeIndex_BombMatch);
+    const auto tell = [this](const std::string& push, const std::string& left) {
+        Push(push, "{" + left + "}");
+        stage.Advance(0.2);
+    };
+    Push("SYNC_ROUND_START_READY", R"({"goalTime":300,"HBCI":-1})");
+    Push("SYNC_ROUND_START", "{}");
+    for (const char* left : {"300", "290", "293"})
+        tell("SYNC_ROUND_TIME", std::string("\"roundTime\":") + left);
+    EXPECT_EQ(TextOf("scores/time"), "4 : 49");
+    Push("SYNC_FINISH_SETUP_C4", R"({"SI":1,"bombTime":140})");
+    for (const char* left : {"130", "133"})
+        tell("SYNC_GAME_REPLICATION_INFO", std::string("\"type\":2,\"value1\":") + left);
+    EXPECT_EQ(TextOf("scores/time"), "2 : 09");
+    EXPECT_EQ(TextOf("bomb timer/top/time").substr(0, 3), "129");
+}
+
 TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     GameData::SetItemInfoTable(R"([{"ID":1200000006,"LinkID":200000006}])");
     ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
@@ -462,6 +480,10 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::monsterKillCount, 30);
     Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::limitTime, 90);
     EXPECT_EQ(TextOf("raid scores/goal/value") + ", " + TextOf("raid scores/time"), "0/30, 1 : 30");
+    for (const char* left : {"80", "83"})
+        Push("SYNC_ROUND_TIME", std::string("{\"roundTime\":") + left + "}");
+    stage.Advance(0.2);
+    EXPECT_EQ(TextOf("raid scores/time"), "1 : 19") << "what comes late changes nothing";
 
     const auto menu = Hud<NHUDZombieReviveMenu>();
     menu->ShowRevivePopup(0);

@@ -47,6 +47,10 @@ struct Matches : SmallHost {
         for (;;)
             if (const std::string next = who.game->Push(); next.starts_with(push)) return next;
     }
+    static std::string Next(Visitor& who) {  // but for the clock, which ticks all the time
+        for (;;)
+            if (const std::string next = who.game->Push(); !next.starts_with("SYNC_ROUND_TIME")) return next;
+    }
     static void Shoot(Visitor& who, int victim, int node = 1) {
         who.Tell(
             "UPDATE_FIRE",
@@ -58,10 +62,10 @@ struct Matches : SmallHost {
 TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
     Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})");
     // Everybody hears of everybody, himself included.
-    EXPECT_EQ(anna->game->Push(), "SYNC_ENTER_WORLD {\"RUI\":[\"" + anna->key + "\",\"p2\"]}");
-    EXPECT_EQ(anna->game->Push(), R"(SYNC_ENTER_MY_INFO {"charIndex":0,"team":0,"nickName":"Anna"})");
+    EXPECT_EQ(Next(*anna), "SYNC_ENTER_WORLD {\"RUI\":[\"" + anna->key + "\",\"p2\"]}");
+    EXPECT_EQ(Next(*anna), R"(SYNC_ENTER_MY_INFO {"charIndex":0,"team":0,"nickName":"Anna"})");
     for (const auto& [index, name] : {std::pair(0, "Anna"), {8, "Bruno"}}) {
-        const std::string in = anna->game->Push();
+        const std::string in = Next(*anna);
         EXPECT_EQ(in.substr(0, 14) + Field(in, "charIndex") + Field(in, "nickName"),
                   "SYNC_PLAYER_IN" + std::to_string(index) + name);
         EXPECT_NE(
@@ -71,19 +75,19 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
             << in;
     }
     anna->Tell("UPDATE_LOADING_END", "\"UT\":0");
-    EXPECT_EQ(anna->game->Push(), "SYNC_WAIT_OTHER_PLAYER {}");
+    EXPECT_EQ(Next(*anna), "SYNC_WAIT_OTHER_PLAYER {}");
     bruno->Tell("UPDATE_LOADING_END", "\"UT\":0");
     EXPECT_EQ(
-        anna->game->Push(),
+        Next(*anna),
         R"(SYNC_GAME_REPLICATION_INFO_ALL {"blScore":0,"grScore":0,"goalKill":2,"goalTime":300,"goalRoundWin":2})");
     EXPECT_EQ(
-        anna->game->Push(),
+        Next(*anna),
         R"(SYNC_RESPAWN {"charIndex":0,"vPos":{"x":-5,"y":0,"z":0},"rot":{"x":0,"y":0,"z":0,"w":1},"superModeTime":3})");
-    EXPECT_EQ(Field(anna->game->Push(), "charIndex"), "8");
+    EXPECT_EQ(Field(Next(*anna), "charIndex"), "8");
     EXPECT_EQ(
-        anna->game->Push(),
+        Next(*anna),
         R"(SYNC_ROUND_START_READY {"waitingTime":5,"goalKill":2,"goalTime":300,"goalRoundWin":2,"HBCI":-1})");
-    EXPECT_EQ(anna->game->Push(), "SYNC_ROUND_START {}");
+    EXPECT_EQ(Next(*anna), "SYNC_ROUND_START {}");
 
     for (int kill = 1; kill <= 2; ++kill) {
         Until(*anna, kill == 1 ? "SYNC_ROUND_TIME" : "SYNC_RESPAWN");
@@ -98,12 +102,12 @@ TEST_F(Matches, TheFirstTeamToReachTheGoalWins) {
                           std::to_string(shot < 5 ? 24 : 4) + ",\"hitNodeType\":1,\"health\":" +
                           std::to_string(shot < 5 ? 100 - 24 * shot : 0) + ",\"WID\":1110000005,\"AC\":0}");
         }
-        EXPECT_EQ(Field(anna->game->Push(), "killerIndex"), "0");
-        EXPECT_EQ(anna->game->Push(), "SYNC_USER_REPLICATION_INFO {\"charIndex\":0,\"type\":1,\"value\":" +
-                                          std::to_string(kill) + "}");
+        EXPECT_EQ(Field(Next(*anna), "killerIndex"), "0");
+        EXPECT_EQ(Next(*anna), "SYNC_USER_REPLICATION_INFO {\"charIndex\":0,\"type\":1,\"value\":" +
+                                   std::to_string(kill) + "}");
         Until(*anna, "SYNC_GAME_REPLICATION_INFO {\"type\":0,\"value1\":" + std::to_string(kill));
     }
-    const std::string end = anna->game->Push();
+    const std::string end = Next(*anna);
     EXPECT_TRUE(end.starts_with(R"(SYNC_GAME_END {"winTeam":0,"teamAScore":2,"teamBScore":0)")) << end;
     const std::string hers = end.substr(std::min(end.find("\"ukey\":\"" + anna->key), end.size()));
     const int gained = std::stoi(Field(hers, "GE")), gold = std::stoi(Field(hers, "GG"));
@@ -279,7 +283,7 @@ TEST_F(Matches, ARocketIsSeenByAllAndHurtsWhoeverIsNearItOnce) {
     const std::string damage = Until(*bruno, "SYNC_DAMAGE");
     EXPECT_EQ(Field(damage, "health"), std::to_string(100 - std::stoi(Field(damage, "damage"))));
     anna->Tell("UPDATE_PLAYER_POS_STATE", "\"state\":1");
-    for (std::string push; !push.starts_with("SYNC_PLAYER_POS_STATE"); push = bruno->game->Push())
+    for (std::string push; !push.starts_with("SYNC_PLAYER_POS_STATE"); push = Next(*bruno))
         EXPECT_FALSE(push.starts_with("SYNC_DAMAGE"));
 }
 
@@ -288,8 +292,8 @@ TEST_F(Matches, WhoIsAloneHasWon) {
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
     Until(*anna, "SYNC_ROUND_TIME");
     bruno->Tell("UPDATE_EXIT_WORLD", "\"x\":0");
-    EXPECT_EQ(anna->game->Push(), R"(SYNC_PLAYER_OUT {"charIndex":8})");
-    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+    EXPECT_EQ(Next(*anna), R"(SYNC_PLAYER_OUT {"charIndex":8})");
+    EXPECT_EQ(Field(Next(*anna), "winTeam"), "0");
     const std::string profile = anna->Lobby("ANS_USER_PROFILE");
     EXPECT_NE(profile.find(",0,0,0,0,0,0,"), profile.npos) << "two friends could farm victories: " << profile;
     EXPECT_EQ(anna->Game("ANS_TRAINING_GAME_END", R"("Kill":1000000,"Death":0)").find("1000000"),
@@ -306,7 +310,7 @@ TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
 
     Visitor again(port, "Bruno"), clara(port, "Clara");  // his game has crashed, and he has started it anew
     Until(*anna, "SYNC_PLAYER_OUT");
-    EXPECT_EQ(anna->game->Push(), "SYNC_WAIT_OTHER_PLAYER {}");
+    EXPECT_EQ(Next(*anna), "SYNC_WAIT_OTHER_PLAYER {}");
     const std::string seen = again.Game("ANS_ROOM_LIST"), byOthers = clara.Game("ANS_ROOM_LIST");
     EXPECT_EQ(Field(seen, "GST") + Field(seen, "AI"), "11");
     EXPECT_EQ(Field(byOthers, "GST") + Field(byOthers, "AI"), "00");
@@ -327,7 +331,7 @@ TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
     Until(*anna, "SYNC_WAIT_OTHER_PLAYER");
     third.Tell("UPDATE_EXIT_WORLD", "\"x\":0");  // who doesn't want to come back isn't waited for
     Until(*anna, "SYNC_LEAVE_WAITING_ROOM");
-    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+    EXPECT_EQ(Field(Next(*anna), "winTeam"), "0");
 }
 
 TEST_F(Matches, NobodyGetsOutOfARoundByClosingHisGame) {
@@ -349,7 +353,7 @@ TEST_F(Matches, NobodyWaitsForEverForALostLine) {
     const Visitor again(port, "Bruno");  // his game ended while it loaded
     Until(*anna, "SYNC_ROUND_START_READY");
     Until(*anna, "SYNC_WAIT_OTHER_PLAYER");
-    EXPECT_EQ(Field(anna->game->Push(), "winTeam"), "0");
+    EXPECT_EQ(Field(Next(*anna), "winTeam"), "0");
 }
 
 TEST_F(Matches, WhoPlayedTogetherMeetsAgainForTheSameGame) {
@@ -378,7 +382,7 @@ TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
         const std::string mark = std::to_string(++marks);
         anna->Tell("UPDATE_PLAYER_POS_STATE", "\"state\":" + mark);
         for (int count = 0;;) {
-            const std::string push = bruno->game->Push();
+            const std::string push = Next(*bruno);
             count += push.starts_with("SYNC_DAMAGE");
             if (push.starts_with("SYNC_PLAYER_POS_STATE") && Field(push, "state") == mark) return count;
         }
@@ -432,7 +436,7 @@ TEST_F(Matches, NobodyHidesBelowTheMapOrTakesTheBombOffIt) {
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // six seconds here
     anna->Tell("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":-9,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
     anna->Tell("UPDATE_DROP_C4_POS", R"("Pos":{"vP":{"x":0,"y":-40,"z":0}})");
-    const std::string begins = bruno->game->Push(), dropped = bruno->game->Push();
+    const std::string begins = Next(*bruno), dropped = Next(*bruno);
     EXPECT_TRUE(begins.starts_with("SYNC_START_SETUP_C4")) << begins.substr(0, 200);
     EXPECT_TRUE(dropped.starts_with("SYNC_DROP_C4_POS")) << dropped;
     EXPECT_EQ(Field(dropped, "x"), "-5") << "at her feet";
@@ -452,19 +456,18 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     bruno->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":0)");  // it isn't for him to say
     const std::string step = R"("UID":1000,"vFromPos":{"x":2,"y":0,"z":0},"vToPos":{"x":1,"y":0,"z":0})";
     anna->Tell("UPDATE_MONSTER_VELOCITY_ROTATION", step);
-    for (Visitor* each : Both())
-        EXPECT_EQ(each->game->Push(), "SYNC_MONSTER_VELOCITY_ROTATION {" + step + "}");
+    for (Visitor* each : Both()) EXPECT_EQ(Next(*each), "SYNC_MONSTER_VELOCITY_ROTATION {" + step + "}");
     anna->Tell("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
-    EXPECT_EQ(bruno->game->Push(), R"(SYNC_MONSTER_ATTACK_PLAYER {"UID":1000,"VI":1})");
+    EXPECT_EQ(Next(*bruno), R"(SYNC_MONSTER_ATTACK_PLAYER {"UID":1000,"VI":1})");
     EXPECT_EQ(
-        bruno->game->Push(),
+        Next(*bruno),
         R"(SYNC_DAMAGE {"victimCharIndex":1,"attackerIndex":1000,"damage":30,"hitNodeType":1,"health":70,"WID":0,"AC":80})")
         << "his vest takes a quarter";
-    EXPECT_EQ(bruno->game->Push(), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":70})");
+    EXPECT_EQ(Next(*bruno), R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":70})");
     bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
-    EXPECT_EQ(bruno->game->Push(), R"(SYNC_STAGE_GET_ITEM {"UID":1002,"CI":1,"FT":1,"TV":100})");
+    EXPECT_EQ(Next(*bruno), R"(SYNC_STAGE_GET_ITEM {"UID":1002,"CI":1,"FT":1,"TV":100})");
     bruno->Tell("UPDATE_STAGE_GET_ITEM", R"("UID":1002)");
-    EXPECT_EQ(bruno->game->Push(), R"(SYNC_REMOVE_DROP_ITEM {"GUID":1002})");
+    EXPECT_EQ(Next(*bruno), R"(SYNC_REMOVE_DROP_ITEM {"GUID":1002})");
 
     const auto shoot = [&](int monster) {
         bruno->Tell(
@@ -474,7 +477,7 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     };
     shoot(1000);
-    EXPECT_EQ(bruno->game->Push(),
+    EXPECT_EQ(Next(*bruno),
               R"(SYNC_MONSTER_DAMAGE {"UID":1000,"AI":1,"MD":24,"MH":6,"WID":1110000005,"hbt":[1]})");
     shoot(1000);
     EXPECT_NE(Until(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1})"),
