@@ -63,6 +63,11 @@ void BombMatch::ChangeSides() {
 
 // Between rounds there is none, nor in one that began without attackers.
 void BombMatch::Admit(const Fighter& joiner) {
+    if (phase_ == Phase::Ready && carrier_ == kNobody && !bombPlace_ && joiner.team == attackers_) {
+        SYNC_GET_DROP_C4 push;
+        push.CI = static_cast<std::int16_t>(carrier_ = joiner.index);
+        Tell(push);
+    }
     if ((phase_ != Phase::Ready && phase_ != Phase::Playing) || (carrier_ == kNobody && !bombPlace_)) return;
     const glm::vec3 place = bombPlace_.value_or(glm::vec3(0));
     SYNC_BLASTING_MODE_STATE_INFO bomb;

@@ -415,7 +415,7 @@ PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter)
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int why = WhyNotJoin(player)) throw Refusal{why};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    const Fighter& joiner = Add(player, team);
+    Fighter& joiner = Add(player, team);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = Snapshot();
     for (const auto& fighter : fighters_) {
@@ -425,6 +425,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
         news.PSI = Snapshot(*fighter->player, joiner);
         fighter->player->Tell(Hub::Game, news);
     }
+    if (phase_ == Phase::Ready && team != kObservers) Place(joiner);
     Admit(joiner);
     SYNC_ROUND_TIME time;
     time.roundTime = TimeLeft();
