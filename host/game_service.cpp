@@ -165,7 +165,7 @@ ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
     if (room.phase == Room::Phase::Playing && !isHis) CheckLateJoin(player, room);
     if (room.info.HasPW && !isHis) CheckPassword(player, room, asked.PW);
-    if (room.info.MC >= room.info.MMC) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+    if (!isHis && !room.FreeTeam()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
     ANS_JOIN_ROOM answer;
     answer.RI = Enter(player, room).Current();
     answer.UL = room.UsersFor(player);
@@ -220,7 +220,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
                             room.info.MC < room.info.MMC && &room != player.room;
         if (isOpen && (!best || worth > most)) best = &room, most = worth;
     }
-    if (Room* const his = RoomToReturnTo(player); his && his->info.MC < his->info.MMC) best = his;
+    if (Room* const his = RoomToReturnTo(player)) best = his;
     const auto players = realm_.players.All();
     const bool hasFriends = std::ranges::any_of(players, [&](const PlayerPtr& other) {
         return other->isInLobby && !other->room && IsWith(player, *other);
@@ -256,8 +256,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
     const auto his = room.match ? room.match->TeamKeptFor(player) : std::nullopt;
-    const int team = his.value_or(room.info.eMI != kRaidMode && room.In(1) < room.In(0) ? 1 : 0);
-    room.Add(player, team);
+    room.Add(player, his ? *his : room.FreeTeam().value());
     room.Introduce(player, &player);
     return room;
 }

@@ -13,6 +13,16 @@ namespace host {
 Room::Room() = default;
 Room::~Room() = default;
 
+int Room::In(int team) const {
+    return static_cast<int>(std::ranges::count(seats, team, &Seat::team)) + (match ? match->Kept(team) : 0);
+}
+
+// Who can't play may still watch.
+std::optional<int> Room::FreeTeam() const {
+    if (In(0) + In(1) < info.MMC) return info.eMI != kRaidMode && In(1) < In(0) ? 1 : 0;
+    return In(kObservers) < TeamHolds(kObservers) ? std::optional(kObservers) : std::nullopt;
+}
+
 int Room::TeamHolds(int team) const {
     if (team == kObservers) return info.AO ? info.MOC : 0;
     const bool isRaid = info.eMI == kRaidMode;
@@ -21,6 +31,7 @@ int Room::TeamHolds(int team) const {
 }
 
 const QivRoomInfo& Room::Current() {
+    Count();
     info.PV = match ? match->Progress() : 0;
     return info;
 }
@@ -88,7 +99,7 @@ void Room::Move(Seat& seat, int team) {
 
 void Room::Count() {
     info.OC = In(kObservers);
-    info.MC = static_cast<int>(seats.size()) - info.OC;
+    info.MC = In(0) + In(1);
 }
 
 RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {

@@ -51,8 +51,9 @@ public:
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
         return seat == seats.end() ? nullptr : &*seat;
     }
-    int In(int team) const { return static_cast<int>(std::ranges::count(seats, team, &Seat::team)); }
+    int In(int team) const;  // also who has lost his line in the match, and may come back
     int TeamHolds(int team) const;
+    std::optional<int> FreeTeam() const;                           // for somebody new; none: the room is full
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
     void SetMaster(Player& player);                                              // the room bears his name

@@ -235,6 +235,15 @@ std::optional<int> Match::TeamKeptFor(const Player& player) const {
     return his == away_.end() ? std::nullopt : std::optional(his->second->team);
 }
 
+int Match::Kept(int team) const {
+    int places = 0;
+    for (const auto& [account, fighter] : away_) {
+        const auto isHis = [account](const Seat& seat) { return seat.player->account.id == account; };
+        if (fighter->team == team && std::ranges::none_of(room_.seats, isHis)) ++places;
+    }
+    return isDecided_ ? 0 : places;
+}
+
 // Answers whether nothing goes on, for there is nobody to fight. Who has only lost his line is waited for.
 // What is decided stays so, whoever leaves before its end.
 bool Match::EndIfAlone() {

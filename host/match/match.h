@@ -39,6 +39,7 @@ public:
     std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
     void WaitFor(const Player& player);                          // he is on his way back
     virtual void Forget(Player& player);                         // he doesn't want it back
+    int Kept(int team) const;                                    // places, for those who aren't in the room
     bool IsSomebodyAwaited() const;                              // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);

@@ -297,6 +297,44 @@ TEST_F(Endings, TwoWhoLoseTheirLinesTogetherFindTheirMatchAgain) {
     EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << "nobody came back";
 }
 
+// With the bomb, if nobody else could have it.
+TEST_F(Endings, WhoIsBackBeforeARoundPlaysIt) {
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");
+    hubs->Left(anna.game);
+    hubs->Came(anna.game);
+    bruno.Heard("");
+    Wait(7);
+    for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
+        EXPECT_EQ(SmallHost::Field(anna.Game(step, R"("RN":1,"PW":"")"), "RS"), "0") << step;
+    Wait(10);
+    EXPECT_EQ(SmallHost::Field(bruno.Last("SYNC_GET_DROP_C4"), "CI"), "0");
+    EXPECT_EQ(bruno.Heard("SYNC_ROUND_END"), 0) << "she has lost only the one that she left";
+}
+
+TEST_F(Endings, AFullRoomHasAPlaceForWhoMayComeBackAndForWatchers) {
+    std::vector<std::unique_ptr<Person>> others;
+    std::vector<Person*> all{&anna, &bruno, &clara};
+    for (const char* name : {"Dora", "Emil", "Frida", "Gustav", "Hanna", "Igor", "Jana"})
+        all.push_back(others.emplace_back(std::make_unique<Person>(*this, name)).get());
+    Person late(*this, "Late");
+    const auto comes = [](Person& who) {
+        const std::string room = who.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        const std::size_t his = room.find("\"UKey\":\"" + who.key);
+        return his == room.npos ? "refused" : room.substr(room.rfind("\"TI\":", his), 6);
+    };
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
+    for (std::size_t i = 1; i < all.size(); ++i) comes(*all[i]);
+    EXPECT_EQ(comes(late), "\"TI\":2");
+    late.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    for (Person* each : all) each->Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+
+    Play(all, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    EXPECT_EQ(comes(late), "refused") << "nobody may watch this one";
+    EXPECT_EQ(comes(bruno), "\"TI\":1");
+}
+
 TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
     anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");

@@ -38,10 +38,13 @@ struct Client {
         return person->Game(method, fields);
     }
     bool Hears(double now) {  // whether there was anything
+        if (now < view.isStillUntil) return false;
         const auto pushes = std::exchange(person->game.pushes, {});
         for (const std::string& push : pushes) {
             if (state != State::In) continue;
             view.Hear(push, now);
+            if (push == "SYNC_ROUND_START {}" && view.Me()->team != host::kObservers)
+                EXPECT_TRUE(view.Lives()) << name << " was there in time";
             if (push.starts_with("SYNC_FORCED_EXIT") || view.phase == MatchPhase::Over) state = State::Away;
             if (push.starts_with("SYNC_RESPAWN ") &&
                 SmallHost::Field(push, "charIndex") == std::to_string(view.me))
@@ -79,9 +82,9 @@ struct Client {
 
 struct RandomMatch {
     RandomMatch(StillHost& host, int seed) : host(host), random(static_cast<std::uint32_t>(seed)) {
-        constexpr const char* kNames[] = {"Anna",  "Bruno",  "Clara", "Dora", "Emil",
-                                          "Frida", "Gustav", "Hanna", "Igor"};
-        const int count = random.Whole(3, 10);
+        constexpr const char* kNames[] = {"Anna",   "Bruno", "Clara", "Dora", "Emil", "Frida",
+                                          "Gustav", "Hanna", "Igor",  "Jana", "Karl", "Lena"};
+        const int count = random.Whole(3, 13);  // a room has ten players
         for (int i = 0; i < count; ++i) all.push_back(std::make_unique<Client>(host, kNames[i]));
     }
 
@@ -119,14 +122,15 @@ struct RandomMatch {
     void Begin() {
         constexpr int kModes[] = {host::kTeams, host::kAll, host::kBomb, host::kLastOnes};
         mode = kModes[Any(4)];
-        const int early = std::max(2, Any(static_cast<int>(all.size()) + 1));  // the others come late
+        int early = std::max(2, Any(static_cast<int>(all.size()) + 1));  // the others come late
         Client& master = *all[0];
         master.Say("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
         const std::string rules = R"("RN":1,"MI":63,)" + Number("eMI", mode) + R"(,"RO":{)" +
                                   Number("GK", 3 + Any(20)) + "," + Number("GT", 60 + Any(200)) + "," +
                                   Number("GRW", 1 + Any(3)) + R"(,"TC":true})";
         EXPECT_EQ(master.Say("ANS_CHANGE_WAITING_ROOM_INFO", rules), R"({"RS":0})");
-        for (int i = 1; i < early; ++i) all[i]->Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        for (int i = 1; i < early; ++i)
+            if (SmallHost::Field(all[i]->Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS") != "0") early = i;
         Note("mode " + std::to_string(mode) + ", " + rules);
         if (early > 3 && Happens(0.3f)) all[3]->Say("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");  // he watches
         master.Say("UPDATE_GAME_START_COUNT", "\"RN\":1");
@@ -148,9 +152,11 @@ struct RandomMatch {
         Client& one = *AnyOf(all);
         if (one.state == Client::State::Away) return ComeLate(one);
         if (one.state == Client::State::Loading) return ComeIn(one);
+        if (now < one.view.isStillUntil) return;
         const int what = Any(100);
         if (what < 2) return Leave(one);
         if (what < 5) return LoseLine(one);
+        if (what < 7) return StandStill(one);
         if (!one.view.Lives()) return;
         if (what < 25) return Move(one);
         if (what < 35) return Pose(one);
@@ -185,10 +191,18 @@ struct RandomMatch {
         one.state = Client::State::Away;
         one.isLost = true;
     }
+    void StandStill(Client& one) {  // packets vanish, then all comes at once
+        one.view.isStillUntil = now + random.Real(1, 8);
+        Note(one.name + "'s line stands still");
+    }
     void ComeLate(Client& one) {
         if (!Happens(0.3f)) return;
+        const bool isAsked = one.Say("ANS_ROOM_LIST").find("\"GST\":1") != std::string::npos;
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-        if (SmallHost::Field(room, "RS") != "0") return;
+        if (SmallHost::Field(room, "RS") != "0") {
+            EXPECT_FALSE(isAsked) << one.name << " was asked whether he comes back: " << room;
+            return;
+        }
         if (Happens(0.3f)) one.Say("UPDATE_CHANGE_TEAM", "\"RN\":1," + Number("TI", Any(3)));
         if (one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos) return;
         Note(one.name + " comes and loads");
@@ -381,9 +395,13 @@ struct RandomMatch {
         }
     }
     std::string Difference() const {
+        const auto isStill = [this](const auto& one) { return now < one->view.isStillUntil; };
+        if (std::ranges::any_of(all, isStill)) return "";  // the others wait for what he says
         const Client* first = nullptr;
         for (const auto& one : all) {
             if (one->state != Client::State::In) continue;
+            for (const int team : {0, 1})
+                if (one->view.Count(team) > 5) return one->name + " sees more than there is room for";
             if (!first) {
                 first = one.get();
                 continue;

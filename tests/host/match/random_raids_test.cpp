@@ -26,6 +26,7 @@ using MapTool::DataV2::MapDataManager;
 
 constexpr int kMap = 75, kFullHealth = 100;
 constexpr int kMostLosses = 3;  // of a line: then nobody waits any longer
+constexpr double kNoEnd = 1e6, kHealsClocks = 3;
 
 std::string Json(const glm::vec3& place) {
     return engine::ToJson(QivServerCommon::BaseProtocol::float3(place));
@@ -61,7 +62,7 @@ struct View {
         glm::vec3 place{};
     };
 
-    void Hear(const std::string& push) {
+    void Hear(const std::string& push, double now) {
         const std::size_t space = push.find(' ');
         const std::string name = push.substr(0, space), json = push.substr(space + 1);
         const auto read = [&]<class Push>(Push) { return engine::FromJson<Push>(json); };
@@ -77,6 +78,8 @@ struct View {
             isRunning = true;
         } else if (name == "SYNC_STAGE_END") {
             if (const int next = read(SYNC_STAGE_END()).NextStageID) Enter(next);
+        } else if (name == "SYNC_ROUND_TIME") {
+            ends = std::min(ends, now + read(SYNC_ROUND_TIME()).roundTime);
         } else if (name == "SYNC_CHANGE_HOST") {
             leader = read(SYNC_CHANGE_HOST()).CI;
         } else if (name == "SYNC_PLAYER_OUT") {
@@ -157,6 +160,7 @@ struct View {
     static inline const MapDataElement* map = nullptr;
     SYNC_STAGE_LIST_INFO list;
     int stage = 0, leader = 0, kills = 0, teamKills = 0, winner = -1;
+    double ends = kNoEnd;  // the stage, by its clock
     bool isRunning = false;
     std::map<int, Raider> raiders;
     std::map<int, int> monsters;     // the health of those who live here
@@ -167,6 +171,7 @@ private:
     Raider& Of(int index) { return raiders[index]; }
     void Enter(int id) {
         stage = id;
+        ends = kNoEnd;
         kills = 0;
         monsters.clear();
         boxes.clear();
@@ -196,6 +201,8 @@ struct Raider {
     double until = 0;  // he is away, or loads
     bool lay = false;  // when his line broke
     int losses = 0;
+    double isStillUntil = 0;  // his line: all that he is told comes then
+    double knowsTime = 0;     // from then on
 };
 
 struct RandomRaids : StillHost {
@@ -218,8 +225,8 @@ struct RandomRaids : StillHost {
     }
     void Listen() {
         for (Raider& one : raiders)
-            if (one.person)
-                for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push);
+            if (one.person && now >= one.isStillUntil)
+                for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push, now);
     }
     void Tell(Raider& one, const std::string& method, const std::string& fields) {
         one.person->Game(method.substr(5), fields);
@@ -295,6 +302,7 @@ struct RandomRaids : StillHost {
         try {
             const std::string answer = one.person->Game("ANS_INTRUSION_LOADING_END");
             one.is = SmallHost::Field(answer, "RS") == "0" ? Raider::Is::In : Raider::Is::Gone;
+            one.knowsTime = now + kHealsClocks;
             if (one.is == Raider::Is::In)
                 one.view.TakeOver(engine::FromJson<ANS_INTRUSION_LOADING_END>(answer).RSI);
         } catch (const host::Later&) {  // the raid begins in a moment
@@ -361,7 +369,11 @@ struct RandomRaids : StillHost {
                             "\"UID\":" + monster + ",\"VI\":" + std::to_string(victim->first));
     }
     void Act(Raider& one) {
-        if (one.view.IsOver()) return;
+        if (one.view.IsOver() || now < one.isStillUntil) return;
+        if (Chance(0.005f)) {
+            one.isStillUntil = now + random.Real(1, 8);
+            one.knowsTime = one.isStillUntil + kHealsClocks;
+        }
         if (Chance(0.01f)) return Lose(one);
         if (Chance(0.001f)) return Leave(one);
         if (!one.view.isRunning) return;
@@ -375,12 +387,18 @@ struct RandomRaids : StillHost {
     }
 
     void Compare(int seed) {
+        const auto isStill = [this](const Raider& one) { return now < one.isStillUntil; };
+        if (std::ranges::any_of(raiders, isStill)) return;  // the others wait for what he says
         std::string first;
+        double ends = 0;
         for (const Raider& one : raiders) {
             if (one.is != Raider::Is::In || !one.view.isRunning) continue;
             const std::string seen = one.view.InWords();
             if (first.empty()) first = seen;
             ASSERT_EQ(seen, first) << "seed " << seed << ", " << one.name << " after " << now << " s";
+            if (now < one.knowsTime) continue;
+            if (ends == 0) ends = one.view.ends;
+            ASSERT_NEAR(one.view.ends, ends, 1.5) << "seed " << seed << ", " << one.name << " after " << now;
         }
     }
 

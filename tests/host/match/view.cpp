@@ -14,6 +14,8 @@ using namespace QivServerCommon::GameProtocol;
 
 namespace {
 
+constexpr double kUnknown = std::numeric_limits<double>::infinity();
+
 // Reads a push if it is of that kind.
 template <class Push>
 bool Is(std::string_view name, std::string_view json, Push& push) {
@@ -108,12 +110,14 @@ void View::HearOfBomb(std::string_view name, std::string_view json, double now) 
 
 void View::HearOfRounds(std::string_view name, std::string_view json, double now) {
     if (SYNC_GAME_REPLICATION_INFO_ALL m; Is(name, json, m)) scores[0] = m.blScore, scores[1] = m.grScore;
-    if (SYNC_GAME_REPLICATION_INFO m; Is(name, json, m) && (m.type == 0 || m.type == 1))
-        scores[m.type] = m.value1;
+    if (SYNC_GAME_REPLICATION_INFO m; Is(name, json, m)) {
+        if (m.type == eBombRemainTime) ends = std::min(ends, now + m.value1);
+        if (m.type < eBombRemainTime) scores[m.type] = m.value1;
+    }
     if (SYNC_ROUND_START_READY m; Is(name, json, m)) phase = MatchPhase::Ready, ends = now + m.waitingTime;
-    if (name == "SYNC_ROUND_START") phase = MatchPhase::Playing;
+    if (name == "SYNC_ROUND_START") phase = MatchPhase::Playing, ends = kUnknown;
     if (name == "SYNC_WAIT_OTHER_PLAYER") phase = MatchPhase::Waiting;
-    if (SYNC_ROUND_TIME m; Is(name, json, m) && IsPlaying()) ends = now + m.roundTime;
+    if (SYNC_ROUND_TIME m; Is(name, json, m) && IsPlaying()) ends = std::min(ends, now + m.roundTime);
     if (SYNC_ROUND_END m; Is(name, json, m)) {
         phase = MatchPhase::Between;
         scores[0] = m.teamAScore, scores[1] = m.teamBScore;
@@ -145,12 +149,13 @@ void View::ComeLate(const ANS_INTRUSION_LOADING_END& match, double now) {
     scores[0] = match.GSI.ATS, scores[1] = match.GSI.BTS;
     attackers = match.GSI.TS;
     phase = match.GSI.PH;
-    ends = now + match.GSI.LT;
+    ends = IsPlaying() ? kUnknown : now + match.GSI.LT;
     broken.insert(match.GSI.BO.begin(), match.GSI.BO.end());
     for (const DropItem& thing : match.GSI.DI) things[thing.GUID] = {now + thing.RM, thing.pos.vP};
 }
 
 std::string View::Difference(const View& a, const View& b, double now) {
+    const double late = now - std::max(a.isStillUntil, b.isStillUntil);  // seconds after a line stood still
     std::ostringstream out;
     const auto compare = [&](const std::string& what, const auto& one, const auto& other) {
         if (one != other) out << what << ": " << one << " or " << other << "; ";
@@ -188,7 +193,8 @@ std::string View::Difference(const View& a, const View& b, double now) {
     }
     for (const int team : {0, 1}) compare("score " + std::to_string(team), a.scores[team], b.scores[team]);
     compare("phase", int(a.phase), int(b.phase));
-    if (a.phase == MatchPhase::Ready || a.IsPlaying()) soon("the round ends", a.ends, b.ends);
+    if ((a.phase == MatchPhase::Ready && late > 5) || (a.IsPlaying() && late > 2.3))
+        soon("the round ends", a.ends, b.ends);
 
     compare("who attacks", a.attackers, b.attackers);
     if (a.phase == MatchPhase::Ready || a.IsPlaying()) {  // else it counts no longer
@@ -200,6 +206,7 @@ std::string View::Difference(const View& a, const View& b, double now) {
 
     if (a.broken != b.broken) out << "other things of the map are broken; ";
     if (!a.Lives() || !b.Lives()) return out.str();  // who is down can take nothing
+    if (late < 20) return out.str();                 // what is gone goes when he wants it
     const auto lies = [&](const View& one, const View& other, const char* whom) {
         for (const auto& [number, thing] : one.things)
             if (thing.first > now + 1.5 && !other.things.contains(number))

@@ -1,6 +1,7 @@
 // What one client knows of a match: nobody tells it but the host. Whoever plays together has to see the same.
 #pragma once
 
+#include <algorithm>
 #include <glm/vec3.hpp>
 #include <map>
 #include <set>
@@ -37,6 +38,9 @@ struct View {
         const auto mine = players.find(me);
         return mine == players.end() ? nullptr : &mine->second;
     }
+    long Count(int team) const {
+        return std::ranges::count_if(players, [team](const auto& one) { return one.second.team == team; });
+    }
     bool Lives() const { return Me() && Me()->isAlive; }
     bool IsPlaying() const { return phase == QivServerCommon::GameProtocol::MatchPhase::Playing; }
 
@@ -47,7 +51,8 @@ struct View {
     Bomb bomb;
     int attackers = 0, scores[2] = {};
     QivServerCommon::GameProtocol::MatchPhase phase = {};
-    double ends = 0;  // when the round starts, its time is up, or the bomb explodes
+    double ends = 0;            // when the round starts, its time is up, or the bomb explodes
+    double isStillUntil = -60;  // his line: what he is told comes then
     int winner = 0;
 
 private:
