@@ -147,10 +147,10 @@ void C4Script::PlayDiffuseSound() {
     ++_diffuserCount;
     if (_diffuseSound) return;
     _diffuseSound = Define::SoundMgr().PlaySound("c4_diffusion", Owner().Global().position);
-    if (_diffuseSound)
-        _diffuseSound->_audioSource->loop = true;  // as long as somebody works on it
-    else
-        QivLog::LogError("c4_diffusion is Null");
+    if (!_diffuseSound) return QivLog::LogError("c4_diffusion is Null");
+    AudioSource& source = *_diffuseSound->_audioSource;
+    source.loop = true;  // as long as somebody works on it
+    source.Play();
 }
 
 void C4Script::StopDiffuseSound() {

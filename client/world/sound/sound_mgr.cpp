@@ -23,7 +23,9 @@ using QivData::GameData;
 
 namespace {
 
-constexpr const char* kHits[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit"};  // on oneself
+// Hits on oneself, and the bomb: whom it kills cries out at the same moment.
+constexpr const char* kForemost[] = {"sound_hit_e", "sound_karambit_hit_body", "player_hit",
+                                     "sound_c4_explosion"};
 constexpr const char* kStruck[] = {"hit_mark", "headshot_e", "sound_hit_e", "select_gun"};
 
 // Buttons are heard before anything is downloaded.
@@ -103,7 +105,7 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     sound.baseVolume = row->volume;
     source.pitch = 1;
     const auto isNamed = [&](const char* name) { return fileName == name; };
-    sound.isForemost = row->BundleName == "sound_voice" || std::ranges::any_of(kHits, isNamed);
+    sound.isForemost = row->BundleName == "sound_voice" || std::ranges::any_of(kForemost, isNamed);
     const bool isThere = ToLower(row->Sound3D) == "y";
     if (isThere || std::ranges::any_of(kStruck, isNamed)) {  // nothing sounds twice the same; tunes do
         source.pitch = Random::Now().Real(0.96f, 1.04f);
@@ -118,7 +120,7 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
 
 // ---- playing ----
 
-bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound; }
+bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound || Define::SoundMgr()._tried; }
 float SoundMgr::MusicVolume() {
     const auto& tried = Define::SoundMgr()._tried;
     return !IsSoundOn() ? 0 : tried ? tried->music : GameOption::Now().BgmSound;

@@ -7,6 +7,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
+#include "client/match/c4_script.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/foot_sounds.h"
@@ -34,6 +35,7 @@ struct Sounds : testing::Test {
             {"CodeSoundName":"count","SoundName":"beep","BundleName":"sounds","volume":0.5,"preload":2},
             {"CodeSoundName":"shot","SoundName":"bang","BundleName":"sounds","Sound3D":"y","InnerRadius":2,"OuterRadius":40,"volume":1},
             {"CodeSoundName":"grenade_bounces","SoundName":"bang","BundleName":"sounds","Sound3D":"y","volume":1},
+            {"CodeSoundName":"c4_diffusion","SoundName":"bang","BundleName":"sounds","Sound3D":"y","volume":1},
             {"CodeSoundName":"song","SoundName":"bang","BundleName":"sounds","volume":1,"Loop":1}])");
         GameData::SetDataInfoTable(
             R"([{"Name":"beep","QivABData":"sounds"},{"Name":"bang","QivABData":"sounds"}])");
@@ -106,6 +108,16 @@ TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
     PlayHit("shot", {40, 0, 0});
     ASSERT_TRUE(Heard());
     EXPECT_EQ(Heard()->Owner().Global().position, glm::vec3(3, 4, 0));
+}
+
+TEST_F(Sounds, DefusingIsHeardToItsEnd) {
+    sounds.Download("bang", false);
+    const auto bomb = Create("bomb")->Add<C4Script>();
+    bomb->PlayDiffuseSound();
+    stage.Advance(7);
+    EXPECT_TRUE(Heard());
+    bomb->StopDiffuseSound();
+    EXPECT_FALSE(Heard());
 }
 
 TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {

@@ -161,6 +161,7 @@ TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
     EXPECT_FALSE(now.PlaySound);
     EXPECT_EQ(now.BgmSound, 0.4f);
     page->EffectVolumSlider->Set(0.5f);
+    EXPECT_EQ(SoundMgr::EffectVolume(), 0.5f) << "at once";
     Click("general/save");
     Answer(true);
     EXPECT_TRUE(now.PlaySound);
