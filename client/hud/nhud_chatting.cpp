@@ -7,6 +7,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_message_shower.h"
 #include "client/hud/nhud_notice.h"
+#include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
@@ -49,11 +50,12 @@ void NHUDChatting::ExitWorld() {
     ChattingManager::Instance().ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// Sending is the input's affair once the box is open, and answering a question the popup's.
+// Answering a question is the popup's affair.
 void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
-    if (std::exchange(_closedByEnter, false) || isChattingShow || Controls::Now().Held(keys::LeftAlt) ||
-        (menu && menu->show) || PopupManager::IsActiveIssueToken())
+    const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
+    if (isChattingShow || Controls::Now().Held(keys::LeftAlt) || (menu && menu->show) ||
+        (revival && revival->TakesEnter()) || PopupManager::IsActiveIssueToken())
         return;
     ShowChatting();
 }
@@ -87,7 +89,6 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
-    _closedByEnter = true;
     HideChatting();
     if (line.empty()) return;
     if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
@@ -106,7 +107,6 @@ void NHUDChatting::OnFrame() {
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
     constexpr double kRead = 15;         // seconds, until a line has been read
-    _closedByEnter = false;
     const double now = World::now->clock.real;
     Switch(_ChatArea, isChattingShow || now - _lastLine < kRead);
     if (!isChattingShow || !_TextInput) return;

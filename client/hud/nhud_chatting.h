@@ -44,6 +44,5 @@ private:
     void SetHeight(float height);  // of what others say
 
     double openTime = 0, _lastLine = 0;
-    std::size_t saveValue = 0;    // how long the text was then
-    bool _closedByEnter = false;  // just now: the same key opens it, too
+    std::size_t saveValue = 0;  // how long the text was then
 };

@@ -5,6 +5,7 @@
 
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_user_viewer.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_game_menu.h"
@@ -170,7 +171,8 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
     if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
-    _waitTime = Now() + waitTime;
+    _askedAt = Now();
+    _waitTime = _askedAt + waitTime;
     _isPossiableRevive = _startCountDown = true;
     Switch(_revivePopupRoot, true);
     OnUpdate();
@@ -185,8 +187,17 @@ void NHUDZombieReviveMenu::OnUpdate() {
     if (auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr) raid->GiveUp();
 }
 
+// It spends a coin: whoever reaches for the chat as the question comes gets the chat.
+bool NHUDZombieReviveMenu::TakesEnter() const {
+    constexpr double kNotices = 1;
+    return IsRevivePopupActive() && Now() > _askedAt + kNotices;
+}
+
 void NHUDZombieReviveMenu::OnFrame() {
-    if (_isPossiableRevive && Controls::Now().Pressed('h')) OnClickReviveBtn();
+    const Controls& controls = Controls::Now();
+    const bool isEntered =
+        controls.Pressed(keys::Return) && TakesEnter() && !PopupManager::IsActiveIssueToken();
+    if (_isPossiableRevive && (isEntered || controls.Pressed('h'))) OnClickReviveBtn();
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {

@@ -86,6 +86,7 @@ public:
     void ShowRevivePopup(float waitTime);  // seconds to decide
     void ShowReviveMessage(const std::string& userName);
     void HidePopups();
+    bool TakesEnter() const;
 
     void OnInit() override;
     void OnUpdate() override;
@@ -102,7 +103,7 @@ private:
     void HideMessage();
 
     int _coinCount = 0;
-    double _waitTime = 0;  // until when, on the real-time clock
+    double _askedAt = 0, _waitTime = 0;  // since and until when, on the real-time clock
     bool _startCountDown = false, _isPossiableRevive = false;
     NHUDQuestion _question;  // whether he gives up
     engine::RoutineHandle _hideWaitCoroutine;

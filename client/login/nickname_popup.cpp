@@ -5,9 +5,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
-#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -71,16 +69,7 @@ bool NickNamePopup::Show() {
     return true;
 }
 
-// He who types goes on by the same key.
-void NickNamePopup::OnFrame() {
-    const auto popup = contentsRoot ? contentsRoot->Owner().Get<PagePopup>() : nullptr;
-    const bool isNew = World::now->clock.frame <= _viewSince + 1;  // the press that brought it is no answer
-    if (!popup || isNew || (!failParent->SwitchedOn() && !recheckParent->SwitchedOn())) return;
-    if (popup->TakesKey(keys::Return)) failParent->SwitchedOn() ? BackToInput() : OnRecheckConfirm();
-}
-
 void NickNamePopup::ShowCurrView(const std::string& key) {
-    _viewSince = World::now->clock.frame;
     createNickNameParent->SetActive(key == "create");
     changeNickNameParent->SetActive(key == "change");
     failParent->SetActive(key == "fail");

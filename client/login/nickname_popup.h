@@ -40,10 +40,6 @@ private:
     std::string NickName() const { return CurrentInput()->text; }
     bool Check();  // shows what is wrong
     void BackToInput();
-    void OnFrame() override;
-
-    long _viewSince = 0;  // the frame
-
     void OnCreateConfirm();
     void OnChangeConfirm();
     void OnRecheckConfirm();

@@ -1,11 +1,9 @@
 #include "client/login/xj_login_popup.h"
 
-#include "client/core/ui/page_popup.h"
 #include "client/login/service_manager.h"
 #include "client/login/xj_login_scene.h"
 #include "engine/assets/settings.h"
 #include "engine/core/text.h"
-#include "engine/input/controls.h"
 
 using namespace engine;
 
@@ -63,8 +61,6 @@ void XJLoginPopupImpl::AskAgain() { _passwordInput->Focus(); }
 
 void XJLoginPopupImpl::Update() {
     if (!_canInteract || !_uiRoot || !_uiRoot->Active()) return;
-    const auto popup = _uiRoot->Get<PagePopup>();
-    if (popup && popup->TakesKey(keys::Return)) OnClickLogin();
     _focusController.UpdateInput();
 }
 

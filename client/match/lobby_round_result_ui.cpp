@@ -305,9 +305,11 @@ void LobbyRoundResultUI::BackToLobby() {
     Show(ExitGameReasonErrorPopup, true);
 }
 
-// The back key does what the only button does.
+// Either key does what the only button does.
 void LobbyRoundResultUI::OnFrame() {
-    if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
+    const Controls& controls = Controls::Now();
+    const bool leaves = controls.Pressed(keys::Escape) || controls.Pressed(keys::Return);
+    if (!leaves || PopupManager::IsActiveIssueToken()) return;
     if (ExitGameReasonErrorPopup && ExitGameReasonErrorPopup->SwitchedOn())
         return OnClick_ExitGameReasonError();
     BackToLobby();

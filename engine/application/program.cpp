@@ -74,8 +74,8 @@ bool Answers(const SDL_Event& event) {
 
 // Some keys mean something besides the field that one writes in; the others are only letters there.
 bool ReachesBeyondFields(int key) {
-    return key == keys::Return || key == keys::KeypadEnter || key == keys::Escape || key == keys::Up ||
-           key == keys::Down || (key >= keys::F1 && key <= keys::F11);
+    return key == keys::Escape || key == keys::Up || key == keys::Down ||
+           (key >= keys::F1 && key <= keys::F11);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/ui.h"
 
 using namespace engine;
 
@@ -28,8 +27,7 @@ void CommonPopup::ButtonSet::Hide() const {
 
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
-    _issueToken.Take();
-    TakeKeys();
+    _issueToken.TakeKeys();
     _titleLabel->text = title;
     _contentLabel->text = content;
     SceneObject& words = _contentLabel->Owner();
@@ -50,13 +48,6 @@ void CommonPopup::Show(ePopupType popupType, const std::string& title, const std
     Owner().SetActive(true);
 }
 
-// Or Enter would send what was written behind it as well.
-void CommonPopup::TakeKeys() {
-    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
-    if (const auto input = selected ? selected->Get<Input>() : nullptr) _writing = input;
-    if (selected) Ui::now->Select(nullptr);
-}
-
 // To leave a question is to say no; what only informs has been read.
 void CommonPopup::OnFrame() {
     const bool asks = _twoBtnSet._gameObject && _twoBtnSet._gameObject->SwitchedOn();
@@ -73,13 +64,12 @@ void CommonPopup::Hide() {
     _twoBtnSet.Hide();
     Owner().SetActive(false);
     _issueToken.Release();
-    if (const auto input = std::exchange(_writing, nullptr); input && input->Running()) input->Focus();
 }
 
 void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::Hide}); }
 
 void TextViewPopup::Show(const std::string& title, const std::string& content) {
-    _issueToken.Take();
+    _issueToken.TakeKeys();
     Owner().SetSiblingIndex(~std::size_t(0));
     Owner().SetActive(true);
     _titleText->SetText(title);
@@ -89,7 +79,7 @@ void TextViewPopup::Show(const std::string& title, const std::string& content) {
 }
 
 void TextViewPopup::OnFrame() {
-    if (_issueToken.TakesBackKey()) Hide();
+    if (_issueToken.TakesBackKey() || _issueToken.TakesKey(keys::Return)) Hide();
 }
 
 void TextViewPopup::Hide() {

@@ -6,7 +6,6 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "engine/ui/button.h"
-#include "engine/ui/input.h"
 #include "engine/ui/scroll_bar.h"
 #include "engine/ui/text_list.h"
 
@@ -33,9 +32,7 @@ public:
 
 private:
     void OnFrame() override;
-    void TakeKeys();
 
-    engine::Ref<engine::Input> _writing;     // goes on when it has closed
     std::optional<glm::vec3> _contentPlace;  // below a title; without one it stands in the middle
     PopupManager::Token _issueToken;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "client/core/ui/page_popup.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 
@@ -63,7 +62,6 @@ void DialogPopup::Display() {
     const DialogContent& top = _contentList.back();
     _title->SetText(top.Title);
     _content->SetText(top.Content);
-    if (const auto popup = _root->Get<PagePopup>()) popup->informs = top.Type == Alert;
     _alertBtns->SetActive(top.Type == Alert);
     _confimBtns->SetActive(top.Type == Confirmation);
 }

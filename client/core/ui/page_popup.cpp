@@ -3,18 +3,22 @@
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
+#include "engine/ui/cause.h"
+#include "engine/ui/touch_area.h"
 
 using namespace engine;
 
-FIELDS(PagePopup, void, onBack, informs, always)
+FIELDS(PagePopup, void, onBack, confirm, always)
 REGISTER_COMPONENT(PagePopup)
 
 void PagePopup::OnSwitchedOff() {
-    _backKey.Release();
+    _keys.Release();
     Owner().SetActive(false);
 }
 
 void PagePopup::OnFrame() {
-    const bool isRead = informs && _backKey.TakesKey(keys::Return, always);
-    if (isRead || _backKey.TakesBackKey(always)) onBack.Empty() ? Owner().SetActive(false) : onBack();
+    if (_keys.TakesBackKey(always)) return onBack.Empty() ? Owner().SetActive(false) : onBack();
+    for (const auto& button : confirm)
+        if (button && button->Running() && _keys.TakesKey(keys::Return, always))
+            return Cause::Raise(button->onClick, *button);
 }

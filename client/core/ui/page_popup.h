@@ -8,19 +8,21 @@
 #include "engine/scene/component.h"
 #include "engine/scene/event.h"
 
+namespace engine {
+class TouchArea;
+}
+
 class PagePopup : public engine::Component {
 public:
-    engine::Event onBack;  // without one it just goes
-    bool informs = false;  // only: Return closes it, too
-    bool always = false;   // also while touches are blocked
+    engine::Event onBack;                                 // without one it just goes
+    std::vector<engine::Ref<engine::TouchArea>> confirm;  // Return presses the one that is in sight
+    bool always = false;                                  // also while touches are blocked
     HAS_FIELDS(PagePopup)
 
-    bool TakesKey(int key) const { return _backKey.TakesKey(key); }
-
 private:
-    void OnSwitchedOn() override { _backKey.Take(); }
+    void OnSwitchedOn() override { _keys.TakeKeys(); }
     void OnSwitchedOff() override;
     void OnFrame() override;
 
-    PopupManager::Token _backKey;
+    PopupManager::Token _keys;
 };

@@ -12,6 +12,7 @@
 #include "engine/core/process_state.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
+#include "engine/ui/input.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -51,8 +52,21 @@ void PopupManager::Token::Take() {
     state.openTokens[_number] = World::now->clock.frame;
 }
 
+// Or Enter would send what was written behind it as well.
+void PopupManager::Token::TakeKeys() {
+    Take();
+    const auto selected = Ui::now ? Ui::now->Selected() : nullptr;
+    _writing = selected ? selected->Get<Input>() : nullptr;
+    if (selected) Ui::now->Select(nullptr);
+}
+
 void PopupManager::Token::Release() {
-    if (_number != -1) State::Now().openTokens.erase(std::exchange(_number, -1));
+    if (_number == -1) return;
+    auto& open = State::Now().openTokens;
+    const bool isInFront = open.upper_bound(_number) == open.end();
+    open.erase(std::exchange(_number, -1));
+    const auto writing = std::exchange(_writing, nullptr);
+    if (writing && writing->Running() && isInFront) writing->Focus();
 }
 
 bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys::Escape, always); }

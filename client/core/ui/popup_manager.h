@@ -10,6 +10,9 @@
 
 enum class ePopupType : int { NoneButton, OneButton, TwoButton };
 
+namespace engine {
+class Input;
+}
 class CommonPopup;
 class TextViewPopup;
 
@@ -53,7 +56,8 @@ public:
         Token() = default;
         Token(const Token&) = delete;
         ~Token() { Release(); }
-        void Take();  // in place of one it has already
+        void Take();      // in place of one it has already
+        void TakeKeys();  // the same, and nobody writes in what it covers until it goes
         void Release();
         // It was just pressed, and nobody else has taken it. `always`: also while touches are blocked.
         bool TakesBackKey(bool always = false) const;
@@ -61,6 +65,7 @@ public:
 
     private:
         int _number = -1;
+        engine::Ref<engine::Input> _writing;  // goes on then
     };
     static bool IsActiveIssueToken();  // or one has just closed by the back key
 

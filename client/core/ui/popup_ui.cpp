@@ -4,7 +4,6 @@
 #include "engine/core/process_state.h"
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
-#include "engine/ui/input.h"
 
 using namespace engine;
 
@@ -35,7 +34,7 @@ bool PopupUI::Show() {
 }
 
 void PopupUI::Init() {
-    _issueToken.Take();
+    _issueToken.TakeKeys();
     InitButtons();
 }
 
@@ -77,9 +76,7 @@ void PopupUI::OnClick_No() {
 
 void PopupUI::OnFrame() {
     if (_issueToken.TakesBackKey()) return OnBack();
-    const auto field = Owner().GetBelow<Input>();
-    const bool writes = field && field->Focused();  // then the field sends it
-    if (!writes && _issueToken.TakesKey(keys::Return)) OnClick_Yes();
+    if (_issueToken.TakesKey(keys::Return)) OnClick_Yes();
 }
 
 void PopupUI::OnBack() { Actions::Now().no.Alive() ? OnClick_No() : OnClick_Yes(); }

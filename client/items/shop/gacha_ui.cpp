@@ -9,6 +9,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "engine/assets/template.h"
 #include "engine/core/vector_field.h"
+#include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -169,7 +170,7 @@ void GachaUi::CloseBox() {
 
 // First to the results, then back to the shop.
 void GachaUi::OnFrame() {
-    if (!_backKey.TakesBackKey()) return;
+    if (!_backKey.TakesBackKey() && !_backKey.TakesKey(keys::Return)) return;
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer})
         if (viewer->Owner().Active()) return viewer->OnClickClose();
     if (_gachaSceneModel) _gachaSceneModel->Skip();

@@ -3,12 +3,14 @@
 #include "client/core/page_controller.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
+#include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/ignore_ui_event_manager.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/page_popup.h"
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/qiv_itween.h"
 #include "client/core/ui/ui_drop_down.h"
+#include "engine/ui/input.h"
 
 using namespace engine;
 
@@ -56,10 +58,6 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     EXPECT_TRUE(inPage->SwitchedOn()) << "it lies behind";
     press(keys::Return);
     EXPECT_TRUE(inPage->SwitchedOn()) << "it may have more than one answer";
-    inPage->Get<PagePopup>()->informs = true;
-    press(keys::Return);
-    EXPECT_FALSE(inPage->SwitchedOn());
-    inPage->SetActive(true);
     press();
     EXPECT_FALSE(inPage->SwitchedOn());
     EXPECT_FALSE(PopupManager::IsActiveIssueToken());
@@ -71,14 +69,25 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
 }
 
 TEST_F(Popups, WhoWritesGoesOnOnceHeHasRead) {
+    Add("parts/lobby_dialog");
     const auto field = Add("parts/input")->Add<Input>();
-    field->onSubmit.Add(Hears("sent"));
     field->Focus();
-    Ask(ePopupType::OneButton, "told");
-    EXPECT_FALSE(field->Focused()) << "Enter would send it again";
-    Tap("one/okay");
-    EXPECT_TRUE(field->Focused());
-    EXPECT_EQ(Heard(), Lines{"told yes"});
+    const auto tell = [this](DialogPopup::eDialogType type) {
+        DialogPopup::Instance()->OpenPopup(type, "Notice", "", Hears("read"));
+    };
+    for (const auto& open : std::initializer_list<std::function<void()>>{
+             [&] { Ask(ePopupType::OneButton, "told"); }, [&] { Ask(ePopupType::TwoButton, "asked"); },
+             [&] { tell(DialogPopup::Alert); }, [&] { tell(DialogPopup::Confirmation); }}) {
+        open();
+        stage.Frames(2);
+        EXPECT_FALSE(field->Focused()) << "Enter would send it again";
+        stage.Key(keys::Return, true);
+        stage.Frames(1);
+        EXPECT_TRUE(field->Focused());
+        stage.Key(keys::Return, false);
+        stage.Frames(1);
+    }
+    EXPECT_EQ(Heard(), (Lines{"told yes", "asked yes", "read", "read"}));
 }
 
 // A minute away from the app ends the session, unless the player was in a match or nowhere yet.

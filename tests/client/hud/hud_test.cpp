@@ -47,6 +47,12 @@ namespace {
 
 constexpr int kHead = 0, kBody = 1;
 
+void GiveTwoRevivalCoins() {
+    GameData::SetItemInfoTable(R"([{"ID":1200000006,"LinkID":200000006}])");
+    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
+}
+
 }  // namespace
 
 TEST_F(Match, TellsTimeScoresAndWhoLives) {
@@ -168,8 +174,7 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     Begin(ModeIndex_TeamDeath);
     const auto chat = Hud<NHUDMobileChatting>();
     const auto enter = [&] {  // as the program passes it on
-        stage.Key(keys::Return, true);
-        if (chat->isChattingShow) chat->_TextInput->Submit();
+        chat->isChattingShow ? chat->_TextInput->Submit() : stage.Key(keys::Return, true);
         stage.Frames(1);
         QivInputManager::OnUpdate();
         stage.Key(keys::Return, false);
@@ -178,7 +183,7 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     enter();
     EXPECT_TRUE(chat->isChattingShow);
     enter();
-    EXPECT_FALSE(chat->isChattingShow) << "and stays closed";
+    EXPECT_FALSE(chat->isChattingShow);
     enter();
     EXPECT_TRUE(chat->isChattingShow);
     stage.Advance(15.2);
@@ -472,9 +477,7 @@ TEST_F(Match, ClocksGoByWhatCameInTime) {
 }
 
 TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
-    GameData::SetItemInfoTable(R"([{"ID":1200000006,"LinkID":200000006}])");
-    ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
-    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
+    GiveTwoRevivalCoins();
     Begin(ModeIndex_AIRaid);
     EXPECT_FALSE(At("scores/top")->Active()) << "the raid has its own";
     Hud<NHUDZombieScoreBoard>()->InitGoalUi(MapTool::eStageClearCondition::monsterKillCount, 30);
@@ -497,4 +500,29 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     mode->GetGamePlayer()->SetDeadState(false);  // or he would watch the others
     stage.Advance(10.7);
     EXPECT_FALSE(menu->IsRevivePopupActive()) << "the time goes on";
+}
+
+// It spends a coin: whoever was about to write still does.
+TEST_F(Match, EnterRevivesOnceTheQuestionHasBeenSeen) {
+    Connect();
+    GiveTwoRevivalCoins();
+    Begin(ModeIndex_AIRaid);
+    Hud<NHUDZombieReviveMenu>()->ShowRevivePopup(60);
+    const auto chat = Hud<NHUDMobileChatting>();
+    const auto enter = [&] {
+        stage.Key(keys::Return, true);
+        stage.Frames(1);
+        mode->OnKeyInputUpdate();
+        stage.Key(keys::Return, false);
+        stage.Frames(1);
+    };
+    enter();
+    EXPECT_TRUE(chat->isChattingShow);
+    stage.Advance(2);
+    EXPECT_TRUE(chat->_TextInput->Focused());
+    chat->SendChatting();
+    EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 0);
+    enter();
+    EXPECT_FALSE(chat->isChattingShow);
+    EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 1);
 }

@@ -211,22 +211,19 @@ public:
     Ref<Input> input;
     std::vector<std::string> sent;
     std::string pressed;  // keys of the game
-    bool closes = false;  // just now
 
     void OnCreated() override {
         input = Owner().Get<Input>();
         input->onSubmit.Add({this, [this] {
                                  sent.push_back(std::exchange(input->text, ""));
                                  input->Focus(false);
-                                 closes = true;
                              }});
     }
     void OnFrame() override {
         const Controls& controls = Controls::Now();
         for (const char key : {'g', '4'})
             if (controls.Pressed(key) || controls.Held(key)) pressed += key;
-        if (controls.Pressed(keys::Return) && !std::exchange(closes, false)) input->Focus();
-        closes = false;
+        if (controls.Pressed(keys::Return)) input->Focus();
     }
 };
 
