@@ -99,6 +99,9 @@ const Ref<Input>& NickNamePopup::CurrentInput() const {
     return _currState == Create ? createNickNameInput : changeNickNameInput;
 }
 
+// Phones add a space behind a word that they suggest.
+std::string NickNamePopup::NickName() const { return Trim(CurrentInput()->text); }
+
 void NickNamePopup::BackToInput() {
     createNickNameInput->text = changeNickNameInput->text = "";
     ShowCurrView(_currState == Create ? "create" : "change");

@@ -37,7 +37,7 @@ private:
     static constexpr int MAX_STRING_LIMIT = 16;
 
     const engine::Ref<engine::Input>& CurrentInput() const;
-    std::string NickName() const { return CurrentInput()->text; }
+    std::string NickName() const;
     bool Check();  // shows what is wrong
     void BackToInput();
     void OnCreateConfirm();

@@ -115,7 +115,7 @@ void SearchBuddySub::OnClick_Search() {
     _inputUi->Focus(false);
     _searchResult->UpdateUi(nullptr);
     if (IsBlank(_inputUi->text)) return _inputUi->Focus();
-    Buddy_Interwork::buddyHub().req_find_buddy(_inputUi->text,
+    Buddy_Interwork::buddyHub().req_find_buddy(Trim(_inputUi->text),
                                                {_searchResult.Get(), &BuddyListUiElement::UpdateUi});
 }
 

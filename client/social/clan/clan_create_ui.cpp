@@ -34,7 +34,7 @@ void ClanCreateUI::UpdateType(eClanJoinType type) {
 
 void ClanCreateUI::Confirm() {
     ClanInfo info;
-    info.CN = _clanName->text;
+    info.CN = Trim(_clanName->text);
     info.DSC = _clanDes->text;
     info.MI = _clanMarkSetUI->_markInfo;
     info.MN = MyInfo::Instance().NickName;

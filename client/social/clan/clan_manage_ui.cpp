@@ -5,6 +5,7 @@
 #include "client/social/clan/clan.h"
 #include "client/social/clan/clan_interwork.h"
 #include "client/social/clan/my_clan_info.h"
+#include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/cause.h"
 #include "engine/ui/toggle.h"
@@ -81,11 +82,11 @@ void ClanMemberListUI::UpdatePageView(int page) {
 }
 
 void ClanMemberListUI::SearchMember() {
-    if (_input->text.empty()) return UpdatePageView(0);
+    if (IsBlank(_input->text)) return UpdatePageView(0);
     Clan_Interwork::Now()._clanHub.req_clan_member_search(
-        _input->text, {this, [this] {
-                           CallLater(0.5, {this, &ClanMemberListUI::SearchResult});
-                       }});
+        Trim(_input->text), {this, [this] {
+                                 CallLater(0.5, {this, &ClanMemberListUI::SearchResult});
+                             }});
 }
 
 void ClanMemberListUI::SearchResult() {

@@ -36,9 +36,9 @@ void ClanSearchBar::UpdateType(eClanSearchType type) {
 }
 
 void ClanSearchBar::OnClickSearchBtn() {
-    if (searchInput->text.empty()) return searchInput->Focus();
+    if (IsBlank(searchInput->text)) return searchInput->Focus();
     searchInput->Focus(false);
-    Clan::Instance().OnClickSearchClan(_searchType, searchInput->text);
+    Clan::Instance().OnClickSearchClan(_searchType, Trim(searchInput->text));
 }
 
 // ---- a clan ----

@@ -151,7 +151,7 @@ void MailBoxLetterUI::OnClickRemove() {
 
 void MailBoxLetterUI::OnClickSendLetter() {
     for (const auto& input : {_sendLetter._sender, _sendLetter._msg})
-        if (input->text.empty()) return input->Focus();
-    const std::string &to = _sendLetter._sender->text, &text = _sendLetter._msg->text;
-    _sendMail(to, TextFilter::SlangFilter::Instance().ChatFiltering(text));
+        if (IsBlank(input->text)) return input->Focus();
+    _sendMail(Trim(_sendLetter._sender->text),
+              TextFilter::SlangFilter::Instance().ChatFiltering(_sendLetter._msg->text));
 }

@@ -141,7 +141,7 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
     EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), 100719);
     Answer("XJ_SET_NICKNAME", R"({"RS":0})");
     Click(plate + "fail/okay");
-    Write(plate + "create/name", "Anna7");
+    Write(plate + "create/name", "Anna7 ");  // as phones suggest it
     Click(plate + "create/okay");
     EXPECT_EQ(Asked(), (Texts{"XJ_SET_NICKNAME", "XJ_SET_NICKNAME", "GAME_CHANNEL_LIST"}));
     EXPECT_TRUE(WentToChannels());
