@@ -149,9 +149,12 @@ private:
         const auto list =
             FromJson<QivServerCommon::LobbyProtocol::ANS_ROOM_LIST>(judge.Game("ANS_ROOM_LIST"));
         std::map<std::string, std::string> seen;
-        constexpr int kWaits = 1;  // others play
-        for (const auto& room : list.RIL)
-            if (room.ST == kWaits) seen[Outline(room)] = "";
+        std::set<std::string> played;  // whoever comes back to a match sits in its room first
+        constexpr int kWaits = 1;
+        for (const auto& room : list.RIL) {
+            seen[Outline(room)] = "";
+            if (room.ST != kWaits) played.insert(Outline(room));
+        }
         bool isAnybodyAway = false;  // the servers wait for him in his room
         bool isRight = true;
         const auto expect = [&](bool good, const std::string& otherwise) {
@@ -171,7 +174,7 @@ private:
                    name + (" sees another room than others:\n" + room + "\n" + known->second));
         }
         for (const auto& [outline, room] : seen)
-            expect(!room.empty() || isAnybodyAway, "nobody sees " + outline);
+            expect(!room.empty() || isAnybodyAway || played.contains(outline), "nobody sees " + outline);
         if (!isRight) meetings_.Come("trouble", "rooms");  // they tell what they have done
     }
 
