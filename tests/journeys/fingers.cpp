@@ -54,7 +54,8 @@ void SetCalendar(int daysAhead) {
 
 bool IsRefusal(const std::string& line) {
     static constexpr const char* kRefusals[] = {
-        "fail code : ",                         // of what he has typed at the login
+        "fail code : ",                         // of what he has typed at the login …
+        "fail request coupon",                  // … or takes for a coupon
         "CHECK_ATTENDANCE_EVENT Error: 3303"};  // his calendar was open as the day ended
     return std::ranges::any_of(kRefusals, [&](const char* words) { return line.find(words) != line.npos; });
 }

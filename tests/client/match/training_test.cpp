@@ -160,7 +160,7 @@ TEST_F(OpenField, BotsSeekAndFight) {
     }
     ASSERT_FALSE(Bot(Ann)->AIController);
     EXPECT_LT(LeastDistance(90), 25) << "they meet";
-    EXPECT_EQ(mode->RedTeamScore + mode->BlueTeamScore, 1);
+    EXPECT_GE(mode->RedTeamScore + mode->BlueTeamScore, 1) << "one falls, or both at once";
 }
 
 TEST_F(OpenField, WhoHidesIsHunted) {
