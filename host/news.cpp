@@ -33,7 +33,7 @@ void News::Look() {
         const bool wasClosing = closes_ > 0;
         closes_ = wish > 0 ? now + wish : 0;
         for (const PlayerPtr& player : realm_.players.All()) {
-            if (wish > 0) TellOfClosing(*player);
+            if (wish > 0) Tell(*player, kCloses);
             SYNC_NOTICE stays;
             stays.NT = kStayOpen;
             if (wish == 0 && wasClosing) Send(*player, stays);
@@ -47,24 +47,19 @@ void News::Look() {
 }
 
 void News::Enter(Player& player) {
-    if (closes_ > 0) TellOfClosing(player);
+    if (closes_ > 0) Tell(player, kCloses);
 }
 
-void News::TellOfClosing(Player& player) const {
-    SYNC_NOTICE notice;
-    notice.NT = kCloseSoon;
-    notice.M = realm_.facts.InWords(kCloses, player.language);
-    notice.I = kPause;
-    notice.ClosingRemain = std::max(static_cast<int>(closes_ - realm_.timers.Now()), 1);
-    notice.PlayCnt = 1;
-    Send(player, notice);
-}
-
+// Clients take the type and the time of the last notice: while the servers are about to close, all have them.
 void News::Tell(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
     notice.M = realm_.facts.InWords(text, player.language);
     notice.I = kPause;
     notice.PlayCnt = 1;
+    if (closes_ > 0) {
+        notice.NT = kCloseSoon;
+        notice.ClosingRemain = std::max(static_cast<int>(closes_ - realm_.timers.Now()), 1);
+    }
     Send(player, notice);
 }
 

@@ -24,7 +24,6 @@ private:
     static constexpr int kNoWish = -1;
 
     void Look();
-    void TellOfClosing(Player& player) const;
     void TellLine();
 
     Realm& realm_;

@@ -351,6 +351,19 @@ TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
     EXPECT_EQ(result(bruno.Game("ANS_INTRUSION_LOADING_END")), "0");
 }
 
+TEST_F(Endings, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
+    hubs->Announcer().CloseIn(600);
+    Wait(10);
+    bruno.Game("UPDATE_EXIT_WORLD");
+    Wait(10);
+    std::vector<int> left;
+    for (const std::string& push : anna.lobby.pushes)
+        if (push.starts_with(R"(SYNC_NOTICE {"NID":0,"NT":1,)"))
+            left.push_back(std::stoi(SmallHost::Field(push, "ClosingRemain")));
+    EXPECT_EQ(left, (std::vector{600, 591})) << "that they close, and that this match counts for nothing";
+}
+
 // No file can grow while one of these lives.
 struct FullDisk {
     FullDisk() {
