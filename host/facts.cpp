@@ -15,16 +15,19 @@ namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
 
 // As somebody reads it who isn't careful: "5YSTEM", "sýstém" and "system" are the same, and so is
-// "xXsystemXx".
-TextFilter::SearchedText Read(const std::string& name) {
+// "xXsystemXx". An i and an l look alike, too, and both become L. But nobody takes "Vlado" for "Viado": with
+// `keepsI`, an i before a vowel stays one.
+TextFilter::SearchedText Read(const std::string& name, bool keepsI) {
     constexpr std::u16string_view kWritten = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
-                                  kRead = u"OLEASTBLAAAAAACEEEELLLLNOOOOOOUUUUY";
+                                  kRead = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY", kVowels = u"AEOU";
     static_assert(kWritten.size() == kRead.size());
     TextFilter::SearchedText read(name);
-    for (std::size_t i = 0; i < read.letters.size(); ++i) {
+    for (std::size_t i = read.letters.size(); i-- > 0;) {
         char16_t& letter = read.letters[i];
         if (letter == u'X') read.isEdge[i] = read.isEdge[i + 1] = true;
         if (const std::size_t at = kWritten.find(letter); at != kWritten.npos) letter = kRead[at];
+        const bool isBeforeVowel = kVowels.find(read.letters[i + 1]) != kVowels.npos;
+        if (letter == u'I' && !(keepsI && isBeforeVowel)) letter = u'L';
     }
     return read;
 }
@@ -63,7 +66,7 @@ Facts::Facts(std::string_view json) {
     QivData::SlangNameTable::RootObject words;
     read("CreateCheckWordsTable", words);
     for (const auto& row : words.Infos.Info)
-        if (!row.Text.empty()) forbiddenNames_.Add(Read(row.Text).letters);
+        if (!row.Text.empty()) forbiddenNames_.Add(Read(row.Text, true).letters);
     read("Coupons", coupons);
     read("News", news);
     read("FormerItems", formerItems);
@@ -92,9 +95,11 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
-    const TextFilter::SearchedText read = Read(name);
-    for (std::size_t start = 0; start < read.letters.size(); ++start)
-        if (forbiddenNames_.Match(read, start) > 0) return true;
+    for (const bool keepsI : {true, false}) {
+        const TextFilter::SearchedText read = Read(name, keepsI);
+        for (std::size_t start = 0; start < read.letters.size(); ++start)
+            if (forbiddenNames_.Match(read, start) > 0) return true;
+    }
     return false;
 }
 

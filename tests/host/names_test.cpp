@@ -8,13 +8,15 @@ namespace {
 TEST(Names, RudeOnesAreRefusedAndPeoplesOwnAreNot) {
     const host::Facts facts(engine::ReadFile(Packed() / "host.json").value());
     for (const char* honest :
-         {"Kike",      "Yoshito", "Yamashita", "Harshit",   "Shital",    "Pornchai", "Siriporn", "Scunthorpe",
-          "Slutsky",   "Porras",  "Merdan",    "Badminton", "Padmini",   "Dildora",  "Fodera",   "Bostan",
-          "Pirocanac", "Swanker", "ThomasHit", "WolfDPS",   "Cassandra", "Mérida",   "Conceição"})
+         {"Kike",       "Yoshito",   "Yamashita", "Harshit", "Shital",    "Pornchai", "Siriporn",
+          "Scunthorpe", "Slutsky",   "Porras",    "Merdan",  "Badminton", "Padmini",  "Dildora",
+          "Fodera",     "Bostan",    "Pirocanac", "Swanker", "ThomasHit", "WolfDPS",  "Cassandra",
+          "Mérida",     "Conceição", "Vlado",     "Vladinho"})
         EXPECT_FALSE(facts.IsForbiddenName(honest)) << honest;
-    for (const char* rude : {"Shit", "BigShit99", "xX5h1tXx", "shit2", "bullsh1t", "FUCKyou", "motherfvcker",
-                             "PornKing", "C4r4lho", "Merda", "BostaSeca", "FilhoDaPuta", "putaria",
-                             "TheAdmin", "4dm1n", "System01", "Cuzão", "Fúck", "VaiSeFuder"})
+    for (const char* rude : {"Shit",         "BigShit99", "xX5h1tXx", "shit2",    "bullsh1t",  "FUCKyou",
+                             "motherfvcker", "PornKing",  "C4r4lho",  "Merda",    "BostaSeca", "FilhoDaPuta",
+                             "putaria",      "TheAdmin",  "4dm1n",    "System01", "Cuzão",     "Fúck",
+                             "VaiSeFuder",   "shlt",      "s1ut",     "hitIer",   "VIado",     "v14d1nho"})
         EXPECT_TRUE(facts.IsForbiddenName(rude)) << rude;
 }
 
