@@ -32,13 +32,31 @@ bool BagPreset::Show() {
     Last::Now().bag = this;
     const bool begins = UiContents::Show();
     SetBagInfo(ItemManager::Instance().currentBagIndex, false);
+    _filling.Stop();
+    _filling = StartRoutine(KeepFilled());
     return begins;
+}
+
+// Where something has run out comes what the server puts there.
+Routine BagPreset::KeepFilled() {
+    constexpr int kLook = 1, kAskAgain = 10;  // seconds
+    const auto filled = [this] {
+        SetBagInfo(ItemManager::Instance().currentBagIndex, true);
+        ItemUI::Base::onUpdateChildItems()({});
+    };
+    for (;;) {
+        const bool someRanOut = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
+                                                    [](const auto& item) { return item->HasRunOut(); });
+        if (someRanOut) ItemManager::DropExpired({this, filled});
+        co_await Seconds(someRanOut ? kAskAgain : kLook);
+    }
 }
 
 // Who has looked into an empty bag doesn't go into the next match with bare hands. Who chooses it once more
 // wants to.
 void BagPreset::Exit() {
     UiContents::Exit();
+    _filling.Stop();
     const ItemManager& mine = ItemManager::Instance();
     const auto hasGun = [&mine](int bag) {
         return mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1, bag) ||

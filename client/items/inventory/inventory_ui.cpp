@@ -4,7 +4,6 @@
 
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
-#include "client/items/inventory/bag_preset.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/scene/class_info.h"
@@ -127,13 +126,6 @@ bool InventoryUi::Show() {
     SetTabIndicator();
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     ShowBag();
-    const bool someRanOut = std::ranges::any_of(ItemManager::Instance().All<ItemBase>(),
-                                                [](const auto& item) { return item->HasRunOut(); });
-    const auto showSlots = [] {
-        for (int slot = 0; slot < static_cast<int>(eEquipSlot::MAX); ++slot)
-            BagPreset::UpdateUI(static_cast<eEquipSlot>(slot));
-    };
-    if (someRanOut) ItemManager::DropExpired({this, showSlots});
     return begins;
 }
 
@@ -193,7 +185,9 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     const auto cells = _itemPoolParent->GetAllBelow<InventoryUiItem>();
     const int perPage = static_cast<int>(cells.size());
-    _pages->Show(pageIndex, PageButtons::PagesFor(static_cast<int>(_lastViewItems.size()), perPage));
+    const int pages = PageButtons::PagesFor(static_cast<int>(_lastViewItems.size()), perPage);
+    pageIndex = std::max(std::min(pageIndex, pages - 1), 0);
+    _pages->Show(pageIndex, pages);
     auto next = static_cast<std::size_t>(pageIndex * perPage);
     for (const auto& cell : cells) {
         const auto item = next < _lastViewItems.size() ? _lastViewItems[next] : nullptr;
@@ -203,6 +197,8 @@ void InventoryUi::UpdateUiApplyFilter(int pageIndex) {
 }
 
 void InventoryUi::UpdateChildItemsUi(const std::vector<std::int64_t>& uids) {
+    if (std::erase_if(_lastViewItems, [](const auto& item) { return !item; }) > 0)
+        return UpdateUiApplyFilter(_pages->Page());
     for (const auto& cell : _itemPoolParent->GetAllBelow<InventoryUiItem>())
         if (std::ranges::count(uids, cell->UID()) > 0 && cell->Owner().SwitchedOn()) cell->UpdateUi();
 }

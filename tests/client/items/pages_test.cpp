@@ -80,9 +80,9 @@ TEST_F(ItemPages, WhatHasRunOutIsReplacedWhereThePlayerSeesIt) {
     mine.InitBag(0, {0, 0, 5});
     servers.answers["FUNC_ANS_DELETE_EXPIRE_ITEM"] =
         R"({"RS":0,"ItemUID":[5],"BPL":[{"Idx":0,"UID":[0,0,7]}]})";
-    stage.Advance(3);
-    Open<InventoryUi>("ui_lobby/inventory_new");
-    stage.Frames(2);
+    Open<BagPreset>("ui_lobby/bagpreset_new");
+    EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 5);
+    stage.Advance(3);  // while he looks at it
     ASSERT_TRUE(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0));
     EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 7);
     stage.TakeLog();
