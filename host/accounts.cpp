@@ -431,13 +431,21 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
 
 // ---- mails ----
 
-// What clans write is news: the same again takes the place of the older one, and the oldest makes room.
+// Players see no more than are listed: the oldest makes room for the next.
+void Accounts::MakeRoom(std::int64_t account, int box) {
+    database_.Run(
+        "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND uid <="
+        " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
+        {account, box, kListed - 1});
+}
+
+// What clans write is news: the same again takes the place of the older one.
 void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
-    if (mail.box == kClanMail)
-        database_.Run(
-            "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (title = ?3 OR uid <="
-            " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?4))",
-            {account, mail.box, mail.title, kListed - 1});
+    if (mail.box == kClanMail) {
+        database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
+                      {account, mail.box, mail.title});
+        MakeRoom(account, mail.box);
+    }
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -451,8 +459,9 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
     std::size_t length = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ? AND box = ? AND (uid < ? OR ? <= 0) ORDER BY uid DESC LIMIT ?",
-        {account, box, before, before, kListed}, [&](const Database::Row& row) {
+        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0)"
+        " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?4",
+        {account, box, before, kListed}, [&](const Database::Row& row) {
             length += row.Text(2).size() + row.Text(3).size();
             if (length > kListedText && !mails.empty()) return;
             MailBox& mail = mails.emplace_back();
@@ -467,6 +476,7 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
             mail.ERT = static_cast<int>(row.Number(4) + kMailKept - now);
             mail.IT = row.Number(8) != 0 || mail.ID == 0;
         });
+    std::ranges::sort(mails, std::greater(), &MailBox::UID);
     return mails;
 }
 
@@ -487,16 +497,20 @@ void Accounts::MarkTaken(std::int64_t account, int uid) {
     database_.Run("UPDATE mail SET taken = 1 WHERE uid = ? AND account = ?", {uid, account});
 }
 
-bool Accounts::SendNote(std::int64_t account, const std::string& sender, const std::string& text,
+bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     bool hasRoom = true;
-    database_.Run("SELECT COUNT(*), TOTAL(sender = ?) FROM mail WHERE account = ? AND box = ? AND sent >= ?",
-                  {sender, account, kNotes, now - kMailKept}, [&](const Database::Row& row) {
-                      hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
-                  });
+    database_.Run(
+        "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
+        " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
+        {sender, receiver.id, kNotes, receiver.readMail[kNotes], now - kMailKept},
+        [&](const Database::Row& row) {
+            hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
+        });
     if (!hasRoom) return false;
+    MakeRoom(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
-                  {account, kNotes, sender, text, now});
+                  {receiver.id, kNotes, sender, text, now});
     return true;
 }
 
@@ -515,12 +529,15 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) 
     return notes;
 }
 
-std::vector<int> Accounts::Delete(std::int64_t account, int box, int oldest, int newest) {
-    std::vector<int> uids;
-    database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND uid BETWEEN ? AND ? RETURNING uid",
-                  {account, box, oldest, newest},
-                  [&](const Database::Row& row) { uids.push_back(static_cast<int>(row.Number(0))); });
-    return uids;
+std::vector<int> Accounts::Delete(std::int64_t account, int box, const std::set<int>& uids) {
+    std::vector<int> deleted;
+    Whole([&] {
+        for (const int uid : uids) {
+            database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?", {uid, account, box});
+            if (database_.Changed() > 0) deleted.push_back(uid);
+        }
+    });
+    return deleted;
 }
 
 }  // namespace host

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "client/net/protocol/belongings.h"
@@ -131,24 +132,26 @@ public:
         int box = kItemMail;
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);
-    // The newest so many, or those before mail `before`.
+    // The newest so many, and rather those with something to take; or those before mail `before`.
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
     void MarkTaken(std::int64_t account, int uid);
     bool HasNews(const Account& account);  // an item to take, or something that he hasn't seen
 
-    // Answers false if there is no room, for notes at all or for more of that sender's.
-    bool SendNote(std::int64_t account, const std::string& sender, const std::string& text, std::int64_t now);
+    // Answers false if too many wait to be read, of that sender's or at all.
+    bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
+                  std::int64_t now);
     std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t before = 0);
 
-    // Mails or notes of that box, both ends included. Answers which.
-    std::vector<int> Delete(std::int64_t account, int box, int oldest, int newest);
+    // Mails or notes of that box. Answers which there were.
+    std::vector<int> Delete(std::int64_t account, int box, const std::set<int>& uids);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }
     Database& Store() { return database_; }  // for what else belongs to players
 
 private:
     void Copy();
+    void MakeRoom(std::int64_t account, int box);
     void KeepStrange(const std::filesystem::path& copy);
     void ReplaceFormerItems();
     std::optional<Account> Read(std::string_view sql, const Database::Value& value);

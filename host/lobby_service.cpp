@@ -1,7 +1,5 @@
 #include "host/lobby_service.h"
 
-#include <limits>
-
 #include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
 #include "engine/core/date.h"
@@ -327,10 +325,9 @@ template <class Mail>
 void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Mail>& mails, bool goesOn) {
     auto& seen = player.seenMails[static_cast<int>(box)];
     if (!goesOn) seen = {};
-    if (mails.empty()) return;
-    seen.oldest = mails.back().UID;
-    if (goesOn) return;
-    const int newest = seen.newest = mails.front().UID;
+    for (const Mail& mail : mails) seen.insert(mail.UID);
+    if (goesOn || mails.empty()) return;
+    const int newest = mails.front().UID;
     const auto& read = player.account.readMail;
     if (box < read.size() && newest > read[box])
         realm_.Change(player, [&] { player.account.readMail[box] = newest; });
@@ -358,27 +355,23 @@ ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& aske
 
 ANS_DELETE_MAILBOX LobbyService::Delete(Player& player, const REQ_DELETE_MAILBOX& asked) {
     if (asked.RT == 0 && asked.UID <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    Player::Mails meant{asked.UID, asked.UID};
-    if (asked.RT != 0) {  // all that he sees
-        const auto seen = player.seenMails.find(asked.MT);
-        meant =
-            seen == player.seenMails.end() ? Player::Mails{0, std::numeric_limits<int>::max()} : seen->second;
-    }
+    const std::set<int> meant = asked.RT != 0 ? player.seenMails[asked.MT] : std::set{asked.UID};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, meant.oldest, meant.newest);
+    answer.DM = realm_.accounts.Delete(player.account.id, asked.MT, meant);
     return answer;
 }
 
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& asked) {
-    const auto receiver = realm_.accounts.Named(asked.SN);
+    const auto known = realm_.accounts.Named(asked.SN);
+    const auto receiver = known ? realm_.accounts.OfId(*known) : std::nullopt;
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};
-    if (*receiver == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
+    if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
-    if (realm_.friends.Blocks(*receiver, player.account.id)) return {};
+    if (realm_.friends.Blocks(receiver->id, player.account.id)) return {};
     if (!realm_.allowances.Take(kNotesOfOne, "notes by " + player.account.key) ||
         !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now()))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    if (const PlayerPtr here = realm_.players.WithId(*receiver)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
+    if (const PlayerPtr here = realm_.players.WithId(receiver->id)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "client/net/protocol/base_protocol.h"
@@ -50,12 +51,10 @@ public:
     bool isInLobby = false;
     bool isVip = false;       // he wears something special
     bool isReplaced = false;  // he has signed in anew, from elsewhere
-    struct Mails {
-        int oldest, newest;
-    };
-    std::map<int, Mails> seenMails;  // that he has been shown, by box
-    bool hasTrained = false;         // a match against bots that isn't counted yet
-    struct Game {                    // that a room has played
+    // By box: those that he has been shown.
+    std::map<int, std::set<int>> seenMails;
+    bool hasTrained = false;  // a match against bots that isn't counted yet
+    struct Game {             // that a room has played
         int mode, map;
         QivServerCommon::BaseProtocol::RoomRuleOption rules;
     };

@@ -58,10 +58,11 @@ TEST_F(StillHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
     Person anna(*this, "Anna");
     const auto list = [&] { return anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"); };
     const std::string listed = list();
-    const int oldest = std::stoi(Field(listed.substr(listed.rfind("\"UID\"")), "UID"));
     anna.Ask(anna.lobby, "ANS_DELETE_MAILBOX", "\"RT\":0,\"MT\":0,\"UID\":" + Field(listed, "UID"));
     anna.Ask(anna.lobby, "ANS_DELETE_MAILBOX", R"("RT":1,"MT":0,"UID":0)");
-    EXPECT_EQ(Field(list(), "UID"), std::to_string(oldest - 1));
+    const std::string left = Field(list(), "UID");
+    EXPECT_NE(left, "");
+    EXPECT_EQ(listed.find("\"UID\":" + left + ","), listed.npos);
 }
 
 TEST_F(StillHost, AClockThatWasAheadCostsNoReward) {

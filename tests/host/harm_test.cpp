@@ -56,8 +56,8 @@ TEST_F(Harm, NobodyFillsAnothersMailbox) {
     EXPECT_EQ(anna.Lobby("ANS_NOTEBOX_LIST", "\"LUID\":" + Field(notes, "UID")).find("Buy!") == notes.npos,
               false)
         << "the rest of the list";
-    anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":2,"RT":1)");
-    EXPECT_EQ(Code(crowd[3]->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Sorry")")), "0");
+    EXPECT_EQ(Code(crowd[3]->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Sorry")")), "0")
+        << "she has read the others";
 
     // Asking for a place in a clan, over and over again.
     RawClient hers(port, "ClanHub"), his(port, "ClanHub");

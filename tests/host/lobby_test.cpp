@@ -83,6 +83,7 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
         << "he may not have seen it";
     EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find(R"("SN":"Bruno","DES":"\"hi\"")"),
               std::string::npos);
+    anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
     EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),
               std::string::npos);
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);
@@ -121,6 +122,17 @@ TEST_F(Lobby, LongMailsCloseNoLine) {
     const auto listed = accounts.Mails(anna, host::kItemMail, 0);
     EXPECT_GT(listed.size(), 5u);
     EXPECT_LT(listed.size(), 15u) << "a line that breaks sends again what has less than 256 kB";
+}
+
+TEST_F(Lobby, NoGiftIsLostBehindOtherMail) {
+    const host::Facts facts(Facts());
+    host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
+    const auto anna = accounts.MakeForDevice("dev")->id;
+    for (int i = 0; i < 200; ++i) accounts.Send(anna, {.sender = "GM", .title = "News", .text = ""}, 0);
+    const auto listed = accounts.Mails(anna, host::kItemMail, 0);
+    ASSERT_EQ(listed.size(), 100u);
+    EXPECT_EQ(listed.front().ID, 0) << "the newest stands first";
+    EXPECT_EQ(listed.back().ID, 1200000002) << "what everybody begins with";
 }
 
 TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {

@@ -118,7 +118,7 @@ void MailBoxUI::EndWaiting(int result) {
         {eRtn_DB_MailBox_Dont_Exist, 110315}, {eRtn_DB_NoteBox_Dont_Exist, 110315},
         {eRtn_MailBox_Not_Found_UID, 110315}, {eRtn_MailBox_Already_Take, 110316},
         {eRtn_MailBox_DB_Error, 1759},        {eRtn_NoteBox_Dont_Send_Me, 110313},
-        {eRtn_NoteBox_Msg_OverFlow, 110314}};
+        {eRtn_NoteBox_Msg_OverFlow, 110314},  {eRtn_DB_Too_Many_Request, 110325}};
     _waitingPage->SetActive(false);
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
