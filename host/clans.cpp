@@ -15,16 +15,33 @@ namespace {
 constexpr int kHolds = 30;
 constexpr int kLevelPoints = 100, kLastLevel = 10;
 
-constexpr std::string_view kViews[] = {
-    "DROP VIEW IF EXISTS shown_clan",
-    // With what its members have done: places 1 and 2 of their records count matches won and lost.
-    "CREATE VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made, members,"
-    " leader, won, lost, 3 * won + lost AS points, RANK() OVER (ORDER BY 3 * won + lost DESC) AS rank,"
-    " plain_name FROM clan JOIN (SELECT clan AS id, COUNT(*) AS members,"
+// What the members of each clan have done is counted when one of them changes, not when somebody asks: its
+// rank depends on all the others'. Nothing of this is kept in the file.
+constexpr std::string_view kRecords[] = {
+    // Places 1 and 2 of a player's records count matches won and lost.
+    "CREATE TEMP VIEW counted_clan AS SELECT clan AS id, COUNT(*) AS members,"
     " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader,"
     " SUM(COALESCE(json_extract(state, '$.baseLog[1]'), 0)) AS won,"
     " SUM(COALESCE(json_extract(state, '$.baseLog[2]'), 0)) AS lost"
-    " FROM clan_member JOIN account ON account.id = account WHERE grade >= 0 GROUP BY clan) USING (id)",
+    " FROM clan_member JOIN account ON account.id = account AND json_valid(state) WHERE grade >= 0"
+    " GROUP BY clan",
+    "CREATE TEMP TABLE clan_record (id INTEGER PRIMARY KEY, members, leader, won, lost,"
+    " points AS (3 * won + lost))",
+    "CREATE INDEX temp.clan_points ON clan_record (points)",
+    "INSERT INTO clan_record SELECT * FROM counted_clan",
+    "CREATE TEMP TRIGGER member_came AFTER INSERT ON clan_member BEGIN"
+    " REPLACE INTO clan_record SELECT * FROM counted_clan WHERE id = NEW.clan; END",
+    "CREATE TEMP TRIGGER member_changed AFTER UPDATE OF grade ON clan_member BEGIN"
+    " REPLACE INTO clan_record SELECT * FROM counted_clan WHERE id = NEW.clan; END",
+    "CREATE TEMP TRIGGER member_left AFTER DELETE ON clan_member BEGIN"
+    " DELETE FROM clan_record WHERE id = OLD.clan;"
+    " INSERT INTO clan_record SELECT * FROM counted_clan WHERE id = OLD.clan; END",
+    "CREATE TEMP TRIGGER account_changed AFTER UPDATE OF name, state ON account BEGIN"
+    " UPDATE clan_member SET grade = grade WHERE account = NEW.id; END",
+    "CREATE TEMP VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made,"
+    " members, leader, won, lost, points,"
+    " (SELECT COUNT(*) + 1 FROM clan_record AS better WHERE better.points > clan_record.points) AS rank,"
+    " plain_name FROM clan JOIN clan_record USING (id)",
 };
 
 ClanPlace ReadMember(const Database::Row& row) {
@@ -47,7 +64,7 @@ std::int64_t ClanOfKey(const std::string& key) {
 }
 
 Clans::Clans(Database& database) : database_(database) {
-    for (const auto view : kViews) database_.Run(view);
+    for (const auto step : kRecords) database_.Run(step);
 }
 
 std::vector<ClanInfo> Clans::Read(std::string_view sql, const Database::Value& value) {

@@ -24,7 +24,6 @@ public:
 
     explicit Clans(Database& database);
 
-    // With its place among all: that counts what the members of every clan have done.
     std::optional<Info> Ranked(std::int64_t id);
     std::optional<Info> Named(const std::string& name);
     bool IsTaken(const std::string& name);  // also by one that only looks like it

@@ -32,8 +32,9 @@ Database::Database(const std::filesystem::path& file) {
             file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
         // last moments, a killed program nothing.
-        for (const char* setting : {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = WAL",
-                                    "PRAGMA synchronous = NORMAL", "PRAGMA foreign_keys = ON"})
+        for (const char* setting :
+             {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL",
+              "PRAGMA foreign_keys = ON", "PRAGMA temp_store = MEMORY"})
             Run(setting);
     } catch (...) {
         Close();

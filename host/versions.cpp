@@ -52,9 +52,15 @@ constexpr std::string_view kFormerNames[] = {
     "PRAGMA user_version = 3",
 };
 
+// Who belongs to a clan is found without asking everybody.
+constexpr std::string_view kMembers[] = {
+    "CREATE INDEX clan_member_of ON clan_member (clan)",
+    "PRAGMA user_version = 4",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
-// the end. Views are made anew at every start, see clans.cpp, and gone meanwhile.
-constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames};
+// the end.
+constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {
@@ -82,7 +88,7 @@ void BringUpToDate(Database& database, const std::filesystem::path& file) {
             copy, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
     }
     database.Whole([&] {
-        database.Run("DROP VIEW IF EXISTS shown_clan");
+        database.Run("DROP VIEW IF EXISTS shown_clan");  // it was kept until version 3
         for (const Step& step : std::span(kSteps).subspan(static_cast<std::size_t>(version)))
             for (const std::string_view change : step) database.Run(change);
         if (NumberFrom(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
