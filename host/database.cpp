@@ -36,8 +36,11 @@ Database::Database(const std::filesystem::path& file) {
              {"PRAGMA locking_mode = EXCLUSIVE", "PRAGMA journal_mode = WAL", "PRAGMA synchronous = NORMAL",
               "PRAGMA foreign_keys = ON", "PRAGMA temp_store = MEMORY"})
             Run(setting);
-    } catch (...) {
+    } catch (const std::exception& error) {
+        // The settings are right: it is the file's head that isn't.
+        const bool isDamaged = sqlite3_errcode(handle_) == SQLITE_ERROR;
         Close();
+        if (isDamaged) throw DamagedData(error.what());
         throw;
     }
 }

@@ -246,10 +246,16 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
     const fs::path accounts = folder / "data/accounts.db";
     const std::string copy = accounts.string() + ".copy";
     const auto damage = [&] { fs::resize_file(accounts, 20'000); };  // its first pages are whole
+    const auto damageHead = [&] {
+        constexpr int kFormat = 47;
+        std::fstream file(accounts, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(kFormat).put('\t');
+    };
     const struct {
         std::function<void()> how;
         const char* complaint;
     } losses[] = {{damage, "accounts.db.damaged"},
+                  {damageHead, "accounts.db.damaged"},
                   {[&] { fs::remove(accounts); }, "were missing"},
                   {[&] { fs::resize_file(accounts, 0); }, "were missing"}};
     EXPECT_EQ(Field(Guest(port, "Anna").Lobby("ANS_BUY_ITEM", "\"ID\":5"), "ID"), "1110000012");
