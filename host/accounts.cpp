@@ -215,7 +215,11 @@ void Accounts::ReplaceFormerItems() {
 std::optional<Account> Accounts::Read(std::string_view sql, const Database::Value& value) {
     std::optional<Account> account;
     database_.Run(sql, {value}, [&](const Database::Row& row) {
-        account = FromJson<Account>(row.Text(3));
+        try {
+            account = FromJson<Account>(row.Text(3));
+        } catch (const JsonError& error) {
+            return log_("the account of " + row.Text(2) + " can't be read: " + error.what());
+        }
         account->id = row.Number(0);
         account->key = row.Text(1);
         account->name = row.Text(2);

@@ -35,7 +35,7 @@ ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
     if (realm_.friends.Count(player.account.id, eBuddyState::Recommend) == 0) Recommend(player, {});
     ANS_BUDDY_LIST answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id))
-        answer.bi.push_back(Shown(other, state));
+        if (const auto shown = Shown(other, state)) answer.bi.push_back(*shown);
     return answer;
 }
 
@@ -48,10 +48,10 @@ std::int64_t BuddyService::Named(const Player& player, const std::string& name) 
     return *account;
 }
 
-QivBuddyInfo BuddyService::Shown(std::int64_t account, eBuddyState state) {
-    QivBuddyInfo info;
+std::optional<QivBuddyInfo> BuddyService::Shown(std::int64_t account, eBuddyState state) {
     const auto known = realm_.accounts.OfId(account);
-    if (!known) return info;
+    if (!known) return std::nullopt;
+    QivBuddyInfo info;
     info.UKey = PublicKey(account);
     info.NN = known->name;
     info.BS = state;
@@ -63,14 +63,14 @@ QivBuddyInfo BuddyService::Shown(std::int64_t account, eBuddyState state) {
 ANS_FIND_BUDDY BuddyService::Find(Player& player, const REQ_FIND_BUDDY& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_FIND_BUDDY answer;
-    answer.bi = Shown(found, realm_.friends.Of(player.account.id, found));
+    answer.bi = Shown(found, realm_.friends.Of(player.account.id, found)).value();
     return answer;
 }
 
 ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& asked) {
     const std::int64_t found = Named(player, asked.NN);
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = realm_.ProfileOf(*realm_.accounts.OfId(found));
+    answer.userlog = realm_.ProfileOf(realm_.accounts.OfId(found).value());
     answer.userlog.UKey = PublicKey(found);
     return answer;
 }
@@ -91,8 +91,10 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
             strangers.push_back(other);
     ANS_REFRESH_RECOMMEND_FRIEND answer;
     for (const std::int64_t other : strangers) {
+        const auto shown = Shown(other, eBuddyState::Recommend);
+        if (!shown) continue;
         realm_.friends.Set(account, other, eBuddyState::Recommend);
-        answer.bi.push_back(Shown(other, eBuddyState::Recommend));
+        answer.bi.push_back(*shown);
     }
     return answer;
 }
@@ -111,8 +113,10 @@ void BuddyService::Introduce(std::int64_t account) {
 }
 
 void BuddyService::TellOf(Player& player, std::int64_t other, eBuddyState state) {
+    const auto shown = Shown(other, state);
+    if (!shown) return;
     SYNC_NEW_REQUEST_BUDDY news;
-    news.bi = Shown(other, state);
+    news.bi = *shown;
     player.Tell(Hub::Buddy, news);
 }
 
@@ -123,7 +127,7 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
     });
     for (const std::int64_t one : {account, other}) {
         PlayerPtr player = realm_.players.WithId(one);
-        if (!player) player = std::make_shared<Player>(*realm_.accounts.OfId(one));  // he isn't here
+        if (!player) player = std::make_shared<Player>(realm_.accounts.OfId(one).value());  // he isn't here
         realm_.missions.Count(*player,
                               {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
     }
@@ -160,7 +164,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
         if (state != eBuddyState::Recommend) continue;
         const int code = AskOne(player.account.id, other);
         if (code == eRtn_My_Buddy_Max) throw Refusal{code};
-        answer.isn.push_back(Shown(other, state).NN);
+        if (const auto shown = Shown(other, state)) answer.isn.push_back(shown->NN);
     }
     return answer;
 }

@@ -39,7 +39,8 @@ private:
     void TellOf(Player& player, std::int64_t other, buddy::eBuddyState state);
     void Introduce(std::int64_t account);  // to all who know him
     buddy::eUserState StateOf(std::int64_t account) const;
-    buddy::QivBuddyInfo Shown(std::int64_t account, buddy::eBuddyState state);
+    // None whose account can't be read.
+    std::optional<buddy::QivBuddyInfo> Shown(std::int64_t account, buddy::eBuddyState state);
 
     void Watch();  // over and over again
     void RememberMates(Player& player);

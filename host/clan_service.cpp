@@ -60,7 +60,7 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     if (!place) return answer;
     answer.S = place->grade == kWaiting ? kWaits : kBelongs;
     answer.ci = realm_.clans.Ranked(place->clan).value_or(ClanInfo());
-    answer.cm = Shown(player, *place);
+    answer.cm = Shown(player, *place).value();
     if (answer.S == kBelongs) realm_.missions.Count(player, {{eMissionConditionType::eClan}});
     return answer;
 }
@@ -180,10 +180,10 @@ ClanPlace ClanService::PlaceOf(const Player& player, const std::string& key, std
     return *place;
 }
 
-clan::ClanMember ClanService::Shown(const Player& viewer, const ClanPlace& member) {
-    clan::ClanMember shown;
+std::optional<clan::ClanMember> ClanService::Shown(const Player& viewer, const ClanPlace& member) {
     const auto account = realm_.accounts.OfId(member.account);
-    if (!account) return shown;
+    if (!account) return std::nullopt;
+    clan::ClanMember shown;
     shown.Idx = member.number;
     shown.UKey = Player::KeyFor(viewer, member.account);
     shown.NN = account->name;
@@ -201,7 +201,7 @@ ANS_CLAN_MEMBER_LIST ClanService::Members(Player& player, const REQ_CLAN_MEMBER_
     ANS_CLAN_MEMBER_LIST answer;
     for (const ClanPlace& member : realm_.clans.In(own.clan, areWaiting))
         if (member.number > asked.LI && answer.ml.size() < kListed)
-            answer.ml.push_back(Shown(player, member));
+            if (const auto shown = Shown(player, member)) answer.ml.push_back(*shown);
     return answer;
 }
 
@@ -210,7 +210,8 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     ANS_CLAN_FIND_MEMBER answer;  // of nobody, if there is no such
     const auto account = realm_.accounts.Named(asked.NN);
     const auto place = account ? realm_.clans.Of(*account) : std::nullopt;
-    if (place && place->clan == own.clan && place->grade != kWaiting) answer.mu = Shown(player, *place);
+    if (place && place->clan == own.clan && place->grade != kWaiting)
+        answer.mu = Shown(player, *place).value();
     return answer;
 }
 

@@ -36,7 +36,8 @@ private:
 
     ClanPlace OwnPlace(const Player& player, int leastGrade = kMember);
     ClanPlace PlaceOf(const Player& player, const std::string& key, std::int64_t clan);
-    clan::ClanMember Shown(const Player& viewer, const ClanPlace& member);
+    // None whose account can't be read.
+    std::optional<clan::ClanMember> Shown(const Player& viewer, const ClanPlace& member);
 
     // Into the clan box of who isn't asking now: a text about a clan or a player, after its title.
     void Write(std::int64_t account, const std::string& clan, int title, const std::string& about);

@@ -270,6 +270,9 @@ HttpAnswer HubServer::Answer(const std::string& step, const UrlQuery& query) {
 }
 
 HttpAnswer HubServer::Negotiate(UrlQuery query) {
+    // Some of it is kept in accounts. What calls say is JSON, whose reader takes no other text either.
+    const auto isText = [](const auto& said) { return simdjson::validate_utf8(said.second); };
+    if (!std::ranges::all_of(query, isText)) return {.status = 400};
     const auto line = std::make_shared<ClientLine>(*this, RandomHex());
     try {
         for (const auto& hub : simdjson::dom::array(parser_.parse(query["connectionData"])))

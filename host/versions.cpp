@@ -58,9 +58,16 @@ constexpr std::string_view kMembers[] = {
     "PRAGMA user_version = 4",
 };
 
+// Devices could be named by what is no text, and nobody could read the account any more. They are known again
+// once somebody signs in on them.
+constexpr std::string_view kDevices[] = {
+    "UPDATE account SET state = json_remove(state, '$.devices') WHERE json_valid(state)",
+    "PRAGMA user_version = 5",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
 // the end.
-constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers};
+constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {

@@ -86,6 +86,7 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
     for (const char* path :
          {"/../packed/host.json", "/%2e%2e/host.json", "/..%2fhost.json", "//etc/passwd", "/"})
         EXPECT_EQ(RawClient::Get(port, path), "404") << path;
+    EXPECT_EQ(RawClient::Get(port, "/hub/negotiate?connectionData=%5B%5D&udid=%FF"), "400") << "no text";
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_PROFILE"), "NN"), "Anna");
 }
 

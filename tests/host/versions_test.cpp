@@ -45,6 +45,7 @@ TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
     for (const char* earlier : {"accounts_0.sql"}) {
         SCOPED_TRACE(earlier);
         Fill(earlier);
+        Run("UPDATE account SET state = json_set(state, '$.devices', json_array(CAST(x'ff' AS TEXT)))");
         Start();
         Visitor anna(port, "Anna"), bruno(port, "Bruno");
         EXPECT_NE(anna.entry.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos) << anna.entry;
@@ -72,6 +73,21 @@ TEST_F(Versions, WhatCannotBeDoneChangesNothing) {
 
     Run("PRAGMA user_version = 1000");
     EXPECT_THROW(Start(), host::NewerData);
+}
+
+TEST_F(Versions, WhoCannotBeReadHidesNobodyElse) {
+    Fill("accounts_0.sql");
+    Start();
+    host.reset();
+    Run("UPDATE account SET state = '{' WHERE name = 'Bruno'");
+    Start();
+    Visitor anna(port, "Anna");
+    RawClient friends(port, "BuddyHub"), clan(port, "ClanHub");
+    for (RawClient* each : {&friends, &clan}) each->Ask("ANS_LOGIN", anna.Said("\"NN\":\"Anna\""));
+    const std::string list = friends.Ask("ANS_BUDDY_LIST", anna.Said());
+    EXPECT_EQ(Field(list, "RS") + Field(list, "NN"), "0Clara") << list;
+    EXPECT_EQ(clan.Ask("ANS_CLAN_MEMBER_LIST", anna.Said(R"("T":0,"LI":0)")), R"({"RS":0,"ml":[]})");
+    EXPECT_NE(TakeLog().at(0).find("Bruno"), std::string::npos);
 }
 
 TEST_F(Versions, WhatIsNoLongerMadeIsReplacedOrKept) {
