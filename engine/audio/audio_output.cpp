@@ -4,21 +4,31 @@
 #include <AL/alc.h>
 #include <AL/alext.h>
 #include <AL/efx.h>
-#include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
-#include <cstdio>
+#include <cstdlib>
 #include <map>
+#include <optional>
+
+#include "engine/audio/speakers.h"
 
 namespace engine {
 
 namespace {
 
+// OpenAL only mixes. Else it would look for a sound server, too, and one that hangs would hold up the start.
+[[maybe_unused]] const bool kOnlyMixes = setenv("ALSOFT_DRIVERS", "null", true) == 0;
+
 template <class Function>
 Function Find(const char* name) {
     return reinterpret_cast<Function>(alcGetProcAddress(nullptr, name));
+}
+
+// Mixes what is to be heard next.
+LPALCRENDERSAMPLESSOFT Render() {
+    static const auto render = Find<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
+    return render;
 }
 
 using Clock = std::chrono::steady_clock;
@@ -29,24 +39,12 @@ struct Buffer {
     ALuint id = 0;
 };
 
-// What it tries before it gives up is told to nobody: the program says in one line that all is silent.
-ALCdevice* OpenDevice() {
-    std::fflush(stderr);
-    const int errors = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0),
-              nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
-    if (errors >= 0 && nowhere >= 0) dup2(nowhere, STDERR_FILENO);
-    ALCdevice* const device = alcOpenDevice(nullptr);
-    if (errors >= 0) dup2(errors, STDERR_FILENO);
-    close(errors), close(nowhere);
-    return device;
-}
-
 }  // namespace
 
 struct AudioOutput::Inside {
     ALCdevice* device = nullptr;
     ALCcontext* context = nullptr;
-    bool paused = false;
+    std::optional<Speakers> speakers;
     std::map<const Sound*, Buffer> buffers;
     std::vector<ALuint> voices;
     struct Leaving {
@@ -73,6 +71,7 @@ struct AudioOutput::Inside {
     }
 
     ~Inside() {
+        speakers.reset();  // they ask the device
         if (context) {
             for (const ALuint voice : voices) alDeleteSources(1, &voice);
             for (const auto& [sound, buffer] : buffers) alDeleteBuffers(1, &buffer.id);
@@ -146,12 +145,9 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
                                 ALC_HRTF_SOFT,
                                 ALC_FALSE,
                                 0};
-    if (where == Device)
-        inside_->device = OpenDevice();
-    else if (const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT"))
-        inside_->device = open(nullptr);
-    if (inside_->device)
-        inside_->context = alcCreateContext(inside_->device, where == Memory ? kForm : nullptr);
+    static const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
+    if (open && Render()) inside_->device = open(nullptr);
+    if (inside_->device) inside_->context = alcCreateContext(inside_->device, kForm);
     if (!inside_->context || !alcMakeContextCurrent(inside_->context)) {
         inside_ = nullptr;
         return;
@@ -159,15 +155,20 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
     constexpr float kRoom = 0.7f;  // for several loud sounds at once
     alListenerf(AL_GAIN, kRoom);
     inside_->MakeFilter();
+    if (where == Device)
+        inside_->speakers.emplace(kRate, [device = inside_->device](std::int16_t* samples, int frames) {
+            Render()(device, samples, frames);
+        });
 }
 
 AudioOutput::~AudioOutput() { now = nullptr; }
 
+bool AudioOutput::Heard() const { return inside_ && (where_ == Memory || inside_->speakers->Heard()); }
+
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
-    static const auto render = Find<LPALCRENDERSAMPLESSOFT>("alcRenderSamplesSOFT");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
-    if (inside_ && render) render(inside_->device, samples.data(), static_cast<ALCsizei>(frames));
+    if (inside_) Render()(inside_->device, samples.data(), static_cast<ALCsizei>(frames));
     return samples;
 }
 
@@ -177,10 +178,11 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
 
 unsigned AudioOutput::Start(const std::shared_ptr<const Sound>& sound, bool loop, double at,
                             const Tone& tone) {
-    const ALuint voice = inside_ ? inside_->FreeVoice() : 0;
+    if (!Heard()) return 0;
+    const bool isThere = inside_->Knows(sound) || sound->Ready();
+    const auto beginning = isThere || at > 0 ? nullptr : sound->Beginning();  // no use in the middle
+    const ALuint voice = isThere || beginning ? inside_->FreeVoice() : 0;
     if (!voice) return 0;
-    const bool isThere = at > 0 || inside_->Knows(sound) || sound->Ready();
-    const auto beginning = isThere ? nullptr : sound->Beginning();
     if (beginning) inside_->begun[voice] = {sound, beginning, loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(inside_->BufferOf(beginning ? beginning : sound)));
     alSourcei(voice, AL_LOOPING, loop && !beginning);
@@ -249,10 +251,7 @@ void AudioOutput::End(unsigned voice) {
 }
 
 void AudioOutput::SetPaused(bool paused) {
-    if (!inside_ || std::exchange(inside_->paused, paused) == paused) return;
-    static const auto pause = Find<LPALCDEVICEPAUSESOFT>("alcDevicePauseSOFT");
-    static const auto goOn = Find<LPALCDEVICERESUMESOFT>("alcDeviceResumeSOFT");
-    if (pause && goOn) (paused ? pause : goOn)(inside_->device);
+    if (inside_ && inside_->speakers) inside_->speakers->paused = paused;
 }
 
 }  // namespace engine

@@ -22,7 +22,7 @@ public:
     AudioOutput(const AudioOutput&) = delete;
     AudioOutput& operator=(const AudioOutput&) = delete;
 
-    bool Heard() const { return inside_ != nullptr; }  // false without a device
+    bool Heard() const;  // false as long as there is no device
 
     // What comes from the two speakers in the next `seconds`, side by side. From Memory only.
     static constexpr int kRate = 44100;

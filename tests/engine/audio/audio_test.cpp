@@ -1,3 +1,5 @@
+#include <SDL.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -180,6 +182,21 @@ TEST(AudioSource, AHundredAndTwentyPlayAtOnceAndAgain) {
         room.stage.Frames(6);
         for (const auto& source : sources) ASSERT_FALSE(source->Playing());
     }
+}
+
+TEST(AudioOutput, FindsADeviceThatComesLater) {
+    const auto choose = [](const char* driver) {
+        SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, driver, SDL_HINT_OVERRIDE);
+    };
+    choose("none");
+    AudioOutput output;
+    EXPECT_FALSE(output.Heard());
+    choose("dummy");
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (!output.Heard() && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(output.Heard());
+    SDL_ResetHint(SDL_HINT_AUDIODRIVER);
 }
 
 // Unpacking a minute of music takes longer than a player should wait for it.
