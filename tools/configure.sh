@@ -1,0 +1,7 @@
+#!/bin/bash
+# Prepares a build folder:  configure.sh FOLDER [OPTIONS]
+# One that was made before this program's folder was moved, renamed or copied begins anew.
+here=$(cd "$(dirname "$0")/.." && pwd)
+made=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$1/CMakeCache.txt" 2>/dev/null)
+[ -z "$made" ] || [ "$made" -ef "$here" ] || anew=--fresh
+exec cmake $anew -S "$here" -B "$1" -G Ninja "${@:2}"
