@@ -227,10 +227,9 @@ int Run(const Choices& choices) {
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
     std::optional<DriverPrograms> programs;
-    if (isSeen && !fs::exists(packed / "state")) {
+    if (isSeen && !fs::exists(packed / "state"))
         programs.emplace();  // first: else it would hold on to the window's line, which then never ends
-        waiting.emplace(choices.Folder("content") / "waiting.png");
-    }
+    if (isSeen) waiting.emplace(choices.Folder("content") / "waiting.png");
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
     constexpr int kPatience = 10;  // seconds; the rest is made while he signs in
     if (programs) programs->Await(kPatience);

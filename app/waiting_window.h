@@ -1,5 +1,6 @@
-// A window with a moving bar while a first start makes the game's pictures and sounds. It belongs to a
-// process of its own, so that this one can begin with the graphics afresh, and ends with this object.
+// A window with a moving bar while the game's pictures and sounds are made, if that takes more than a moment.
+// It belongs to a process of its own, so that this one can begin with the graphics afresh, and ends with this
+// object.
 #pragma once
 
 #include <SDL.h>
@@ -23,10 +24,11 @@ public:
     explicit WaitingWindow(const std::filesystem::path& picture) {
         std::array<int, 2> line{};
         if (pipe2(line.data(), O_CLOEXEC) != 0) return;
+        const pid_t game = getpid();
         window_ = fork();
         if (window_ == 0) {
             close(line[1]);
-            Show(line[0], picture);
+            if (!Ends(line[0], kMoment)) Show(line[0], picture, game);
             _exit(0);
         }
         close(line[0]);
@@ -40,6 +42,13 @@ public:
     WaitingWindow& operator=(const WaitingWindow&) = delete;
 
 private:
+    static constexpr int kMoment = 300, kFrame = 30;  // milliseconds
+
+    static bool Ends(int line, int milliseconds) {
+        pollfd end{.fd = line, .events = POLLIN, .revents = 0};
+        return poll(&end, 1, milliseconds) != 0;
+    }
+
     static constexpr SDL_Rect kWell{272, 616, 736, 16};  // where the bar moves
 
     static void DrawBar(SDL_Surface* screen) {
@@ -56,7 +65,8 @@ private:
         }
     }
 
-    static void Show(int line, const std::filesystem::path& file) {
+    static void Show(int line, const std::filesystem::path& file, pid_t game) {
+        SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // who ends the game from a terminal ends both
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto picture = engine::Texture::FromPng(engine::ReadFile(file).value_or(""));
         const glm::ivec2 size = picture ? picture->Size() : glm::ivec2(1280, 720);
@@ -68,11 +78,10 @@ private:
                     : nullptr;
         SDL_Window* window =
             SDL_CreateWindow("Qiv", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, size.x, size.y, 0);
-        pollfd end{.fd = line, .events = POLLIN, .revents = 0};
-        while (window && poll(&end, 1, 30) == 0) {
+        while (window && !Ends(line, kFrame)) {
             SDL_Event event;
             while (SDL_PollEvent(&event))
-                if (event.type == SDL_QUIT) kill(getppid(), SIGTERM);
+                if (event.type == SDL_QUIT && getppid() == game) kill(game, SIGTERM);
             if (SDL_Surface* screen = SDL_GetWindowSurface(window)) {
                 if (yard) SDL_BlitSurface(yard, nullptr, screen, nullptr);
                 DrawBar(screen);
