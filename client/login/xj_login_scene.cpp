@@ -13,6 +13,7 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "engine/application/application.h"
@@ -217,8 +218,7 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.NN = nickname;
     const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        if (answer.RS != 0)
-            return _loginUIImpl->SetNicknameFail(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719);
+        if (answer.RS != 0) return _loginUIImpl->SetNicknameFail(QivSignalR::ReasonOf(answer.RS, 100719));
         MyInfo::Instance().NickName = nickname;
         _loginUIImpl->HideNicknameUI();
         ReqChannelList();

@@ -6,6 +6,7 @@
 #include "client/login/platform/facebook_sign_in_adapter.h"
 #include "client/login/xj_login_scene.h"
 #include "client/net/auth_hub.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "engine/core/text.h"
@@ -106,7 +107,7 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
         if (answer.RS == eRtn_Req_Invalid_Password) return Popup(101147, kLongPassword);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
-            MessageManager::Refuse(100459, 2);
+            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, 100459), 2);
             return;
         }
         Popup(101147, 101148);

@@ -5,6 +5,7 @@
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/core/ui/message_manager.h"
 #include "client/items/events/lobby_event_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
@@ -13,6 +14,7 @@
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/assets/settings.h"
@@ -226,6 +228,8 @@ void GameMode_AI_TD::req_training_end() {
 
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     if (!_aiLocalServer || std::exchange(_hasResult, true)) return;
+    constexpr int kNotKept = 110738;
+    if (answer.RS == eRtn_Server_Exception) MessageManager::AddMessage(kNotKept, 4);
     SYNC_GAME_END end;
     constexpr int kNobody = -1;
     end.winTeam = BlueTeamScore == RedTeamScore ? kNobody : BlueTeamScore > RedTeamScore ? 1 : 0;

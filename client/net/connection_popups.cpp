@@ -3,6 +3,8 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/net/manager.h"
+#include "client/net/protocol/return_type.h"
 
 namespace QivSignalR {
 
@@ -37,6 +39,11 @@ void ShowConnectionError(Reason reason) {
     if (client && reason == Reason::UnknwonServerError) client->EndSession(100420, 100951);
     if (reason == Reason::DeviceNetworkDisabled)
         PopupManager::ShowCommonPopup(ePopupType::OneButton, 100420, 100950, &ShowReconnecting, {});
+}
+
+int ReasonOf(int result, int refusal) {
+    constexpr int kNoConnection = 100459, kNotSaved = 110145;
+    return result == kNoAnswer ? kNoConnection : result == eRtn_Server_Exception ? kNotSaved : refusal;
 }
 
 }  // namespace QivSignalR

@@ -5,6 +5,7 @@
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/auth_hub.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "client/net/protocol/return_type.h"
@@ -101,7 +102,7 @@ void LoginUI::OnSetupNickName(int resultCode) {
         return _login->LoginToAuth();
     }
     MyInfo::Instance().NickName.clear();
-    _nickNamePopup->ShowFailure(resultCode == QivSignalR::kNoAnswer ? 100459 : 100719);
+    _nickNamePopup->ShowFailure(QivSignalR::ReasonOf(resultCode, 100719));
 }
 
 // ---- phones ----

@@ -19,6 +19,7 @@
 #include "client/login/options/game_option_ui.h"
 #include "client/login/service_manager.h"
 #include "client/login/web_pages.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
 #include "engine/application/application.h"
@@ -116,7 +117,7 @@ void GameOptionUi::RequestNickName(const std::string& name) {
     const auto answered = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::now->Find<NickNamePopup>();
         if (answer.RS != 0) {
-            if (popup) popup->ShowFailure(answer.RS == QivSignalR::kNoAnswer ? 100459 : 100719);
+            if (popup) popup->ShowFailure(QivSignalR::ReasonOf(answer.RS, 100719));
             return;
         }
         MyInfo::Instance().NickName = nickName->text = name;
@@ -205,11 +206,10 @@ void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
 void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& answer) {
     constexpr int kUsed = 3052, kExpired = 3053;
     _loadingRoot->SetActive(false);
-    const int text = answer.RS == 0                       ? 101010
-                     : answer.RS == kUsed                 ? 101009
-                     : answer.RS == kExpired              ? 101008
-                     : answer.RS == QivSignalR::kNoAnswer ? 100459
-                                                          : 101006;
+    const int text = answer.RS == 0          ? 101010
+                     : answer.RS == kUsed    ? 101009
+                     : answer.RS == kExpired ? 101008
+                                             : QivSignalR::ReasonOf(answer.RS, 101006);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 101017, text, {}, {});
     if (answer.RS != 0)
         QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " + std::to_string(answer.RS));

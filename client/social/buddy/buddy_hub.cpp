@@ -6,6 +6,7 @@
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/net/buddy_hub.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/standing_pushes.h"
@@ -35,7 +36,7 @@ void Explain(int code) {
                                                      {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
     if (code == eRtn_Success) return;
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
-    MessageManager::Refuse(text == std::end(kTexts) ? 100459 : text->second, 1);
+    MessageManager::Refuse(text == std::end(kTexts) ? QivSignalR::ReasonOf(code, 100459) : text->second, 1);
 }
 
 // Whether whoever asked goes on. Players who can't take more requests are dealt with like those who were

@@ -5,6 +5,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/net/connection_popups.h"
 #include "client/net/protocol/return_type.h"
 #include "engine/scene/class_info.h"
 
@@ -122,7 +123,8 @@ void MailBoxUI::EndWaiting(int result) {
     _waitingPage->SetActive(false);
     if (result == 0) return;
     const auto known = std::ranges::find(texts, result, &std::pair<int, int>::first);
-    PopupManager::Refuse(620, known == std::end(texts) ? 100459 : known->second);
+    PopupManager::Refuse(620,
+                         known == std::end(texts) ? QivSignalR::ReasonOf(result, 100459) : known->second);
 }
 
 void MailBoxUI::Tell(const std::string& text) {

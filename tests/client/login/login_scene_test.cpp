@@ -135,15 +135,20 @@ TEST_F(Login, ANewPlayerAcceptsTheTermsAndPicksAName) {
         EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << name;
         Click(plate + "fail/okay");
     }
-    Answer("XJ_SET_NICKNAME", R"({"RS":110})");
-    Write(plate + "create/name", "Anna");
-    Click(plate + "create/okay");
-    EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), 100719);
+    const std::pair<const char*, int> failed[] = {
+        {R"({"RS":110})", 100719}, {R"({"RS":1002})", 110145}, {R"({"RS":10000})", 100459}};
+    for (const auto& [answer, why] : failed) {
+        Answer("XJ_SET_NICKNAME", answer);
+        Write(plate + "create/name", "Anna");
+        Click(plate + "create/okay");
+        EXPECT_EQ(At(plate + "fail/why")->Get<UILabelEx>()->stringID(), why) << answer;
+        Click(plate + "fail/okay");
+    }
+    Asked();
     Answer("XJ_SET_NICKNAME", R"({"RS":0})");
-    Click(plate + "fail/okay");
     Write(plate + "create/name", "Anna7 ");  // as phones suggest it
     Click(plate + "create/okay");
-    EXPECT_EQ(Asked(), (Texts{"XJ_SET_NICKNAME", "XJ_SET_NICKNAME", "GAME_CHANNEL_LIST"}));
+    EXPECT_EQ(Asked(), (Texts{"XJ_SET_NICKNAME", "GAME_CHANNEL_LIST"}));
     EXPECT_TRUE(WentToChannels());
     EXPECT_EQ(MyInfo::Instance().NickName, "Anna7");
 }
