@@ -1,5 +1,6 @@
 #include "client/core/first_scene.h"
 
+#include "client/core/blackboard.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -38,12 +39,13 @@ void TakeBuiltInLetters() {
         SharedFont::usual = letters->root->Get<SharedFont>();
 }
 
-// The player has chosen another region: nothing of the old one stays but that choice.
-void ForgetTheOldRegion() {
+// There is another region or other content: nothing of the old one stays but what the player has chosen.
+void BeginAnew() {
     auto& service = ServiceManager::Instance();
     const auto* region = service.CurrentServiceRegion();
     const std::string code = region ? region->CC : "";
     const eLocalizing language = service.localizingType();
+    const bool hasLoggedOut = Blackboard::Instance().FromOption;
     const auto client = Define::QivClient();
     for (const auto& kept : World::now->Kept().Children())
         if (kept != &client->Owner() && kept != &client->SceneSwitcher()->Owner()) DestroyNow(kept);
@@ -53,13 +55,14 @@ void ForgetTheOldRegion() {
     auto& fresh = ServiceManager::Instance();
     if (!code.empty()) fresh.SetServiceRegion(code);
     fresh.localizing.SetLocalizingType(language);
+    Blackboard::Instance().FromOption = hasLoggedOut;
 }
 
 }  // namespace
 
 void FirstScene::OnStart() {
     Application::Now().neverSleeps = true;
-    if (Define::QivDataLoader()) ForgetTheOldRegion();
+    if (Define::QivDataLoader()) BeginAnew();
     TakeBuiltInLetters();
     const auto& service = ServiceManager::Instance();
     if (service.IsRegionSelected() && service.localizing.IsLanguageSelected())
@@ -132,22 +135,11 @@ void FirstScene::SetupServiceManagerConfig(const std::string& json) {
     if (!service.CurrentServiceRegion())
         return QivLog::LogError(
             " *** [ FirstScene.SetupServiceManagerConfig ] Can't find current RegionInfo");
-    const std::string region = service.CurrentServiceRegion()->CC;
-    const auto value = [&](const char* key) {
-        const auto found = ValueAt(json, {"AOS", region, "production", key});
-        if (!found) throw JsonError(std::string("the configuration lacks ") + key + " for " + region);
-        return *found;
-    };
-    const std::string host = value("Host"), resources = value("ResourcePath"), version = value("Version"),
-                      tables = value("TableVersion"), binary = value("BinaryVersion");
-    service.servicePlatform = eServicePlatform::mobile_aos;
+    const std::string host = service.Configured(json, "Host"),
+                      resources = service.Configured(json, "ResourcePath");
+    service.platformConfig = service.PlatformConfigIn(json);
     service.serverURL = {.AssetURL = resources, .AuthHOST = host};
-    service.platformConfig = {.Version = version + "_" + region,
-                              .AIPlayerCount = "5",
-                              .HeadAssistRadius = "2.6",
-                              .BodyAssistRadius = "4.2",
-                              .BuildVersion = binary,
-                              .TableVersion = tables};
+    service.servicePlatform = eServicePlatform::mobile_aos;
 }
 
 // Friends, missions and clans are closed where the configuration doesn't say otherwise.

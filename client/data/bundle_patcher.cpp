@@ -6,7 +6,9 @@
 #include <unordered_set>
 
 #include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/core/scene_switcher.h"
 #include "client/core/ui/localizing_system_manager.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/asset_bundle_manager.h"
@@ -59,6 +61,11 @@ bool Take(const DownloadFileSettingInfo& file, const engine::HttpAnswer& answer)
 }
 
 // ---- what there is to fetch ----
+
+DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingInfo::OnText set) {
+    const std::string now = engine::Date::Utc().Show("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
+    return {host, "config.json", now, std::move(set), false};
+}
 
 DownloadFileSettingInfo Table(const std::string& name, DownloadFileSettingInfo::OnText set) {
     const auto& service = ServiceManager::Instance();
@@ -179,6 +186,7 @@ engine::Routine BundlePatcher::WaitForNextTry(int failures, std::string file) {
         co_await engine::Seconds(1);
     }
     waiting(0, file);
+    FollowUpdate({});  // the host may have something else by now
 }
 
 BundlePatcher::Requests BundlePatcher::Ask(Files files) {
@@ -222,12 +230,28 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
 
 engine::Routine BundlePatcher::DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                               engine::Handler<> moveToPatchScene) {
-    const std::string now = engine::Date::Utc().Show("MM/dd/yyyy HH:mm:ss");  // so no copy on the way will do
-    co_await Download(Ask({{_configAssetPath, "config.json", now, std::move(onFinishDownloadConfig), false}}),
-                      0);
+    co_await Download(Ask({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
     const int language = static_cast<int>(ServiceManager::Instance().localizingType());
     co_await Download(Ask({LanguageFile(language), ResourcesMapFile()}), 0);
     moveToPatchScene();
+}
+
+void BundlePatcher::FollowUpdate(engine::Handler<> otherwise) {
+    BundlePatcher* const patcher = Instance();
+    if (!patcher || ServiceManager::Instance().platformConfig.Version.empty()) return otherwise();
+    const auto isNew = std::make_shared<bool>(false);
+    const auto compare = [isNew](const std::string& json) {
+        const auto& service = ServiceManager::Instance();
+        const auto there = service.PlatformConfigIn(json), &here = service.platformConfig;
+        *isNew = there.Version != here.Version || there.TableVersion != here.TableVersion;
+    };
+    const auto config = ConfigFile(patcher->_configAssetPath, compare);
+    const auto answered = [config, isNew, otherwise](const engine::HttpAnswer& answer) {
+        if (IsFile(answer)) config.Take(answer.body);
+        if (!*isNew) return otherwise();
+        Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
+    };
+    engine::Http::Get({.url = config.Url, .priority = kFilePriority}, {patcher, answered});
 }
 
 // ---- the patch scene ----

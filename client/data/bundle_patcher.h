@@ -39,6 +39,10 @@ public:
                                 OnProgress progress);
     engine::Routine DownloadAssetBundleManifest();
 
+    // Begins anew with the configuration if it names other versions by now: old files and new ones don't go
+    // together. Goes on otherwise, also if it can't be had.
+    static void FollowUpdate(engine::Handler<> otherwise);
+
     // When the player changes the language. Tries once; answers whether its texts are there.
     engine::Routine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 

@@ -6,6 +6,7 @@
 #include "client/net/manager.h"
 #include "engine/application/application.h"
 #include "engine/assets/settings.h"
+#include "engine/core/json_path.h"
 #include "engine/core/text.h"
 #include "engine/net/http.h"
 
@@ -33,6 +34,21 @@ std::string& ServiceManager::ConfigHost() { return ProcessState::Lasting<Host>()
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
                                            serverURL.AuthHOST);
+}
+
+std::string ServiceManager::Configured(const std::string& json, const char* key) const {
+    const auto found = ValueAt(json, {"AOS", _region, "production", key});
+    if (!found) throw JsonError(std::string("the configuration lacks ") + key + " for " + _region);
+    return *found;
+}
+
+ServiceManager::PlatformConfig ServiceManager::PlatformConfigIn(const std::string& json) const {
+    return {.Version = Configured(json, "Version") + "_" + _region,
+            .AIPlayerCount = "5",
+            .HeadAssistRadius = "2.6",
+            .BodyAssistRadius = "4.2",
+            .BuildVersion = Configured(json, "BinaryVersion"),
+            .TableVersion = Configured(json, "TableVersion")};
 }
 
 std::vector<RegionInfomation> ServiceManager::GetRegionInfoList() {

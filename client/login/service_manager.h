@@ -42,6 +42,10 @@ public:
 
     void Init();  // once the configuration is read: tells the hubs where the auth server is
 
+    // What config.json says for the current region. They throw if it lacks something.
+    std::string Configured(const std::string& json, const char* key) const;
+    PlatformConfig PlatformConfigIn(const std::string& json) const;
+
     // ---- the region; choosing one stores nothing ----
 
     static std::vector<RegionInfomation> GetRegionInfoList();

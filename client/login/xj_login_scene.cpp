@@ -7,6 +7,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/events/notification_manager.h"
 #include "client/login/login_checks.h"
@@ -64,7 +65,8 @@ void XJLoginScene::ConnectAuthHub() {
     ShowLoadingUI(true, false);
     if (QivSignalR::Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
         QivSignalR::Manager::Close(QivSignalR::eConnectAddressType::auth);  // of another session
-    AuthHub::Connecting({this, &XJLoginScene::OnAuthHubConnected});
+    const auto connected = [this] { BundlePatcher::FollowUpdate({this, &XJLoginScene::OnAuthHubConnected}); };
+    AuthHub::Connecting({this, connected});
 }
 
 void XJLoginScene::OnAuthHubConnected() {

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/message_manager.h"
+#include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/items/events/notification_manager.h"
 #include "client/login/my_info.h"
@@ -37,7 +38,8 @@ void LoginScene::SetUp() {
 
 void LoginScene::ConnectingToAuthHub() {
     ShowUIwaitForConnectingToAuthHub(false);
-    QivSignalR::AuthHub::Connecting({this, &LoginScene::OnAuthHubConnected});
+    const auto connected = [this] { BundlePatcher::FollowUpdate({this, &LoginScene::OnAuthHubConnected}); };
+    QivSignalR::AuthHub::Connecting({this, connected});
 }
 
 void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {

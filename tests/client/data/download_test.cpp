@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
@@ -75,7 +76,7 @@ struct Downloads : testing::Test, Object {
         host.files["json/ItemInfoTable_Client.json"] = Sealed(R"([{"ID":5,"LinkID":110000007}])");
         host.files["json/StringInfoTable_Client_ENG.json"] = Sealed(R"([{"Index":5,"Value":"Grüße"}])");
         host.files["json/PVEMapData.json"] = Sealed("{}");
-        host.files["config.json"] = "{}";
+        host.files["config.json"] = Configuration("8");
         host.files["agreements/ToS_en.txt"] = "Be kind.";
         host.files["agreements/PP_en.txt"] = "We keep nothing.";
         Manifest manifest;
@@ -95,9 +96,17 @@ struct Downloads : testing::Test, Object {
         ProcessState::ResetAll();
         std::filesystem::remove_all(folder);
     }
+    static std::string Configuration(const std::string& tables) {
+        return R"({"AOS":{"US":{"production":{"Version":"7","BinaryVersion":"1.0.0","TableVersion":")" +
+               tables + "\"}}}}";
+    }
     static std::string Sealed(std::string text) {
         Utils::AES::Encrypt(text);
         return text;
+    }
+
+    bool HasBegunAnew() const {
+        return std::ranges::count(log, "no such scene: firstScene") > 0;  // there are none here
     }
 
     // Time flies while the client waits for its next try.
@@ -105,6 +114,7 @@ struct Downloads : testing::Test, Object {
     [[nodiscard]] bool Until(Condition condition) {
         const auto start = std::chrono::steady_clock::now();
         while (!condition()) {
+            if (HasBegunAnew()) return false;
             if (std::chrono::steady_clock::now() - start > std::chrono::seconds(100)) return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             onFrame();
@@ -118,6 +128,7 @@ struct Downloads : testing::Test, Object {
         Application::Now().dataFolder = folder;
         auto& service = ServiceManager::Instance();
         service.localizing.SetLocalizingType(eLocalizing::en);
+        service.SetServiceRegion("US");
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
         BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
         auto& patcher = *BundlePatcher::Instance();
@@ -128,11 +139,10 @@ struct Downloads : testing::Test, Object {
 
         bool done = false;
         const auto hear = [&] { return Handler<>(this, [&done] { done = true; }); };
-        patcher.StartDownloadConfig(scene, hear(), [this](const std::string&) {
+        patcher.StartDownloadConfig(scene, hear(), [this](const std::string& json) {
             auto& fresh = ServiceManager::Instance();
             fresh.serverURL.AssetURL = host.Address();
-            fresh.platformConfig.Version = "7_br";
-            fresh.platformConfig.TableVersion = "8";
+            fresh.platformConfig = fresh.PlatformConfigIn(json);
         });
         if (!Until([&] { return done; })) return false;
         done = false;
@@ -171,7 +181,7 @@ TEST_F(Downloads, TheSecondStartFetchesNoBundleAgain) {
         };
         EXPECT_EQ(count("json/"), 32);
         EXPECT_EQ(count("json/ShopTable_Client.json?version=8"), 1);
-        EXPECT_EQ(count("QivDataTable_Client.json?version=7_br"), 1);
+        EXPECT_EQ(count("QivDataTable_Client.json?version=7_US"), 1);
         EXPECT_EQ(count("page?version=") + count("atlas?version=") + count("font?version="), cold ? 3 : 0);
         EXPECT_EQ(asked.size(), cold ? 40u : 37u);
         progress.clear();
@@ -224,6 +234,18 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         ProcessState::ResetGame();
         std::filesystem::remove_all(folder);
     }
+}
+
+TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
+    Create("GameMain")->Add<QivClient>();
+    host.trouble = [this](const std::string& asked) {
+        if (asked != "atlas") return FileServer::None;
+        host.files["config.json"] = Configuration("9");
+        return FileServer::Damaged;
+    };
+    EXPECT_FALSE(StartUp());
+    EXPECT_TRUE(HasBegunAnew());
+    log.clear();
 }
 
 TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {

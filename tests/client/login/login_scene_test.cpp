@@ -2,6 +2,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/common_popup.h"
+#include "client/data/bundle_patcher.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/text_filter.h"
 #include "client/login/my_info.h"
@@ -235,6 +236,34 @@ TEST_F(Login, ClosedServersSaySoAtEveryStep) {
         EXPECT_TRUE(WentTo("serverCheckScene")) << step;
         DestroyNow(root);
         Answer(step, before);
+    }
+}
+
+TEST_F(Login, OnlyOtherContentMakesAllBeginAnew) {
+    Answer("CHECK_EXIST_GUEST", R"({"RS":0,"UKey":"a1"})");
+    BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
+    const auto config = [](const std::string& version, const std::string& tables) {
+        return R"({"AOS":{"US":{"production":{"BinaryVersion":"1.0.0","Version":")" + version +
+               R"(","TableVersion":")" + tables + "\"}}}}";
+    };
+    auto& service = ServiceManager::Instance();
+    service.SetServiceRegion("US");
+    service.platformConfig = service.PlatformConfigIn(config("7", "8"));
+    const struct {
+        HttpAnswer answer;
+        const char* scene;
+    } cases[] = {
+        {{.status = 200, .body = config("7", "8")}, "channelscene_new"},
+        {{.status = 200, .body = config("7", "9")}, "firstScene"},
+        {{.status = 200, .body = config("8", "8")}, "firstScene"},
+        {{.status = 200, .body = "{}"}, "channelscene_new"},
+        {{.status = 0, .error = "Connection refused"}, "channelscene_new"},
+    };
+    for (const auto& each : cases) {
+        Http::AnswerBy([&](const HttpRequest&) { return each.answer; });
+        Enter();
+        EXPECT_TRUE(WentTo(each.scene)) << each.answer.body;
+        DestroyNow(root);
     }
 }
 
