@@ -1,4 +1,6 @@
 // Clans from their founding to their end.
+#include "host/accounts.h"
+#include "host/clans.h"
 #include "tests/host/small_host.h"
 
 namespace {
@@ -61,6 +63,40 @@ TEST_F(Clans, AreFoundedJoinedLedAndClosed) {
     EXPECT_EQ(again.Code("ANS_CLAN_LEAVE", "\"MU\":\"" + again.key + "\""), "0");
     EXPECT_EQ(leader.Code("ANS_BREAK_CLAN"), "0");
     EXPECT_EQ(Field(asking.Clan("ANS_CLAN_INFO", R"("CU":"c1")"), "S"), "100");
+}
+
+TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
+    const host::Facts facts(Facts());
+    host::Accounts accounts(folder / "own", facts, [](const std::string&) {});
+    host::Clans clans(accounts.Store());
+    std::vector<std::int64_t> players, founded;
+    for (const char* name : {"Wolves", "Foxes", "Bears"}) {
+        players.push_back(accounts.MakeForDevice(name)->id);
+        QivServerCommon::ClanProtocol::REQ_CLAN_CREATE wish;
+        wish.CN = name;
+        founded.push_back(clans.Found(wish, 0));
+        clans.Add(players.back(), founded.back(), host::kLeader, 0);
+    }
+    const auto win = [&](int player, int matches) {
+        host::Account account = *accounts.OfId(players[player]);
+        account.baseLog[1] += matches;
+        accounts.Save(account);
+    };
+    const auto ranks = [&] {
+        std::vector<int> all;
+        for (const std::int64_t clan : founded) all.push_back(clans.Ranked(clan)->CR);
+        return all;
+    };
+    win(0, 1);
+    EXPECT_EQ(ranks(), (std::vector{1, 2, 2}));
+    win(1, 2);
+    EXPECT_EQ(ranks(), (std::vector{2, 1, 3}));
+    clans.Remove(players[0]);
+    clans.Add(players[0], founded[2], host::kMember, 0);
+    clans.Close(founded[0]);
+    founded.erase(founded.begin());
+    win(0, 2);
+    EXPECT_EQ(ranks(), (std::vector{2, 1})) << "what he has won counts for the clan that he is in";
 }
 
 TEST_F(Clans, TheirNamesDeceiveNobody) {
