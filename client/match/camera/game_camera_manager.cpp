@@ -8,7 +8,6 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
-#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -76,6 +75,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 }
 
 void GameCameraManager::SetCameraMode(CameraState state) {
+    if (currentState == CameraState::ObservePV && state != currentState) OnLeavePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state)))
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
     prevState = std::exchange(currentState, state);
@@ -104,10 +104,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     GameMode& mode = *Mode();
     const auto previous = PlayerOf(std::exchange(currentPlayer, characterIndex));
     ResetCameraFov();
-    if (cameraState == CameraState::ObserveGV) {
-        mode.OnVisibleGVModel(player, true);
-        MatchView::Now().looksThroughScope(false);
-    }
+    if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
     if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)
         if (previous && previous != player) mode.OnVisibleGVModel(previous, true);
     if (cameraState == CameraState::ObservePV) OnChangePVObserver();

@@ -84,6 +84,7 @@ public:
 
 private:
     void OnChangePVObserver();
+    void OnLeavePVObserver();
     void CheckPVObserverKnifeAttack(int blow);
     engine::Routine Shake(std::vector<float> x, std::vector<float> y, float intervalTime);
     const Camera& CameraOf(CameraType type) const;

@@ -4,6 +4,7 @@
 #include "client/core/qiv_log.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_anim.h"
@@ -30,14 +31,21 @@ void GameCameraManager::OnChangePVObserver() {
     viewer.SetOnAnimationKeyEvent({});
     Mode().OnVisibleGVModel(player, false);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
-    if (player->curZoomStep <= 0 || !weapon) {
+    for (int step = 0; weapon && step <= player->curZoomStep; ++step)  // the second one only comes nearer
+        viewer.SetZoom(*weapon, step, step - 1, true);
+    if (player->curZoomStep <= 0 || !weapon)
         viewer.PlayPVAnimation(PV_ANIM_IDX_IDLE, 1);
-    } else {
-        viewer.SetZoom(*weapon, player->curZoomStep, player->prevZoomStep, true);
-        if (weapon->isZoomAnimationAction) viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
-    }
+    else if (weapon->isZoomAnimationAction)
+        viewer.PlayPVAnimation(PV_ANIM_IDX_ZOOM, 1);
     viewer.SetSitDown(player->PoseState == CharPoseState::Pose_Sit, true);
     pvObserveObject->SetPosition(player->GetPos());
+}
+
+// What he aimed with goes with his eyes.
+void GameCameraManager::OnLeavePVObserver() {
+    if (const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon))
+        Viewer().SetZoom(*weapon, 0, 0, true);
+    MatchView::Now().aims(false, 0);
 }
 
 // Comes before the player's own record of his zoom changes.

@@ -294,3 +294,28 @@ TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {
     Push("SYNC_PLAYER_OUT", R"({"charIndex":4})");
     EXPECT_EQ(cameras.currentPlayer, int(Me)) << "nobody is left";
 }
+
+TEST_F(Joining, AScopeStaysWithTheSniper) {
+    using enum GameCameraManager::CameraState;
+    Begin(ModeIndex_TeamDeath);
+    auto& cameras = GameCameraManager::Instance();
+    const auto watch = [&](int who) {
+        cameras.SetPlayer(who, ObservePV);
+        stage.Frames(1);
+        return At("scope/glass")->Active();
+    };
+    Who(Mate)->ChangeWeapon(items.at("sniper"));
+    Who(Foe)->ChangeWeapon(items.at("rifle"));
+    const float wide = cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera);
+    for (const int step : {1, 2}) {
+        SCOPED_TRACE(step);
+        Push("SYNC_USER_ZOOM_STEP", R"({"charIndex":1,"zoomStep":)" + std::to_string(step) + "}");
+        EXPECT_TRUE(watch(Mate));
+        EXPECT_FALSE(watch(Foe));
+        EXPECT_TRUE(watch(Mate));
+        cameras.SetCameraMode(DeadCam);  // he has fallen
+        EXPECT_FALSE(At("scope/glass")->Active());
+        EXPECT_FALSE(At("cross/dot")->Active());
+        EXPECT_FLOAT_EQ(cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera), wide);
+    }
+}
