@@ -107,11 +107,13 @@ bool NHUDHitEffect::Aim(const Arrow& arrow) {
 }
 
 void NHUDHitEffect::OnUpdate() {
+    const auto watched = hud::Watched();
+    const bool falls = watched && watched->IsDead;  // and his view with him: the arrows stay as they were
     for (Arrow& arrow : _arrows) {
         if (arrow.attacker == -1) continue;
         const auto shown = static_cast<float>(World::now->clock.real - arrow.hitAt);
         arrow.mark->alpha = 1 - Clamp01(shown);
-        if (shown < 1 && Aim(arrow)) continue;
+        if (shown < 1 && (falls || Aim(arrow))) continue;
         Switch(arrow.mark, false);
         arrow.attacker = -1;
     }

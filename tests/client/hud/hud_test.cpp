@@ -6,6 +6,7 @@
 #include "client/hud/nhud_bomb_timer.h"
 #include "client/hud/nhud_first_steps.h"
 #include "client/hud/nhud_game_menu.h"
+#include "client/hud/nhud_hit_effect.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match_info.h"
@@ -409,6 +410,22 @@ TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
     cameras.Update();
     EXPECT_EQ(eye->Global().position, Who(Me)->GetEyePos());
     EXPECT_NEAR(ToAngles(eye->Global().rotation).x, 45, 0.01f) << "from where he was";
+}
+
+TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
+    Begin(ModeIndex_TeamDeath);
+    Who(Foe)->CreateGvViewer();
+    Who(Foe)->GetTrans()->SetPosition({10, 0, 0});
+    Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
+    const auto turned = [&](float eyes) {
+        World::now->Find("eye")->SetRotation(FromAngles({0, eyes, 0}));
+        stage.Advance(0.2);
+        return std::remainder(ToAngles(At("arrows")->Children().back()->Global().rotation).z, 360.0f);
+    };
+    EXPECT_NEAR(turned(0), -90, 0.1f);
+    EXPECT_NEAR(turned(90), 0, 0.1f);
+    Who(Me)->IsDead = true;
+    EXPECT_NEAR(turned(180), 0, 0.1f);
 }
 
 TEST_F(Match, AnObserverReadsWhoHasWon) {
