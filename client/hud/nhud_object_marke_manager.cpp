@@ -158,5 +158,5 @@ void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {
     const Mark mark = FindUserMark(characterIndex);
     if (!mark) return;
     mark->isShow = isShow;
-    mark->Owner().SetActive(isShow);
+    if (!isShow) mark->Owner().SetActive(false);  // else it appears where he is
 }

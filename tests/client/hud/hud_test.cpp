@@ -428,6 +428,22 @@ TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
     EXPECT_NEAR(turned(180), 0, 0.1f);
 }
 
+TEST_F(Match, AnObserverReadsNoNameOfWhoStandsBehindHim) {
+    Begin(ModeIndex_TeamDeath, 2);
+    GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
+    NHUDManager::instance()->SetObserveHUD();
+    GameCameraManager::Instance().currentPlayer = Me;
+    for (const int who : {Mate, Foe, Foe2}) {
+        Who(who)->CreateGvViewer();
+        Who(who)->GetTrans()->SetPosition({0, 0, who == Mate ? 10 : -10});
+    }
+    stage.Advance(0.5);
+    std::string names;
+    for (const auto& mark : At("marks")->GetAllBelow<NHUDObjectMark>())
+        if (mark->Owner().Active()) names += mark->_userNameLabel->text;
+    EXPECT_EQ(names, "Rail_Rat");
+}
+
 TEST_F(Match, AnObserverReadsWhoHasWon) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
