@@ -2,16 +2,12 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/core/ui/ui_label_ex.h"
-#include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player_object.h"
-#include "client/player/input/match_keys.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/use_offer.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
@@ -95,11 +91,7 @@ Routine QivButtonTrigger::Check() {
             UseOffer::Withdraw(*this);
             continue;
         }
-        std::string words;
-        if (const auto* texts = QivData::GameData::getStringInfoTable(); texts && Message >= 0)
-            texts->GetItem(Message, words);
-        words = Format(words, Controls::Now().byFinger ? UILabelEx::GetString(110659) : NameOfKey('e'));
-        UseOffer::Make(*this, words);
+        UseOffer::Make(*this, Message);
         if (Controls::Now().Released('e')) isDoAction = false;
         if (!UseOffer::Taken() || std::exchange(isDoAction, true) || !isImmediateEvent) continue;
         DoAction();

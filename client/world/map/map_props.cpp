@@ -118,12 +118,14 @@ void TicketMachine::OnTriggerExit(Collider& other) {
 }
 
 void TicketMachine::SetZone(bool isInside) {
-    if (std::exchange(inZone, isInside) == isInside) return;
-    isInside ? UseOffer::Make(*this, Prompt()) : UseOffer::Withdraw(*this);
+    inZone = isInside;
+    if (!isInside) UseOffer::Withdraw(*this);
 }
 
 void TicketMachine::OnFrame() {
-    if (inZone && UseOffer::Taken()) Use();
+    if (!inZone) return;
+    UseOffer::Make(*this, Prompt());
+    if (UseOffer::Taken()) Use();
 }
 
 void TicketMachine::Use() { SoundMgr::PlayClip(ticketing, Owner().Global().position); }

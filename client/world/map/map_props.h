@@ -3,7 +3,6 @@
 
 #include <glm/gtc/quaternion.hpp>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "client/world/map/trigger_volume.h"
@@ -77,7 +76,7 @@ public:
     HAS_FIELDS(TicketMachine)
 
 protected:
-    virtual std::string Prompt() const { return "Press E to interact"; }
+    virtual int Prompt() const { return 110656; }
     virtual void Use();
 
 private:
@@ -98,7 +97,7 @@ public:
 
 private:
     void OnStart() override;
-    std::string Prompt() const override { return "Press E for a pop"; }
+    int Prompt() const override { return 110657; }
     void Use() override;
 
     engine::Ref<engine::SceneObject> _can;  // the last one

@@ -4,8 +4,15 @@
 #include <utility>
 #include <vector>
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
+#include "client/core/ui/ui_label_ex.h"
 #include "client/match/match_view.h"
+#include "client/player/game_player.h"
+#include "client/player/input/match_keys.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/scene_object.h"
 #include "engine/scene/world.h"
@@ -27,11 +34,17 @@ struct Offers {
 
 }  // namespace
 
-void UseOffer::Make(const Component& thing, const std::string& prompt) {
+void UseOffer::Make(const Component& thing, int prompt) {
+    constexpr int kHand = 110659;  // on the button for a thumb
+    const auto client = Define::QivClient();
+    const GamePlayer* player = client ? client->GetGamePlayer() : nullptr;
+    if (player && player->GetDeadState()) return Withdraw(thing);
     auto& things = Offers::Now().things;
     if (std::ranges::count(things, Ref(&thing)) > 0) return;
     things.emplace_back(&thing);
-    if (!prompt.empty()) MatchView::Now().prompted(prompt, 0);
+    if (prompt < 0) return;
+    const std::string how = Controls::Now().byFinger ? UILabelEx::GetString(kHand) : NameOfKey('e');
+    MatchView::Now().prompted(Format(UILabelEx::GetString(prompt), how), 0);
 }
 
 void UseOffer::Withdraw(const Component& thing) {

@@ -2,14 +2,12 @@
 // shows under his thumb as long as there is something.
 #pragma once
 
-#include <string>
-
 #include "engine/scene/component.h"
 
 class UseOffer {
 public:
-    static void Make(const engine::Component& thing,
-                     const std::string& prompt);  // again and again if need be
+    // Again and again, as long as he is there: the dead use nothing. -1 prompts him with no words.
+    static void Make(const engine::Component& thing, int prompt);
     static void Withdraw(const engine::Component& thing);
     static bool Stands();  // for anything
     static void Take();    // by key or by thumb

@@ -33,8 +33,9 @@
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/social/chat/chatting_manager.h"
+#include "client/world/map/map_props.h"
 #include "engine/core/maths.h"
-#include "engine/physics/collider.h"
+#include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
 #include "engine/ui/input.h"
 #include "engine/ui/slider.h"
@@ -442,6 +443,22 @@ TEST_F(Match, AnObserverReadsNoNameOfWhoStandsBehindHim) {
     for (const auto& mark : At("marks")->GetAllBelow<NHUDObjectMark>())
         if (mark->Owner().Active()) names += mark->_userNameLabel->text;
     EXPECT_EQ(names, "Rail_Rat");
+}
+
+TEST_F(Match, MachinesServeOnlyTheLiving) {
+    Begin(ModeIndex_TeamDeath);
+    const auto zone = Create("machine");
+    zone->Add<TicketMachine>();
+    zone->Add<BoxCollider>()->trigger = true;
+    const auto body = Create("body");
+    body->tag = "Player";
+    body->Add<SphereCollider>();
+    body->Add<RigidBody>()->kinematic = true;
+    for (const bool dead : {false, true}) {
+        mode->GetGamePlayer()->SetDeadState(dead);
+        stage.Advance(0.1);
+        EXPECT_EQ(At("use/touch")->Active(), !dead);
+    }
 }
 
 TEST_F(Match, AnObserverReadsWhoHasWon) {
