@@ -137,9 +137,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
                         [](NHUDBombTimer& timer, float seconds) { timer.StartCountdown(seconds, {}); });
     Pass<NHUDScoreBoard>(hud, match.bombTicks, &NHUDScoreBoard::CountDown);
     Hides<NHUDBombTimer>(hud, match.bombQuiet);
-    Pass<NHUDMobileInputUI>(hud, match.canPlant, [](NHUDMobileInputUI& buttons, bool can) {
-        can ? buttons.ShowSetUpBombButton() : buttons.HideSetUpBombButton();
-    });
+    Pass<NHUDMobileInputUI>(hud, match.canPlant, &NHUDMobileInputUI::EnableSetUpBomb);
     Pass<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
 
     // ---- raids ----

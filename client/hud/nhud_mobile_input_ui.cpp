@@ -11,8 +11,8 @@
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
 #include "client/login/options/game_option.h"
-#include "client/match/bomb_game_mode.h"
 #include "client/net/protocol/action_protocol.h"
+#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/input/controls.h"
@@ -47,10 +47,6 @@ void Grow(const Ref<TouchArea>& button, bool grows) {
 }
 
 const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->CurWeaponInfo() : nullptr; }
-
-Ref<BombGamePlayer> BombPlayer() {
-    return BombGameMode::Now() ? BombGameMode::Now()->GetBombPlayer() : nullptr;
-}
 
 }  // namespace
 
@@ -396,15 +392,6 @@ void NHUDMobileInputUI::ForgetAction() {  // a button that has gone hears of no 
     const auto shown = [](const auto& button) { return button && button->Active(); };
     if (!shown(SetUpBombBtn) && !shown(DisarmBombBtn)) IsAction = false;
 }
-
-void NHUDMobileInputUI::ShowSetUpBombButton() {
-    const auto player = BombPlayer();
-    if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack &&
-        player->IsPlayer(BombGameMode::Now()->c4HavePlayerIndex))
-        EnableSetUpBomb(true);
-}
-
-void NHUDMobileInputUI::HideSetUpBombButton() { EnableSetUpBomb(false); }
 
 // ---- the sniper's fire button ----
 

@@ -50,8 +50,6 @@ public:
     void SwitchZoomMode(bool isZoomMode);
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
-    void ShowSetUpBombButton();
-    void HideSetUpBombButton();
 
     // ---- what buttons call ----
 

@@ -210,7 +210,6 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
         if (_curBombSite == BOBMSITE_B) MatchView::Now().marked(BombSiteA, false);
         if (_curBombSite == BOBMSITE_A) MatchView::Now().marked(BombSiteB, false);
     }
-    MatchView::Now().canPlant(false);
     _c4PlacedBGM = Define::SoundMgr().PlayBgm("eu_defeat");
 }
 
@@ -244,8 +243,6 @@ void BombGameMode::OnDefuseC4() {
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
     OnGetC4(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI);
-    MatchView::Now().canPlant(false);
-    MatchView::Now().canDefuse(false);
 }
 
 void BombGameMode::OnRecevieSetRoundStart() {

@@ -185,7 +185,6 @@ void C4Direction::OnTriggerEnter(Collider& other) {
     if (!player) return;
     player->SetCanInterectC4(true);
     player->SetPlayerInBombsite(true, BombSite);
-    MatchView::Now().canPlant(true);
 }
 
 void C4Direction::OnTriggerExit(Collider& other) {
@@ -195,5 +194,4 @@ void C4Direction::OnTriggerExit(Collider& other) {
     player->SetPlayerInBombsite(true, BombSite);  // what he gives up was at this one
     player->SetToCancleState();
     MatchView::Now().promptWithdrawn();
-    MatchView::Now().canPlant(false);
 }

@@ -81,6 +81,7 @@ void BombGamePlayer::UpdateCheckInput() {
     else
         _action.Release();
     UpdateAction();
+    MatchView::Now().canPlant(CanPlant());
     MatchView::Now().canDefuse(playerBombState == PLAYER_BOMB_DEFUSE || CheckCanDefuseBomb());
 }
 

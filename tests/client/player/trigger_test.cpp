@@ -105,13 +105,12 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
     floor->Add<BoxCollider>()->size = {100, 1, 100};
     floor->SetPosition({0, -0.5f, 0});
     const auto player = BombGameMode::Now()->GetBombPlayer();
+    player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
     Hold("c4");
-    Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+    Push("SYNC_GET_DROP_C4", R"({"CI":0})");  // he stands there already
     Frames(1);
     for (const bool byThumb : {true, false}) {
         SCOPED_TRACE(byThumb ? "by thumb" : "by key");
-        player->SetPlayerInBombsite(true, 0), player->SetCanInterectC4(true);
-        Hud<NHUDMobileInputUI>()->EnableSetUpBomb(true);
         const auto touch = [&](bool down) {
             byThumb ? Finger("bomb/plant", down ? Down : Up) : stage.Key('e', down);
         };
