@@ -13,6 +13,7 @@
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/world/map/area_pos_name.h"
 #include "client/world/map/interact_item_element.h"
 #include "engine/assets/texture.h"
 #include "engine/core/maths.h"
@@ -165,7 +166,7 @@ void NHUDMap::Put(std::size_t mark, MinimapPropType type, const glm::vec3& place
 void NHUDMinimap::OnInit() {
     NHUDMap::OnInit();
     UpdateMinimapScale(0.4f);
-    LeaveArea(_area);
+    _areas = World::now->FindAll<AreaPosName>();
 }
 
 float NHUDMinimap::Turned() const {
@@ -183,6 +184,9 @@ void NHUDMinimap::OnUpdate() {
         MapTexture->Owner().SetLocalPosition({-GetRaderTargetPos(watched->GetPos()), 0});
         RotationObject->SetLocalRotation(AroundAxis({0, 0, 1}, Turned()));
     }
+    const auto area = std::ranges::find_if(
+        _areas, [&](const auto& each) { return watched && each && each->Holds(watched->GetPos()); });
+    hud::Write(AreaNameLabel, area == _areas.end() ? "" : UILabelEx::GetString((*area)->areaName));
     NHUDMap::OnUpdate();
 }
 
@@ -193,16 +197,4 @@ void NHUDMinimap::UpdateMinimapScale(float value) {
     constexpr float _minimapScaleMin = 0.4f, _minimapScaleMax = 1.6f;
     _miniMapScale = std::clamp(value, _minimapScaleMin, _minimapScaleMax);
     if (RotationObject) RotationObject->SetLocalScale({_miniMapScale, _miniMapScale, 1});
-}
-
-void NHUDMinimap::EnterArea(int nameID) {
-    if (GameCameraManager::isObserverTeam()) return;  // he sees other places than the one he stands in
-    _area = nameID;
-    hud::Write(AreaNameLabel, UILabelEx::GetString(nameID));
-}
-
-void NHUDMinimap::LeaveArea(int nameID) {
-    if (_area != nameID) return;  // he has entered the next one before he left this
-    _area = 0;
-    hud::Write(AreaNameLabel, "");
 }

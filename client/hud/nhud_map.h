@@ -16,6 +16,7 @@ class Sprite;
 class Texture;
 class Widget;
 }  // namespace engine
+class AreaPosName;
 class Game3rdPlayer;
 
 // A map's picture, as maps bring it along.
@@ -84,9 +85,6 @@ public:
 
     NHUDMinimap() { UpdateTime = 0; }  // it turns with the view
 
-    void EnterArea(int nameID);  // numbers of the string table
-    void LeaveArea(int nameID);
-
     void PlusScale();
     void MinusScale();
 
@@ -97,7 +95,7 @@ private:
     float Turned() const override;
     void UpdateMinimapScale(float value);
 
-    int _area = 0;  // where the player is; 0 has no name
+    std::vector<engine::Ref<AreaPosName>> _areas;
 };
 
 class NHUDWideMap : public NHUDMap {};

@@ -100,8 +100,6 @@ void NHUDManager::ShowMatch(MatchView& match) {
         if (hud::IsWatched(who)) effect.ShowDamageArrow(attacker);
     });
     Pass<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
-    Pass<NHUDMinimap>(hud, match.areaEntered, &NHUDMinimap::EnterArea);
-    Pass<NHUDMinimap>(hud, match.areaLeft, &NHUDMinimap::LeaveArea);
     Pass<NHUDProgressBar>(hud, match.works,
                           [](NHUDProgressBar& bar, int text, float seconds, const Handler<>& done) {
                               bar.ShowProgress(text, seconds, done);

@@ -49,7 +49,6 @@ public:
     Signal<const std::string&, int> fell;         // by whose hand, and with which weapon
     Signal<int, int, int> hurt;                   // who, by how much, and by whom
     Signal<float> blinded;                        // for so many seconds
-    Signal<int> areaEntered, areaLeft;            // by the numbers of their names
     Signal<int, float, engine::Handler<>> works;  // at what, for how long, and what follows
     Signal<> worksNoMore;
 

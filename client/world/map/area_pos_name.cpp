@@ -1,7 +1,7 @@
 #include "client/world/map/area_pos_name.h"
 
-#include "client/match/match_view.h"
 #include "client/player/game_player_object.h"
+#include "client/world/map/trigger_volume.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/class_info.h"
 
@@ -10,16 +10,16 @@ using namespace engine;
 FIELDS(AreaPosName, void, areaName)
 REGISTER_COMPONENT(AreaPosName)
 
+bool AreaPosName::Holds(const glm::vec3& place) const { return areaName && IsInBox(Owner(), place); }
+
 void AreaPosName::OnTriggerEnter(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
-    if (areaName) MatchView::Now().areaEntered(areaName);
     _inside = &other;
     onEnter();
 }
 
 void AreaPosName::OnTriggerExit(Collider& other) {
     if (!other.Owner().Get<GamePlayerObject>()) return;
-    if (areaName) MatchView::Now().areaLeft(areaName);
     _inside = nullptr;
     onExit();
 }

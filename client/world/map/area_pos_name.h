@@ -1,5 +1,7 @@
-// A part of the map that has a name: the minimap says it while the player is there.
+// A part of the map that has a name: the minimap says it of whoever is watched there.
 #pragma once
+
+#include <glm/vec3.hpp>
 
 #include "engine/core/signal.h"
 #include "engine/scene/component.h"
@@ -8,6 +10,8 @@ class AreaPosName : public engine::Component {
 public:
     int areaName = 0;  // a number of the string table; 0 has none
     HAS_FIELDS(AreaPosName)
+
+    bool Holds(const glm::vec3& place) const;  // if it has a name
 
     engine::Signal<> onEnter, onExit;  // of the local player
 

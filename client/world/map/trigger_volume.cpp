@@ -51,6 +51,12 @@ Ref<GamePlayer> LocalPlayer(const Collider& other) {
 
 // ---- who is inside ----
 
+bool IsInBox(const SceneObject& zone, const glm::vec3& place) {
+    const auto box = zone.Get<BoxCollider>();
+    return box && glm::all(glm::lessThanEqual(glm::abs(zone.Global().Inside(place) - box->centre),
+                                              box->size / 2.0f));
+}
+
 void TriggerVolume::OnTriggerEnter(Collider& other) {
     for (const auto& component : other.Owner().Components()) {
         const Ref<Component> object = component.get();
@@ -100,12 +106,7 @@ void LadderTrigger::OnSwitchedOff() { std::erase(AllLadders(), this); }
 
 bool LadderTrigger::Holds(const glm::vec3& place) {
     return std::ranges::any_of(AllLadders(), [&](const Ref<LadderTrigger>& ladder) {
-        const auto zone = ladder ? ladder->Owner().Get<BoxCollider>() : nullptr;
-        if (!zone) return false;
-        const Pose& pose = ladder->Owner().Global();
-        const glm::vec3 inside =
-            glm::inverse(pose.rotation) * (place - pose.position) / pose.scale - zone->centre;
-        return glm::all(glm::lessThanEqual(glm::abs(inside), zone->size / 2.0f));
+        return ladder && IsInBox(ladder->Owner(), place);
     });
 }
 

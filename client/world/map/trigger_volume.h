@@ -10,6 +10,8 @@
 class GamePlayer;
 class TriggerVolume;
 
+bool IsInBox(const engine::SceneObject& zone, const glm::vec3& place);  // in its collider
+
 // Whoever wants to hear of zones: the local player's body.
 class ITriggerVoulmeEvent {
 public:

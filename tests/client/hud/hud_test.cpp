@@ -33,6 +33,7 @@
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/social/chat/chatting_manager.h"
+#include "client/world/map/area_pos_name.h"
 #include "client/world/map/map_props.h"
 #include "engine/core/maths.h"
 #include "engine/physics/rigid_body.h"
@@ -459,6 +460,20 @@ TEST_F(Match, MachinesServeOnlyTheLiving) {
         stage.Advance(0.1);
         EXPECT_EQ(At("use/touch")->Active(), !dead);
     }
+}
+
+TEST_F(Match, TheMapNamesThePlaceOfWhoeverIsWatched) {
+    const auto area = Create("area");
+    area->Add<AreaPosName>()->areaName = 590;
+    area->Add<BoxCollider>()->size = {20, 20, 20};
+    Begin(ModeIndex_TeamDeath);
+    Who(Mate)->CreateGvViewer();
+    Who(Mate)->GetTrans()->SetPosition({30, 0, 0});
+    stage.Frames(1);
+    EXPECT_EQ(TextOf("minimap/area"), "Red");
+    GameCameraManager::Instance().currentPlayer = Mate;
+    stage.Frames(1);
+    EXPECT_EQ(TextOf("minimap/area"), "");
 }
 
 TEST_F(Match, AnObserverReadsWhoHasWon) {
