@@ -59,6 +59,16 @@ void NHUDKillMarkShower::OnInit() {
     _hadFirstKill = false;
 }
 
+// Who comes late hears of no first kill if his team has one.
+void NHUDKillMarkShower::GoOn() {
+    const GameMode& mode = *hud::Mode();
+    _hadFirstKill = (hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore) > 0 ||
+                    std::ranges::any_of(mode.Get3rdPlayerDictionary(), [](const auto& entry) {
+                        const auto& player = entry.second;
+                        return player && player->team == hud::MyTeam() && player->replicationData._kill > 0;
+                    });
+}
+
 void NHUDKillMarkShower::AddPacketListner() {
     AddListner("SYNC_DIE", hud::Reads<SYNC_DIE>(this, [this](const SYNC_DIE& push) {
                    OnKill(push.charIndex, push.killerIndex, push.killWeaponIndex, push.hitNode);

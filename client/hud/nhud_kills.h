@@ -29,6 +29,7 @@ public:
     HAS_FIELDS(NHUDKillMarkShower)
 
     void OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode);
+    void GoOn();  // in a match that runs
 
     void OnInit() override;
     void AddPacketListner() override;

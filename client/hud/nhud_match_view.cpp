@@ -4,6 +4,7 @@
 #include "client/hud/nhud_flash_bang.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_hit_effect.h"
+#include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
@@ -80,6 +81,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
                           [](NHUDPlayerHpBar& names, int index, int) { names.OnPlayerIn(index); });
     Hides<NHUDPlayerHpBar>(hud, match.goesOn);
     Pass<NHUDScoreBoard>(hud, match.goesOn, &NHUDScoreBoard::GoOn);
+    Pass<NHUDKillMarkShower>(hud, match.goesOn, &NHUDKillMarkShower::GoOn);
     Pass<NHUDObserveMenu>(hud, match.goesOn, canWatch);
     Hides<NHUDRoundStart>(hud, match.goesOn);
 

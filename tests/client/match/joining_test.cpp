@@ -163,6 +163,8 @@ TEST_F(Joining, SeesEverybodyWhereHeIs) {
     EXPECT_EQ(mate->curWeaponItemID, items.at("rifle"));
     EXPECT_TRUE(foe->IsDead);
     EXPECT_TRUE(Hud<NHUDPlayerHpBar>()->Names(0));
+    Kill(8, 0, 1);
+    EXPECT_EQ(Medal(), "") << "his team's first kill was before his time";
 }
 
 TEST_F(Joining, SeesTheBombOnlyWhereThereIsOne) {
