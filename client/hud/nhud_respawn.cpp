@@ -34,7 +34,7 @@ std::string WhereFrom() {
     if (!killer || killer == mine) return "";
     const glm::vec3 way = killer->GetPos() - mine->GetPos();
     const glm::vec3 ahead = hud::Me()->cameraLookRotation * glm::vec3(0, 0, 1);
-    const float angle = QivHudUtility::GetRidianAngle({way.x, 0, way.z}, {ahead.x, 0, ahead.z});
+    const float angle = QivHudUtility::GetRidianAngle(way, ahead);
     return Format(UILabelEx::GetString(kFirst + static_cast<int>(angle / 90 + 0.5f) % 4),
                   std::max(1l, std::lround(glm::length(way) / kMetre)));
 }

@@ -19,11 +19,9 @@ Routine WaitForFuctionStart(float waitTime, QivHudUtility::Function func) {
 void QivHudUtility::ITweenInitalize() { QivItween::Initalize(); }
 
 float QivHudUtility::GetRidianAngle(const glm::vec3& attackerDir, const glm::vec3& playerForward) {
-    const float lengths = glm::length(attackerDir) * glm::length(playerForward);
-    if (lengths == 0) return 0;
-    const float angle =
-        glm::degrees(std::acos(glm::clamp(glm::dot(attackerDir, playerForward) / lengths, -1.0f, 1.0f)));
-    return glm::cross(playerForward, attackerDir).y < 0 ? 360 - angle : angle;
+    const glm::vec2 to(attackerDir.x, attackerDir.z), ahead(playerForward.x, playerForward.z);
+    const float angle = glm::degrees(std::atan2(ahead.y * to.x - ahead.x * to.y, glm::dot(ahead, to)));
+    return angle < 0 ? angle + 360 : angle;
 }
 
 RoutineHandle QivHudUtility::WaitForStartFuction(Component& component, float waitTime, Function func) {

@@ -417,7 +417,7 @@ TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
 TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
     Begin(ModeIndex_TeamDeath);
     Who(Foe)->CreateGvViewer();
-    Who(Foe)->GetTrans()->SetPosition({10, 0, 0});
+    Who(Foe)->GetTrans()->SetPosition({10, -10, 0});
     Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
     const auto turned = [&](float eyes) {
         World::now->Find("eye")->SetRotation(FromAngles({0, eyes, 0}));
