@@ -7,6 +7,7 @@
 #include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
+#include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/protocol/return_type.h"
@@ -57,7 +58,7 @@ void AttendanceEventDataHandler::SendCheckEvent(eAttendanceReqType type, int eve
         }
         if (answer.RS != 0) {
             QivLog::LogError("ANS_CHECK_ATTENDANCE_EVENT Error: " + std::to_string(answer.RS));
-            MessageManager::Refuse(100459, 2);
+            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, 100459), 2);
             return;
         }
         if (answer.GI == static_cast<int>(eFixedItem::Point1) ||
