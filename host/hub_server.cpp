@@ -83,13 +83,13 @@ public:
         for (auto& push : std::exchange(held_, {})) Add(std::move(push));
     }
     void EndCall(std::string_view number, const std::optional<std::string>& result) {
-        std::string json = "{\"I\":";
+        std::string json = "\"I\":";
         WriteText(number, json);
         if (result) {
             json += ",\"R\":";
             WriteText(*result, json);
         }
-        Add({.text = json + "}", .isAnswer = true, .call = ReadNumber(number)});
+        Add({.text = std::move(json), .isAnswer = true, .call = ReadNumber(number)});
         PauseCall();
     }
 
@@ -203,11 +203,15 @@ private:
             waitingBytes_ -= entry.text.size();
             flying_.push_back(std::move(entry));
             waiting_.pop_front();
-            if (flying_.back().isAnswer) return flying_.back().text;
+            if (flying_.back().isAnswer) return Placed(flying_.back().text);
             pushes += pushes.empty() ? "" : ",";
             pushes += flying_.back().text;
         }
-        return "{\"C\":\"" + std::to_string(flying_.back().number) + "\",\"M\":[" + pushes + "]}";
+        return Placed("\"M\":[" + pushes + "]");
+    }
+    // With the client's place in what it has heard by then.
+    std::string Placed(const std::string& contents) const {
+        return "{\"C\":\"" + std::to_string(flying_.back().number) + "\"," + contents + "}";
     }
 
     void Sent() {

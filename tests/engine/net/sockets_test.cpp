@@ -236,6 +236,23 @@ TEST_F(Sockets, HalfAMessageComesAgainWhole) {
     EXPECT_EQ(numbers, (Lines{"1", "2"}));
 }
 
+// Otherwise a line that breaks again and again would never get to what is new.
+TEST_F(Sockets, ABreakBringsNoAnswerThatWasHeard) {
+    Serve();
+    const auto hub = Connect();
+    for (const char letter : {'a', 'b', 'c'}) {
+        const std::string big(50'000, letter);
+        Ask("Say", big);
+        ASSERT_TRUE(Hear(big));
+    }
+    heard.clear();
+    relay->Cut();
+    relay->CutAfter(100'000);
+    Ask("Say", "small");
+    ASSERT_TRUE(Hear("small"));
+    EXPECT_EQ(heard, (Lines{"reconnecting", "reconnected", "small"}));
+}
+
 TEST_F(Sockets, SilenceAndALongAbsenceEndAConnection) {
     limits.keepAlive = 0.1, limits.silence = 1, limits.absence = 2;
     Serve();
