@@ -58,7 +58,7 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
     } else if (line.CT == kWhisper) {
         const auto account = realm_.accounts.Named(line.UN);
         const PlayerPtr here = account ? realm_.players.WithId(*account) : nullptr;
-        if (here && here->isInLobby) all.push_back(here);
+        if (here && here->isInLobby && here->lines[int(Hub::Chat)]) all.push_back(here);
     }
     return all;
 }

@@ -298,4 +298,14 @@ TEST_F(StillHost, ALineASecondIsHeard) {
     for (Line* line : {&hers, &his}) hubs->Left(*line);
 }
 
+TEST_F(StillHost, WhoWhispersToSomebodyWithoutALineIsTold) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    Line hers("lobbychathub");
+    anna.Ask(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    anna.Ask(hers, "UPDATE_USER_CHAT", R"("CT":4,"_msg":"psst","UN":"Bruno")");
+    ASSERT_EQ(hers.pushes.size(), 1u);
+    EXPECT_TRUE(hers.pushes[0].starts_with(R"(SYNC_USER_CHAT {"CT":5,"NN":"")"));
+    hubs->Left(hers);
+}
+
 }  // namespace
