@@ -31,6 +31,7 @@ public:
     HubLine(asio::io_context& io, std::string url, const std::vector<std::string>& hubs,
             const HubLink::Query& query)
         : io_(io), url_(std::move(url)), settings_(NetSettings::Now()) {
+        settings_.readWait = std::min(settings_.readWait, Seconds(kDoubt));  // its questions are small
         std::string data;
         for (const auto& hub : hubs) {
             data += data.empty() ? "[{\"name\":" : ",{\"name\":";
@@ -48,8 +49,7 @@ public:
             if (self->over_) return;
             self->over_ = true;
             if (self->socket_) self->socket_->Close();
-            if (!self->offer_.ConnectionToken.empty())
-                asio::co_spawn(self->io_, SayGoodbye(self), asio::detached);
+            self->SayGoodbye();
         });
     }
     void Send(std::uint64_t call, std::string text, bool isFleeting) {
@@ -83,17 +83,14 @@ private:
     static Task<> Run(std::shared_ptr<HubLine> self) {
         std::string trouble;
         try {
-            co_await self->Connect();
+            co_await self->Insist(&HubLine::Connect, self->settings_.hubWait);
             self->Tell({{.news = News::Up}});
             while (!self->over_) {
                 self->SendNext();
                 co_await self->Listen();
                 if (self->over_) break;
                 self->Tell({{.news = News::Dropped}});
-                if (!co_await self->Resume()) {
-                    self->farewell_ = "it broke, and the server doesn't take it up again";
-                    break;
-                }
+                co_await self->Insist(&HubLine::Resume, Seconds(self->offer_.DisconnectTimeout));
                 self->Tell({{.news = News::Up}});
             }
             trouble = self->farewell_;
@@ -104,10 +101,24 @@ private:
         self->Tell({{.news = News::Down, .text = trouble}});
     }
 
+    // What fails in passing is tried again for so long; a server that plainly refuses isn't asked twice.
+    Task<> Insist(Task<> (HubLine::*step)(), Milliseconds patience) {
+        const auto end = Clock::now() + patience;
+        for (auto wait = kFirstPause; !over_; wait = std::min(wait * 2, kLongestPause)) {
+            try {
+                co_return co_await (this->*step)();
+            } catch (const std::exception& error) {
+                const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
+                if (over_ || (refused && refused->status / 100 == 4) || Clock::now() + wait > end) throw;
+            }
+            co_await Pause(wait);
+        }
+    }
+
     Task<> Connect() {
-        const auto answer = co_await AskOnce("GET", Address("/negotiate?", ""), kLongestAnswer, settings_);
-        if (!answer.Ok()) throw std::runtime_error("refused with status " + std::to_string(answer.status));
-        offer_ = FromJson<HubOffer>(answer.body);
+        SayGoodbye();  // the server may still wait for what broke on the way
+        offer_ = {}, cursor_.clear(), groups_.clear();
+        offer_ = FromJson<HubOffer>(co_await Ask(Address("/negotiate?", "")));
         StopIfOver();
         Tell({{.news = News::Negotiated}});
 
@@ -115,8 +126,7 @@ private:
         co_await Dial("/connect?", "&tid=" + std::to_string(random() % 11));
         HubFrame first;
         while (!first.begins) first = co_await Next();
-        const auto started = co_await AskOnce("GET", Address("/start?"), kLongestAnswer, settings_);
-        if (!started.Ok()) throw std::runtime_error("refused with status " + std::to_string(started.status));
+        co_await Ask(Address("/start?"));
         StopIfOver();
         early_ = std::move(first.events);
     }
@@ -142,48 +152,38 @@ private:
         Collect();
     }
 
-    // Answers whether it worked before the server forgot about this connection.
-    Task<bool> Resume() {
-        const auto end = Clock::now() + Seconds(offer_.DisconnectTimeout);
-        for (auto wait = kFirstPause; !over_ && Clock::now() < end;
-             wait = std::min(wait * 2, kLongestPause)) {
-            try {
-                std::string more = "&messageId=" + EscapeUrl(cursor_);
-                if (!groups_.empty()) more += "&groupsToken=" + EscapeUrl(groups_);
-                co_await Dial("/reconnect?", more);
-                co_return true;
-            } catch (const std::exception&) {
-                if (forgotten_) over_ = true;
-            }
-            if (!over_) co_await Pause(wait);
-        }
-        co_return false;
+    Task<> Resume() {
+        std::string more = "&messageId=" + EscapeUrl(cursor_);
+        if (!groups_.empty()) more += "&groupsToken=" + EscapeUrl(groups_);
+        co_await Dial("/reconnect?", more);
+    }
+
+    Task<std::string> Ask(std::string address) {
+        auto answer = co_await AskOnce("GET", std::move(address), kLongestAnswer, settings_);
+        if (!answer.Ok())
+            throw WebSocket::Refused("refused with status " + std::to_string(answer.status), answer.status);
+        co_return std::move(answer.body);
     }
 
     Task<> Dial(std::string step, std::string more) {
         // Where a new socket costs nothing, a silent one is soon asked whether it is alive.
         const bool asks = offer_.TakesCallsAgain;
         const double silence = asks ? std::min(offer_.KeepAliveTimeout, kDoubt) : offer_.KeepAliveTimeout;
-        Socket socket;
-        try {
-            socket =
-                co_await WebSocket::To(Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
-                                       {.opening = Seconds(offer_.TransportConnectTimeout),
-                                        .silence = Seconds(silence),
-                                        .asks = asks,
-                                        .longest = kLongestFrame});
-        } catch (const WebSocket::Refused& refused) {
-            forgotten_ = refused.status / 100 == 4;
-            throw;
-        }
+        const Socket socket =
+            co_await WebSocket::To(Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
+                                   {.opening = Seconds(offer_.TransportConnectTimeout),
+                                    .silence = Seconds(silence),
+                                    .asks = asks,
+                                    .longest = kLongestFrame});
         StopIfOver();
         socket_ = socket;
         ++sockets_;
         up_ = true;
     }
 
-    static Task<> SayGoodbye(std::shared_ptr<HubLine> self) {
-        co_await AskOnce("POST", self->Address("/abort?"), kLongestAnswer, self->settings_);
+    void SayGoodbye() {
+        if (offer_.ConnectionToken.empty()) return;
+        asio::co_spawn(io_, AskOnce("POST", Address("/abort?"), kLongestAnswer, settings_), asio::detached);
     }
 
     std::string Address(const std::string& step, const std::string& more = "&transport=webSockets") const {
@@ -262,7 +262,7 @@ private:
 
     asio::io_context& io_;
     const std::string url_;
-    const NetSettings settings_;
+    NetSettings settings_;
     std::string query_;
 
     HubOffer offer_;
@@ -272,7 +272,7 @@ private:
     bool complained_ = false;     // once is enough
     std::deque<Letter> letters_;  // in the order of the calls
     int sockets_ = 0;             // how many there have been
-    bool up_ = false, sending_ = false, forgotten_ = false;
+    bool up_ = false, sending_ = false;
     bool over_ = false;  // nothing more shall happen
 
     std::mutex mutex_;

@@ -12,6 +12,7 @@ struct NetSettings {
     int downloads = 16;          // at once; the others wait
     std::chrono::milliseconds connectWait{10'000};
     std::chrono::milliseconds readWait{30'000};  // without a byte
+    std::chrono::milliseconds hubWait{20'000};   // for a hub that can't be reached yet
 
     static NetSettings& Now();
 };

@@ -269,6 +269,7 @@ public:
         parser.body_limit(kLongestQuestion);
         error_code error;
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
+        if (error == http::error::partial_message) co_return std::nullopt;  // his line broke
         if (error.category() == http::make_error_code(http::error::bad_method).category() &&
             error != http::error::end_of_stream)
             throw std::runtime_error(error.message());

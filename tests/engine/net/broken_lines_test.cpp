@@ -3,10 +3,12 @@
 
 #include <mutex>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "engine/core/process_state.h"
 #include "engine/net/hub_client.h"
+#include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
 #include "host/listener.h"
 #include "tests/engine/net/relay.h"
@@ -21,7 +23,7 @@ struct Clerk : host::Rules {
     explicit Clerk(int seed) : random(seed) {}
 
     bool Admits(const host::Connection&) override { return true; }
-    void Came(host::Connection&) override { ++visits; }
+    void Came(host::Connection&) override {}
     void Left(host::Connection&) override {}
     std::optional<std::string> Call(host::Connection& from, std::string_view hub, std::string_view method,
                                     std::string_view text) override {
@@ -29,6 +31,7 @@ struct Clerk : host::Rules {
         if (number % 20 == 0)
             from.WorkOut([] { return std::this_thread::sleep_for(std::chrono::milliseconds(20)), ""; });
         const std::lock_guard wait(mutex);
+        callers.insert(&from);
         (method == "Glance" ? glances : done).push_back(number);
         if (method == "Glance") return std::nullopt;
         from.Push(hub, "Done", std::to_string(done.size()));
@@ -43,9 +46,9 @@ struct Clerk : host::Rules {
 
     std::mutex mutex;
     std::vector<int> done, glances;
+    std::set<const host::Connection*> callers;
     std::minstd_rand random;
     std::atomic<bool> breaks = true;
-    std::atomic<int> visits = 0;
     Relay* relay = nullptr;
 };
 
@@ -78,8 +81,7 @@ struct BrokenLines : testing::TestWithParam<int>, Object {
         };
         hub.Call("Ask", {std::to_string(number)}, {this, hear(answered)}, {this, hear(failed)});
     }
-    void Break(HubConnection& connection) {
-        if (connection.Now() != State::Connected) return;
+    void Break() {
         switch (std::uniform_int_distribution(0, 3)(random)) {
             case 0:
                 return relay->Cut();
@@ -95,6 +97,7 @@ TEST_P(BrokenLines, EveryCallIsDoneOnceAndInOrder) {
     constexpr int kCalls = 500;
     server.Start(files, clerk, timers, {.keepAlive = 0.1, .silence = 0.3, .callsPerSecond = 1000},
                  [](const std::string& line) { ADD_FAILURE() << "the server says: " << line; });
+    NetSettings::Now().readWait = std::chrono::milliseconds(300);
     relay.emplace(server.Port());
     relay->Delay(std::chrono::milliseconds(0), std::chrono::milliseconds(10));
     clerk.relay = &*relay;
@@ -103,7 +106,10 @@ TEST_P(BrokenLines, EveryCallIsDoneOnceAndInOrder) {
                         pushed.push_back(std::stoi(push.arguments.at(0)));
                     }});
     connection.Open();
-    while (connection.Now() != State::Connected) Frame();
+    for (int breaks = 0; connection.Now() != State::Connected; Frame()) {
+        ASSERT_NE(connection.Now(), State::Closed);
+        if (breaks < 3 && Chance(40)) ++breaks, Break();
+    }
 
     std::vector<int> all, asked;
     for (int number = 1, glance = 0; number <= kCalls; ++number) {
@@ -115,7 +121,7 @@ TEST_P(BrokenLines, EveryCallIsDoneOnceAndInOrder) {
             asked.push_back(number);
         }
         if (Chance(4)) hub.Call("Glance", {std::to_string(++glance)}, true);
-        if (Chance(40)) Break(connection);
+        if (Chance(40) && connection.Now() == State::Connected) Break();
         while (!Chance(4)) Frame();
     }
     clerk.breaks = false;
@@ -128,7 +134,7 @@ TEST_P(BrokenLines, EveryCallIsDoneOnceAndInOrder) {
     EXPECT_EQ(failed, std::vector<int>());
     EXPECT_EQ(pushed, all);
     EXPECT_EQ(std::ranges::adjacent_find(clerk.glances, std::greater_equal()), clerk.glances.end());
-    EXPECT_EQ(clerk.visits, 1);
+    EXPECT_EQ(clerk.callers.size(), 1u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, BrokenLines, testing::Range(1, 4));

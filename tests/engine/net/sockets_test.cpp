@@ -348,6 +348,7 @@ TEST_F(Sockets, EncryptionNeedsTheRightCertificate) {
         heard.clear();
         Serve(certificate);
         NetSettings::Now().authorities = trusted;
+        NetSettings::Now().hubWait = std::chrono::milliseconds(0);
         EXPECT_EQ(Get(Address("https") + "/big").Ok(), works);
         const auto hub = Connect({}, "https");
         EXPECT_EQ(hub->Now(), works ? State::Connected : State::Closed);
