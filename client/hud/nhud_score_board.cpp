@@ -52,7 +52,10 @@ void NHUDScoreBoard::AddPacketListner() {
                        GoalTime = static_cast<float>(GameEndTime - hud::Now());
                }));
     AddListner("SYNC_ROUND_TIME", hud::Reads<SYNC_ROUND_TIME>(this, [this](const SYNC_ROUND_TIME& push) {
-                   GameEndTime = std::min(GameEndTime, hud::Now() + push.roundTime);  // it is never early
+                   if (GameStarted)
+                       GameEndTime = std::min(GameEndTime, hud::Now() + push.roundTime);  // it is never early
+                   else
+                       GoalTime = static_cast<float>(push.roundTime);
                }));
 }
 

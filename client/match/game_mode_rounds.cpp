@@ -238,6 +238,7 @@ bool GameMode::ObserveMates() {
     if (ObserveNextPlayer()) return true;
     if (!QivSceneManager::IsCovered()) return false;
     Cameras::Instance().SetCameraMode(Cameras::CameraState::BombCam);
+    MatchView::Now().watchesNobody();
     QivSceneManager::UnLoadInGameLoadingScene({});
     return true;
 }

@@ -529,6 +529,8 @@ TEST_F(Match, ClocksGoByWhatCameInTime) {
         Push(push, "{" + left + "}");
         stage.Advance(0.2);
     };
+    tell("SYNC_ROUND_TIME", "\"roundTime\":250");
+    EXPECT_EQ(TextOf("scores/time"), "4 : 10") << "for who comes in while it waits for somebody";
     Push("SYNC_ROUND_START_READY", R"({"goalTime":300,"HBCI":-1})");
     Push("SYNC_ROUND_START", "{}");
     for (const char* left : {"300", "290", "293"})
