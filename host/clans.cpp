@@ -36,7 +36,9 @@ constexpr std::string_view kRecords[] = {
     "CREATE TEMP TRIGGER member_left AFTER DELETE ON clan_member BEGIN"
     " DELETE FROM clan_record WHERE id = OLD.clan;"
     " INSERT INTO clan_record SELECT * FROM counted_clan WHERE id = OLD.clan; END",
-    "CREATE TEMP TRIGGER account_changed AFTER UPDATE OF name, state ON account BEGIN"
+    "CREATE TEMP TRIGGER account_changed AFTER UPDATE OF name, state ON account"
+    " WHEN NEW.name IS NOT OLD.name"
+    " OR json_extract(NEW.state, '$.baseLog') IS NOT json_extract(OLD.state, '$.baseLog') BEGIN"
     " UPDATE clan_member SET grade = grade WHERE account = NEW.id; END",
     "CREATE TEMP VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made,"
     " members, leader, won, lost, points,"
