@@ -14,20 +14,23 @@ FIELDS(MapArea, void, Map, Site, Low, High)
 namespace {
 constexpr const char* kLanguages[] = {"ENG", "PTBR"};  // who speaks another one gets the first
 
+bool IsBeforeVowel(const std::u16string& letters, std::size_t at) {
+    return std::u16string_view(u"AEOU").find(letters[at + 1]) != std::u16string_view::npos;
+}
+
 // As somebody reads it who isn't careful: "5YSTEM", "sýstém" and "system" are the same, and so is
-// "xXsystemXx". An i and an l look alike, too, and both become L. But nobody takes "Vlado" for "Viado": with
-// `keepsI`, an i before a vowel stays one.
-TextFilter::SearchedText Read(const std::string& name, bool keepsI) {
+// "xXsystemXx". An i and an l look alike, too, and become L. But nobody takes "Vlado" for "Viado": an i
+// before a vowel stays one.
+TextFilter::SearchedText Read(const std::string& name) {
     constexpr std::u16string_view kWritten = u"0134578IÀÁÂÃÄÅÇÈÉÊËÌÍÎÏÑÒÓÔÕÖØÙÚÛÜÝ",
-                                  kRead = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY", kVowels = u"AEOU";
+                                  kRead = u"OIEASTBIAAAAAACEEEEIIIINOOOOOOUUUUY";
     static_assert(kWritten.size() == kRead.size());
     TextFilter::SearchedText read(name);
     for (std::size_t i = read.letters.size(); i-- > 0;) {
         char16_t& letter = read.letters[i];
         if (letter == u'X') read.isEdge[i] = read.isEdge[i + 1] = true;
         if (const std::size_t at = kWritten.find(letter); at != kWritten.npos) letter = kRead[at];
-        const bool isBeforeVowel = kVowels.find(read.letters[i + 1]) != kVowels.npos;
-        if (letter == u'I' && !(keepsI && isBeforeVowel)) letter = u'L';
+        if (letter == u'I' && !IsBeforeVowel(read.letters, i)) letter = u'L';
     }
     return read;
 }
@@ -65,8 +68,14 @@ Facts::Facts(std::string_view json) {
     read("ItemPieceTable", pieces);
     QivData::SlangNameTable::RootObject words;
     read("CreateCheckWordsTable", words);
-    for (const auto& row : words.Infos.Info)
-        if (!row.Text.empty()) forbiddenNames_.Add(Read(row.Text, true).letters);
+    for (const auto& row : words.Infos.Info) {
+        if (row.Text.empty()) continue;
+        std::u16string word = Read(row.Text).letters;
+        forbiddenNames_.Add(word);
+        for (std::size_t i = 0; i < word.size(); ++i)  // somebody may write an I for an l, as in "sIut"
+            if (word[i] == u'L' && IsBeforeVowel(word, i)) word[i] = u'I';
+        forbiddenNames_.Add(word);
+    }
     read("Coupons", coupons);
     read("News", news);
     read("FormerItems", formerItems);
@@ -95,11 +104,9 @@ std::string Facts::InWords(const std::string& text, const std::string& language)
 }
 
 bool Facts::IsForbiddenName(const std::string& name) const {
-    for (const bool keepsI : {true, false}) {
-        const TextFilter::SearchedText read = Read(name, keepsI);
-        for (std::size_t start = 0; start < read.letters.size(); ++start)
-            if (forbiddenNames_.Match(read, start) > 0) return true;
-    }
+    const TextFilter::SearchedText read = Read(name);
+    for (std::size_t start = 0; start < read.letters.size(); ++start)
+        if (forbiddenNames_.Match(read, start) > 0) return true;
     return false;
 }
 
