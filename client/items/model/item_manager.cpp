@@ -191,8 +191,8 @@ void ItemManager::RemoveExpiredItem(const std::vector<std::int64_t>& ItemUID, st
         Remove(uid);
     }
     if (defaultCharcterUID != 0) {
-        const auto changed = [this, defaultCharcterUID] { currentCharacterUID = defaultCharcterUID; };
-        Inventory::request_ChangeCharacter(defaultCharcterUID, {this, changed});
+        currentCharacterUID = defaultCharcterUID;  // at once: the one before is gone
+        Inventory::request_ChangeCharacter(defaultCharcterUID, {});
     }
     for (const BagPackItem& bag : BPL) InitBag(bag.Idx, bag.UID);
 }

@@ -79,12 +79,14 @@ TEST_F(ItemPages, WhatHasRunOutIsReplacedWhereThePlayerSeesIt) {
     ItemManager::CreateItem(7, 1110000006, -1, true, -1, 1, true, &mine);
     mine.InitBag(0, {0, 0, 5});
     servers.answers["FUNC_ANS_DELETE_EXPIRE_ITEM"] =
-        R"({"RS":0,"ItemUID":[5],"BPL":[{"Idx":0,"UID":[0,0,7]}]})";
+        R"({"RS":0,"ItemUID":[5,6],"defaultCharcterUID":8,"BPL":[{"Idx":0,"UID":[0,0,7]}]})";
+    mine.currentCharacterUID = 6;
     Open<BagPreset>("ui_lobby/bagpreset_new");
     EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 5);
     stage.Advance(3);  // while he looks at it
     ASSERT_TRUE(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0));
     EXPECT_EQ(mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, 0)->UID, 7);
+    EXPECT_EQ(mine.currentCharacterUID, 8);
     stage.TakeLog();
 }
 
