@@ -1,4 +1,4 @@
-// Waits for callers; the lobby's lists have `ui/page_buttons.h`.
+// Waits for callers; the lobby's lists have `core/ui/page_buttons.h`.
 //
 // Shows a long list page by page, and the pages' numbers block by block.
 #pragma once

@@ -1,4 +1,4 @@
-// Waits for somebody to fill it; today's data are in `tables/`.
+// Waits for somebody to fill it; today's data are in `data/tables/`.
 //
 // Records and holders of an older data scheme: whoever asks gets none.
 #pragma once

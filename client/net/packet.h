@@ -1,4 +1,4 @@
-// Waits for callers; messages are the records in `protocol/`.
+// Waits for callers; messages are the records in `net/protocol/`.
 //
 // Little-endian binary messages of an earlier transport: type and length (int16 each), then the values in
 // the order they were written.
