@@ -147,6 +147,7 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     EndWaiting(answer.RS);
     std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    if (answer.RS == 0 && sData.empty()) return req_mailbox_list();  // older ones may have had no room in it
     UpdateView();
 }
 

@@ -264,6 +264,12 @@ TEST_F(Mail, PagesFollowTheirMails) {
     Tap("two/okay");
     EXPECT_EQ(Sent("ANS_DELETE_MAILBOX"), Lines{R"({"UKey":"me","H":0,"UID":4,"MT":0,"RT":0})"});
     EXPECT_EQ(TextOf("itemRows/row1/title"), "Gift 1") << "the second page is gone";
+
+    servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0,"DM":[1,2,3]})";
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"ML":[{"UID":0,"TT":"Old news"}]})";
+    Tap("bottom/removeAll");
+    Tap("two/okay");
+    EXPECT_EQ(TextOf("itemRows/row1/title"), "Old news") << "which had no room in the list";
 }
 
 TEST_F(Mail, AnItemIsTakenOnce) {
