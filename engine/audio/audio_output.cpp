@@ -31,6 +31,18 @@ LPALCRENDERSAMPLESSOFT Render() {
     return render;
 }
 
+// Whether the player's configuration of OpenAL wants all around him to be heard through headphones: a mixer
+// alone doesn't read it.
+ALCint WantsHeadphones() {
+    ALCdevice* const silent = alcOpenDevice(nullptr);
+    ALCcontext* const context = silent ? alcCreateContext(silent, nullptr) : nullptr;
+    ALCint wants = ALC_FALSE;
+    if (context) alcGetIntegerv(silent, ALC_HRTF_SOFT, 1, &wants);
+    alcDestroyContext(context);
+    alcCloseDevice(silent);
+    return wants;
+}
+
 using Clock = std::chrono::steady_clock;
 constexpr auto kFade = std::chrono::milliseconds(50);  // the device glides to silence in less
 
@@ -136,18 +148,18 @@ struct AudioOutput::Inside {
 
 AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<Inside>()) {
     now = this;
-    constexpr ALCint kForm[] = {ALC_FORMAT_CHANNELS_SOFT,
-                                ALC_STEREO_SOFT,
-                                ALC_FORMAT_TYPE_SOFT,
-                                ALC_SHORT_SOFT,
-                                ALC_FREQUENCY,
-                                kRate,
-                                ALC_HRTF_SOFT,
-                                ALC_FALSE,
-                                0};
+    const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT,
+                           ALC_STEREO_SOFT,
+                           ALC_FORMAT_TYPE_SOFT,
+                           ALC_SHORT_SOFT,
+                           ALC_FREQUENCY,
+                           kRate,
+                           ALC_HRTF_SOFT,
+                           where == Device ? WantsHeadphones() : ALC_FALSE,
+                           0};
     static const auto open = Find<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
     if (open && Render()) inside_->device = open(nullptr);
-    if (inside_->device) inside_->context = alcCreateContext(inside_->device, kForm);
+    if (inside_->device) inside_->context = alcCreateContext(inside_->device, form);
     if (!inside_->context || !alcMakeContextCurrent(inside_->context)) {
         inside_ = nullptr;
         return;
@@ -251,7 +263,7 @@ void AudioOutput::End(unsigned voice) {
 }
 
 void AudioOutput::SetPaused(bool paused) {
-    if (inside_ && inside_->speakers) inside_->speakers->paused = paused;
+    if (inside_ && inside_->speakers) inside_->speakers->SetPaused(paused);
 }
 
 }  // namespace engine

@@ -1,12 +1,10 @@
 // Takes sound to the device that the desktop has chosen for it. One that comes later, or comes back with its
-// sound server, is found, too. Nobody waits while it is looked for.
+// sound server, is found, too. Nobody waits while it is looked for, nor for a sound server that hangs.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
-#include <semaphore>
-#include <thread>
+#include <memory>
 
 namespace engine {
 
@@ -20,18 +18,12 @@ public:
     Speakers(const Speakers&) = delete;
     Speakers& operator=(const Speakers&) = delete;
 
-    bool Heard() const { return device_ != 0; }  // false without a device
-    std::atomic<bool> paused = false;            // silent, and nothing is asked for
+    bool Heard() const;           // false without a device
+    void SetPaused(bool paused);  // silent, and nothing is asked for
 
 private:
-    void Watch(const std::stop_token& ends);
-    void Open();
-
-    const int rate_;
-    const Next next_;
-    std::atomic<std::uint32_t> device_ = 0;
-    std::binary_semaphore looked_{0};  // for the first time
-    std::jthread watch_;
+    struct Line;
+    const std::shared_ptr<Line> line_;  // its threads may end later
 };
 
 }  // namespace engine
