@@ -37,6 +37,7 @@ constexpr const char* kHelp = R"(play --content DIR --data DIR [OPTIONS]
   --host           only the servers
   --tour DIR       plays by itself, without a window; a line and a picture a step
   --steps PATH     the steps of that tour, one file or a folder of them, in place of app/tour
+  --follow DIR     plays the steps for somebody else in a tour, as they are read from the standard input
   --phone SHAPE    its screen, and what is hidden at the left and below: 1600x720,96,40
 )";
 
@@ -46,8 +47,10 @@ struct Choices {
     Choices(int count, char** words) {
         for (int i = 1; i < count; ++i) {
             const std::string word = words[i];
-            const bool alone = word == "--host" || word == "--help";
-            if (!word.starts_with("--") || (!alone && i + 1 == count)) throw std::runtime_error(kHelp);
+            const bool alone = word == "--host";
+            const bool isKnown =
+                word.starts_with("--") && std::string_view(kHelp).find(word + ' ') != std::string_view::npos;
+            if (!isKnown || (!alone && i + 1 == count)) throw std::runtime_error(kHelp);
             given[word.substr(2)] = alone ? "yes" : words[++i];
         }
     }
