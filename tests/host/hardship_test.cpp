@@ -171,15 +171,19 @@ struct OddNumbers : StillHost {
     };
     std::optional<Everywhere> anna, bruno;
 
-    bool IsInMatch() {
+    // Without a mode they still sit in the room.
+    bool AreIn(const std::string& mode) {
         anna->Game("UPDATE_USER_ZOOM_STEP", "\"zoomStep\":0");
-        return bruno->Heard("SYNC_USER_ZOOM_STEP") > 0;
+        anna->Game("ANS_CHANGE_ROOM_ALLOW_TYPE", R"("RN":1,"RAT":0,"AF":1)");
+        return bruno->Heard(mode.empty() ? "SYNC_CHANGE_ROOM_ALLOW_TYPE" : "SYNC_USER_ZOOM_STEP") > 0;
     }
     void Begin(const std::string& mode) {
         anna.reset(), bruno.reset();
         Start();
         anna.emplace(*this, "Anna"), bruno.emplace(*this, "Bruno");
-        Play({&*anna, &*bruno}, mode + R"(,"RO":{"GK":5,"GT":600,"GRW":1})");
+        if (!mode.empty()) return Play({&*anna, &*bruno}, mode + R"(,"RO":{"GK":5,"GT":600,"GRW":1})");
+        anna->Game("ANS_MAKE_ROOM");
+        bruno->Game("ANS_JOIN_ROOM", "\"RN\":1");
     }
     void Call(const std::string& place, const std::string& text) {
         const std::string hub = place.substr(0, place.find('.')), method = place.substr(hub.size() + 1);
@@ -192,15 +196,15 @@ struct OddNumbers : StillHost {
     }
 };
 
-// In a match of each kind every method gets numbers from the edges of what its fields can hold, one at a time
-// and all at once. Whatever it makes of them, it answers, and the sanitizers stay silent.
+// In a room and in a match of each kind every method gets numbers from the edges of what its fields can hold,
+// one at a time and all at once. Whatever it makes of them, it answers, and the sanitizers stay silent.
 TEST_F(OddNumbers, HurtNobody) {
     const std::regex kNumber(R"(([:\[])(0|1)(?=[,}\]]))");
     const auto methods = hubs->Calls().ByPlace();
-    for (const char* mode : {R"("eMI":0)", R"("eMI":8)", R"("eMI":14,"MI":75)"}) {
+    for (const char* mode : {"", R"("eMI":0)", R"("eMI":8)", R"("eMI":14,"MI":75)"}) {
         Begin(mode);
         for (const auto& [place, method] : methods) {
-            if (!IsInMatch()) Begin(mode);  // what came before has led her out
+            if (!AreIn(mode)) Begin(mode);  // what came before has led her out
             std::string usual = std::regex_replace(Filled(method.message), kNumber, "$011");
             for (const auto& [field, value] : {std::pair("\"UKey\":\"", anna->key), {"\"NN\":\"", "Anna"}})
                 if (const auto at = usual.find(field); at != usual.npos)
