@@ -135,11 +135,12 @@ private:
 
     // What it includes, and the texts and icons it shows.
     void Note(const std::string& file, const Source& value, std::vector<Source>& includes) {
+        static const std::set<std::string> kSprites{"Sprite", "ProgressBar", "ScrollBar", "Slider"};
         for (const Source& item : value.items) Note(file, item, includes);
         for (const auto& [key, member] : value.members) {
             if (key == "include") includes.push_back(member);
             if (key == "_stringID") shop_.shownTexts.push_back({file, member});
-            const Source* icon = key == "Sprite" || key == "ProgressBar" ? member.Find("name") : nullptr;
+            const Source* icon = kSprites.contains(key) ? member.Find("name") : nullptr;
             if (icon && !icon->text.empty() && !shop_.icons.contains(icon->text))
                 shop_.Miss(file, icon->line, "no icon " + icon->text);
             Note(file, member, includes);
