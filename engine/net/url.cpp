@@ -73,10 +73,6 @@ Url Url::Read(std::string_view text) {
     return url;
 }
 
-std::string Url::Place() const {
-    return (secure ? "https://" : "http://") + host + ":" + port + target.substr(0, target.find('?'));
-}
-
 bool Url::SameServer(const Url& other) const {
     return secure == other.secure && host == other.host && port == other.port;
 }

@@ -16,8 +16,6 @@ struct Url {
     // Throws std::invalid_argument for what is no http or https address.
     static Url Read(std::string_view text);
 
-    // Where it leads to, without the query: that can hold keys.
-    std::string Place() const;
     bool SameServer(const Url& other) const;
 };
 
