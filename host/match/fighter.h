@@ -25,8 +25,8 @@ inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
 struct Thrown {
     int item = 0;
     glm::vec3 from{};
-    double when = 0;  // it goes off, or later
-    std::set<int> hurt = {};
+    double when = 0;                         // it goes off, or later
+    std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
     std::optional<glm::vec3> exploded = {};  // there
     bool isSeen = false;                     // its explosion
 };

@@ -160,7 +160,7 @@ protected:
     const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
     bool Burns(const Thrown& one) const;
-    void AtNextBang(const Fighter& from, std::function<void(Fighter& from)> hurt);
+    void AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
     bool CanExplodeAt(const Thrown& one, const glm::vec3& place) const;
     bool Explodes(Fighter& from, int item, const glm::vec3& place, int victim) const;
     const Thrown* ExplodedNear(Fighter& from, const glm::vec3& place, int victim);

@@ -209,9 +209,11 @@ const Thrown* Match::ExplodedNear(Fighter& from, const glm::vec3& place, int vic
 
 bool Match::Burns(const Thrown& one) const { return one.when - realm_.timers.Now() > 0.001; }
 
-// A line that was held up brings a throw and its bang together.
-void Match::AtNextBang(const Fighter& from, std::function<void(Fighter& from)> hurt) {
-    const auto next = std::ranges::find_if(from.thrown, [this](const Thrown& one) { return Burns(one); });
+// A line that was held up brings a throw and its bang together. Nobody is hurt twice by one, so one news of
+// each is enough to keep.
+void Match::AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {
+    const auto next = std::ranges::find_if(
+        from.thrown, [&](Thrown& one) { return Burns(one) && one.awaited.insert(victim).second; });
     if (next == from.thrown.end()) return;
     InThisRound(next->when - realm_.timers.Now(), [this, index = from.index, hurt = std::move(hurt)] {
         if (Fighter* still = At(index)) hurt(*still);

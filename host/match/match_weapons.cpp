@@ -161,7 +161,7 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
     Fighter* victim = At(index);
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
     if (!Explodes(from, item, place, index))
-        return AtNextBang(from, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
+        return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
     const bool isMate = victim != &from && !AreEnemies(*victim, from);
     Hurt(*victim, from, WeaponRow(item)->BlastAt(Gap(place, *victim)) * (isMate ? 0.2 : 1), item, kBody);
 }

@@ -559,7 +559,7 @@ void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& m
         if (!monster) continue;
         const Thrown* grenade = ExplodedNear(from, WhereIs(*monster), number);
         if (!grenade) {
-            AtNextBang(from, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
+            AtNextBang(from, number, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
             continue;
         }
         SYNC_MONSTER_DAMAGE hit;
