@@ -265,12 +265,6 @@ glm::vec3 RaidMatch::PlaceToReturn(const Fighter& fighter) const {
     return best;
 }
 
-// It is met where he is: clients put everybody before him.
-bool RaidMatch::IsAtBoss() const {
-    constexpr int kBoss = 1;
-    return stages_[stage_].data->_stageType == kBoss;
-}
-
 RaidMatch::Monster* RaidMatch::Alive(int monster) {
     if (phase_ != Phase::Playing) return nullptr;
     auto& here = stages_[stage_].monsters;
@@ -391,18 +385,7 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
     answer.UT = asked.UT;
     if (asked.UT == kPaysCoin && mayReturn) {
         realm_.Change(player, [&] { --coins; });
-        Rise(from);
-        from.safeUntil = realm_.timers.Now() + kSafeAgain;
-        Put(from, PlaceToReturn(from));
-        SYNC_PLAYER_REVIVAL back;
-        back.UT = asked.UT;
-        back.CI = static_cast<std::int16_t>(from.index);
-        Tell(back);
-        SYNC_RESPAWN place;
-        place.charIndex = back.CI;
-        place.vPos = from.place;
-        place.superModeTime = kSafeAgain;
-        Tell(place);
+        GetUp(from);
     } else if (asked.UT == kGivesUp) {
         from.decidesUntil = 0;
         CheckSides();
@@ -411,6 +394,21 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
     }
     answer.RaidCoin = coins;
     return answer;
+}
+
+void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
+    Rise(fighter);
+    fighter.safeUntil = realm_.timers.Now() + kSafeAgain;
+    Put(fighter, PlaceToReturn(fighter));
+    SYNC_PLAYER_REVIVAL back;
+    back.UT = kPaysCoin;  // what clients have a word for
+    back.CI = static_cast<std::int16_t>(fighter.index);
+    Tell(back, knows);
+    SYNC_RESPAWN place;
+    place.charIndex = back.CI;
+    place.vPos = fighter.place;
+    place.superModeTime = kSafeAgain;
+    Tell(place, knows);
 }
 
 void RaidMatch::HasLeft(int index) {
@@ -465,29 +463,14 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     return answer;
 }
 
-// Beside a friend who stands. Who lay there when his line broke still does.
+// Who lay there when his line broke still does.
 void RaidMatch::ComeBack(Fighter& fighter) {
     constexpr double kSees = 2;  // that he lies there, before he hears that all is lost
     if (fighter.health == 0) {
         OfferRevival(fighter);
         return After(kSees, [this] { CheckSides(); });
     }
-    const auto mate = std::ranges::find_if(fighters_, [](const auto& one) { return one->isAlive; });
-    const glm::vec3 place = IsAtBoss()                ? StartOf(fighter)
-                            : mate == fighters_.end() ? PlaceToReturn(fighter)
-                                                      : LastPlaces(**mate, 2).back();
-    Rise(fighter);
-    fighter.safeUntil = realm_.timers.Now() + kSafeAgain;
-    Put(fighter, place);
-    SYNC_RESPAWN stands;
-    stands.charIndex = static_cast<std::int16_t>(fighter.index);
-    stands.vPos = place;
-    stands.superModeTime = kSafeAgain;
-    Tell(stands, fighter.player);
-    SYNC_PLAYER_REVIVAL back;
-    back.UT = kPaysCoin;  // what clients have a word for
-    back.CI = stands.charIndex;
-    Tell(back, fighter.player);
+    GetUp(fighter, fighter.player);
 }
 
 RaidSnapshotInfo RaidMatch::Current() const {

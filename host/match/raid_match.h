@@ -73,12 +73,12 @@ private:
     static game::SYNC_DIE FallOf(const Fighter& fighter);
     void OfferRevival(Fighter& fallen);
     void ComeBack(Fighter& fighter);
+    void GetUp(Fighter& fighter, const Player* knows = nullptr);
     void Lead(const Fighter& fighter);
     void BeginStage();
     void CheckClock();
     void EndStage();
     double StageTime() const;
-    bool IsAtBoss() const;
     void Recover(Fighter& fighter);
     void Rise(Fighter& fighter);
     glm::vec3 StartOf(const Fighter& fighter) const;

@@ -544,11 +544,12 @@ TEST_F(Matches, WhoLosesHisLineInARaidLiesThereUntilHeIsBack) {
                           again.Game("ANS_INTRUSION_LOADING_END"))
                           .RSI;
     const std::string back = Until(*bruno, "SYNC_RESPAWN");
-    EXPECT_EQ(Field(back, "charIndex") + Field(back, "x"), "03") << "beside her friend: " << back;
+    EXPECT_EQ(Field(back, "charIndex"), "0");
     EXPECT_EQ(raid.SID, 1);
     ASSERT_EQ(raid.RL.size(), 2u);
+    EXPECT_EQ(Field(back, "x"), std::to_string(static_cast<int>(raid.RL[1].vPos.x)));
     EXPECT_EQ(raid.RL[0].vPos.x, 3);
-    EXPECT_EQ(raid.RL[1].vPos.x, 3);
+    EXPECT_NE(raid.RL[1].vPos.x, 3) << "in her friend";
     ASSERT_EQ(raid.ML.size(), 1u) << "the other one is dead";
     EXPECT_EQ(raid.ML[0].UID, 1001);
 }
