@@ -206,14 +206,17 @@ bool MoveZomebieState::HasArrived() const {
     return agent.stopped || !agent.HasPath() || agent.RemainingDistance() < agent.stoppingDistance + kNearly;
 }
 
+// On a long way others hold it up, not everywhere the same: now and then all hear again where it is.
 void MoveZomebieState::Follow(const PlayerList& playerList) {
+    constexpr double kTellsAgain = 2;  // seconds
     const auto* player = Living(playerList, _subject->targetIndex);
     if (!player) {
         _subject->targetIndex = -1;
         SendMove(Agent().NextPosition());  // it stops, on all clients
     } else if (CanStrike(*player)) {
         SendState(NormalZombieSyncObject::kStrike);
-    } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray) {
+    } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray ||
+               SinceEntered() > kTellsAgain) {
         SendMove(PlaceBy(*player));
     }
 }

@@ -241,6 +241,25 @@ TEST_F(RaidMonsters, StandInTheSamePlaceOnAllScreensOnceTheirPreyHasFallen) {
     }
 }
 
+TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
+    for (const int kind : {kDrifter, kHauler, kTitan}) {
+        SCOPED_TRACE(kind);
+        glm::vec3 place{};
+        for (const bool decides : {true, false}) {
+            PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
+            const auto heard = std::exchange(moves, {});
+            const auto& monster = Begin(kind, {{0, 0, 38}});
+            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
+            Run(2);
+            if (!decides) monster._navMeshAgent->Owner().SetPosition({0, 0, -10});
+            Run(2.5);
+            if (!decides) EXPECT_LT(glm::distance(monster.GetPos(), place), 4);
+            place = monster.GetPos();
+            mode->Remove3rdplayer(0, "key0");
+        }
+    }
+}
+
 TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
     auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}, {4, 0, 4}, {0, 0, 45}}));
     using enum TitanBossAi::eBossState;
