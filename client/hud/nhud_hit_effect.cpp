@@ -63,6 +63,11 @@ void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
 }
 
+void NHUDHitEffect::Forget() {
+    Show();  // without arrows
+    Hide();  // and without red
+}
+
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
     if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
     Switch(HitEffectWidget, true);

@@ -18,6 +18,7 @@ public:
 
     void ShowHitScreen(int victimCharIndex, int damage);
     void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
+    void Forget();                            // the wounds of whoever was watched
 
     void Show() override;
     void Hide() override;

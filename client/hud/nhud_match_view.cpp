@@ -101,6 +101,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
         effect.ShowHitScreen(who, damage);
         if (hud::IsWatched(who)) effect.ShowDamageArrow(attacker);
     });
+    Pass<NHUDHitEffect>(hud, match.eyesChanged, &NHUDHitEffect::Forget);
     Pass<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
     Pass<NHUDProgressBar>(hud, match.works,
                           [](NHUDProgressBar& bar, int text, float seconds, const Handler<>& done) {
@@ -158,6 +159,5 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
     Pass<NHUDZombieReviveMenu>(hud, raid.reviveWithdrawn, &NHUDZombieReviveMenu::HidePopups);
     Pass<NHUDZombieReviveMenu>(hud, raid.revived, &NHUDZombieReviveMenu::ShowReviveMessage);
-    Hides<NHUDHitEffect>(hud, raid.woundsForgotten);
     Pass<NHUDToastMessage>(hud, raid.found, &NHUDToastMessage::ShowMessage);
 }

@@ -116,9 +116,7 @@ void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
 void PVEMode::ObserveAfterDeath(const Player&) {
     if (MayComeBack()) return;
     _isOut = true;
-    if (!ObserveNextPlayer()) return;
-    MatchView::Now().watches();
-    RaidView::Now().woundsForgotten();  // they were his
+    if (ObserveNextPlayer()) MatchView::Now().watches();
 }
 
 void PVEMode::GiveUp() {

@@ -45,7 +45,6 @@ public:
     Signal<float> reviveOffered;  // for so many seconds
     Signal<> reviveWithdrawn;
     Signal<const std::string&> revived;  // another player
-    Signal<> woundsForgotten;
     Signal<ItemFuncType> found;
 };
 

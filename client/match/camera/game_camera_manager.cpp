@@ -8,6 +8,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/camera_modes.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -76,6 +77,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 
 void GameCameraManager::SetCameraMode(CameraState state) {
     if (currentState == CameraState::ObservePV && state != currentState) OnLeavePVObserver();
+    if (state == CameraState::ObservePV) OnChangePVObserver();
     if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state)))
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
     prevState = std::exchange(currentState, state);
@@ -103,11 +105,11 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     if (!player) return;
     GameMode& mode = *Mode();
     const auto previous = PlayerOf(std::exchange(currentPlayer, characterIndex));
+    if (previous != player) MatchView::Now().eyesChanged();
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
     if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)
         if (previous && previous != player) mode.OnVisibleGVModel(previous, true);
-    if (cameraState == CameraState::ObservePV) OnChangePVObserver();
     if (cameraState == CameraState::PlayCam) {
         mode.OnVisibleGVModel(player, false);
         mode.GetPvPlayerViewer().ChangePVModel(player->characterID);

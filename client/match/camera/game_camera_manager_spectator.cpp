@@ -25,6 +25,7 @@ PvPlayerViewer& Viewer() { return Mode().GetPvPlayerViewer(); }
 void GameCameraManager::OnChangePVObserver() {
     QivSceneManager::UnLoadInGameLoadingScene({});
     const auto player = Mode().Get3rdPlayer(currentPlayer);
+    if (!player) return;  // he has left during a cut scene
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
     viewer.SetWeaponModel(player->curWeaponItemID);

@@ -430,6 +430,21 @@ TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
     EXPECT_NEAR(turned(180), 0, 0.1f);
 }
 
+TEST_F(Match, WoundsStayWithWhoeverHasThem) {
+    Begin(ModeIndex_TeamDeath);
+    auto& cameras = GameCameraManager::Instance();
+    for (const int who : {Mate, Foe}) Who(who)->CreateGvViewer();
+    for (const int who : {Me, Mate}) {
+        cameras.SetPlayer(who, GameCameraManager::CameraState::ObserveGV);
+        EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 0);
+        EXPECT_FALSE(At("arrows")->Children().back()->Active());
+        Hud<NHUDHitEffect>()->ShowHitScreen(who, 50);
+        Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
+        EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 1);
+        EXPECT_TRUE(At("arrows")->Children().back()->Active());
+    }
+}
+
 TEST_F(Match, AnObserverReadsNoNameOfWhoStandsBehindHim) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;

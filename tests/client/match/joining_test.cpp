@@ -315,6 +315,10 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
         EXPECT_TRUE(watch(Mate));
         EXPECT_FALSE(watch(Foe));
         EXPECT_TRUE(watch(Mate));
+        cameras.SetCameraMode(WorldCamera);  // a raid shows its boss
+        EXPECT_FALSE(At("scope/glass")->Active());
+        cameras.SetCameraMode(ObservePV);
+        EXPECT_TRUE(At("scope/glass")->Active());
         cameras.SetCameraMode(DeadCam);  // he has fallen
         EXPECT_FALSE(At("scope/glass")->Active());
         EXPECT_FALSE(At("cross/dot")->Active());
