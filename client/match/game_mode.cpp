@@ -169,19 +169,16 @@ bool GameMode::IsTeamMatch() const {
     return std::ranges::count(kTeams, gameModeIndex) > 0;
 }
 
+// Marks are for the eyes of whoever is being watched.
 void GameMode::SetTeam(Game3rdPlayer& player) {
+    const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
     const bool enemy =
-        player.team != Game3rdPlayer::OBSERVER_TEAM && _gamePlayer && player.team != _gamePlayer->team;
+        watched && player.team != Game3rdPlayer::OBSERVER_TEAM && !IsSameTeam(*watched, player);
     player.SetTeam(enemy ? 0 : -1);
 }
 
-// Marks are for the eyes of whoever is being watched.
 void GameMode::SetTeamBeacon() {
-    const Player watched = Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
-    if (!watched) return;
-    for (const auto& [index, player] : _3rdPlayers)
-        if (player->team != Game3rdPlayer::OBSERVER_TEAM)
-            player->SetTeam(player->team == watched->team ? -1 : 0);
+    for (const auto& [index, player] : _3rdPlayers) SetTeam(*player);
 }
 
 void GameMode::OnVisibleGVModel(const Player& player, bool visible) {

@@ -325,3 +325,24 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
         EXPECT_FLOAT_EQ(cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera), wide);
     }
 }
+
+TEST_F(Joining, WhoeverWatchesSeesTheEnemiesOfTheOneHeFollows) {
+    struct Marked : Game3rdPlayer {
+        using Game3rdPlayer::Game3rdPlayer;
+        int mark = 1;
+        void SetTeam(int marker) override { mark = marker; }
+    };
+    struct Marking : GameMode {
+        using GameMode::Create3rdPlayer;
+        Owned<Game3rdPlayer> Create3rdPlayer() override { return Owned<Game3rdPlayer>(new Marked(*this)); }
+    };
+    Marking rules;
+    Open(&rules);
+    mode->OnRecevieSetEnterMyInfo(20, Game3rdPlayer::OBSERVER_TEAM, "Heron_7");
+    for (const char* name : {"Wasp", "Rail_Rat", "Mira"}) Join(name);
+    GameCameraManager::Instance().currentPlayer = Me;
+    for (const int who : {Me, Mate, Foe}) {
+        Push("SYNC_RESPAWN", R"({"vPos":{},"charIndex":)" + std::to_string(who) + "}");
+        EXPECT_EQ(dynamic_cast<Marked&>(*Who(who)).mark, who == Foe ? 0 : -1);
+    }
+}
