@@ -111,11 +111,13 @@ void NHUDObjectMarkeManager::OnUpdate() {
     if (!hud::Me()) return;
     auto marks = _markList;
     std::ranges::sort(marks, std::ranges::greater(), [](const Mark& mark) { return mark->distance; });
-    for (std::size_t i = 0; i < marks.size(); ++i)
-        if (marks[i]->isShow && marks[i]->traceObject) Follow(*marks[i], static_cast<int>(i));
+    for (const Mark& mark : marks) {
+        mark->Owner().SetSiblingIndex(UiRoot->ChildCount());  // over the farther ones
+        if (mark->isShow && mark->traceObject) Follow(*mark);
+    }
 }
 
-void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
+void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark) const {
     constexpr float MAX_SIZE_DISTANCE = 5, kSolid = 20;
     const glm::vec3 place = mark.traceObject->Global().position +
                             glm::vec3(0, kMarks[static_cast<std::size_t>(mark.markType)].above, 0);
@@ -127,9 +129,8 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark, int depth) const {
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
     mark.Owner().SetPosition({seen.x, seen.y, 0});
     mark.Owner().SetLocalScale({size, size, 1});
-    if (!mark._Icon) return;
-    mark._Icon->depth = depth;
-    mark._Icon->alpha = std::clamp(mark.distance / kSolid, 0.25f, 1.0f);  // a large one hides nothing
+    if (mark._Icon)
+        mark._Icon->alpha = std::clamp(mark.distance / kSolid, 0.25f, 1.0f);  // a large one hides nothing
 }
 
 // ---- names for who watches ----

@@ -54,7 +54,7 @@ private:
                 const engine::Ref<engine::SceneObject>& target);
     Mark GetObjectMark(ObjectMarkType type) const;
     Mark FindUserMark(int characterIndex) const;
-    void Follow(NHUDObjectMark& mark, int depth) const;
+    void Follow(NHUDObjectMark& mark) const;
 
     std::vector<Mark> _markList;
     int _uid = 0;  // the next item's

@@ -38,6 +38,7 @@
 #include "engine/core/maths.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
+#include "engine/ui/drawing/shown.h"
 #include "engine/ui/input.h"
 #include "engine/ui/slider.h"
 #include "engine/ui/sprite.h"
@@ -445,20 +446,23 @@ TEST_F(Match, WoundsStayWithWhoeverHasThem) {
     }
 }
 
-TEST_F(Match, AnObserverReadsNoNameOfWhoStandsBehindHim) {
+TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
     NHUDManager::instance()->SetObserveHUD();
     GameCameraManager::Instance().currentPlayer = Me;
     for (const int who : {Mate, Foe, Foe2}) {
         Who(who)->CreateGvViewer();
-        Who(who)->GetTrans()->SetPosition({0, 0, who == Mate ? 10 : -10});
+        Who(who)->GetTrans()->SetPosition({0, 0, who == Mate ? 10 : who == Foe ? 20 : -10});
     }
     stage.Advance(0.5);
-    std::string names;
-    for (const auto& mark : At("marks")->GetAllBelow<NHUDObjectMark>())
-        if (mark->Owner().Active()) names += mark->_userNameLabel->text;
-    EXPECT_EQ(names, "Rail_Rat");
+    std::string names;  // from the farthest, each on its plate
+    for (const Shown& one : Shown::Find(~0u))
+        if (one.widget->Owner().GetAbove<NHUDObjectMark>()) {
+            const auto* label = dynamic_cast<const Label*>(one.widget);
+            names += label ? label->text : "_";
+        }
+    EXPECT_EQ(names, "_Mira_Rail_Rat");
 }
 
 TEST_F(Match, MachinesServeOnlyTheLiving) {
