@@ -1,6 +1,7 @@
 // How a player's figure follows what the server tells of him, and how it is hit, dies and comes back.
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -110,11 +111,13 @@ void Game3rdPlayer::FadeBeforeEyes() {
     constexpr float kGone = 2.5f, kWhole = 6;
     const auto body = gv_Viewer ? gv_Viewer->gv_CharacterModel : nullptr;
     if (!body) return;
-    const auto me = _gameMode.GetGamePlayer();
-    const auto mine = me && !me->GetDeadState() ? me->GetMy3rdPlayer() : nullptr;
+    using Cameras = GameCameraManager;
+    const auto watched = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
     float opacity = 1;
-    if (mine && mine != this && _gameMode.IsSameTeam(*me, *this))
-        opacity = Clamp01((glm::distance(m_vCurPos, mine->GetPos()) - kGone) / (kWhole - kGone));
+    if (watched && watched != this && !watched->IsDead && _gameMode.IsSameTeam(*watched, *this)) {
+        const float away = glm::distance(m_vCurPos + Cameras::PV_STAND_POSITION, Cameras::Eye());
+        opacity = Clamp01((away - kGone) / (kWhole - kGone));
+    }
     body->SetOpacity(opacity);
     for (const auto& held : {gv_Viewer->gv_WeaponModel(), gv_Viewer->gv_DualWeaponModel()})
         if (held) held->SetOpacity(opacity);
