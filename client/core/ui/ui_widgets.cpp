@@ -5,6 +5,7 @@
 #include "client/core/qiv_log.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/cause.h"
 
 using namespace engine;
 
@@ -79,15 +80,19 @@ bool UITextListEx::Shows(const Paragraph& paragraph) const {
 // ---- drags ----
 
 void UiDrag::OnPress(bool pressed) {
-    Curr = Controls::Now().Pointer();
-    if (std::exchange(isDrag, pressed) != pressed) MouseInput_dele(pressed);
+    const int finger = Cause::Now().touch;
+    if (isDrag == pressed || (isDrag && finger != _finger)) return;
+    _finger = finger;
+    isDrag = pressed;
+    MouseInput_dele(pressed);
 }
 
 void UiDrag::OnFrame() {
-    if (!isDrag) return;
-    const glm::vec2 before = std::exchange(Curr, Controls::Now().Pointer());
-    Dele(Curr.x - before.x);
-    onDragPosition(Curr - before);
+    const auto& fingers = Controls::Now().Fingers();
+    const auto finger = std::ranges::find(fingers, _finger, &Touch::id);
+    if (!isDrag || finger == fingers.end()) return;
+    Dele(finger->moved.x);
+    onDragPosition(finger->moved);
 }
 
 void PopupCloseEvent::OnFrame() {
@@ -112,7 +117,7 @@ Routine UITweenController::WaitDuration() {
     _finishAction();
 }
 
-float UITweenController::Longest(float Tween::* time) const {
+float UITweenController::Longest(float Tween::*time) const {
     float longest = 0;
     for (const auto& tween : _tweenerArr)
         if (tween) longest = std::max(longest, (*tween).*time);

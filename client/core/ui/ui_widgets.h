@@ -53,7 +53,7 @@ private:
     void OnFrame() override;
 
     bool isDrag = false;
-    glm::vec2 Curr{0, 0};
+    int _finger = 0;  // other ones don't turn it
 };
 
 // A button that knows what belongs to two of its states. It looks like any other.
