@@ -42,6 +42,13 @@ namespace {
 
 GameCameraManager& Cameras() { return GameCameraManager::Instance(); }
 
+// The one he follows comes last.
+Ref<Game3rdPlayer> NextAlive() {
+    const auto next = hud::Mode() ? hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer) : nullptr;
+    const auto watched = hud::Watched();
+    return next || !watched || watched->IsDead ? next : watched;
+}
+
 void ShowWeapon(const Ref<Picture>& picture, const Game3rdPlayer& player, int& shown) {
     if (player.curWeaponInfo && std::exchange(shown, player.curWeaponItemID) != player.curWeaponItemID)
         hud::ShowPicture(picture, player.curWeaponInfo->szHudIcon);
@@ -271,15 +278,17 @@ void NHUDObserveMenu::CheckMouseClick() {
 }
 
 void NHUDObserveMenu::FollowAnother() {
-    if (const auto next = hud::Mode()->GetSurvivalNext3rdPlayer(Cameras().currentPlayer))
-        MoveToPlayer(next->playerIndex);
+    if (const auto next = NextAlive()) MoveToPlayer(next->playerIndex);
 }
 
 // He sees the fall first.
 Routine NHUDObserveMenu::DieObserverChange() {
     constexpr double CHANGE_PLAYER_WAIT_TIME = 2;
-    if (hud::Watched() && _currentObserveMode == CameraState::ObservePV)  // from behind he sees it anyway
-        Cameras().SetCameraMode(CameraState::DeadCam);
-    co_await Seconds(CHANGE_PLAYER_WAIT_TIME);
+    if (hud::Watched()) {
+        if (_currentObserveMode == CameraState::ObservePV)  // from behind he sees it anyway
+            Cameras().SetCameraMode(CameraState::DeadCam);
+        co_await hud::RealTime(hud::Now() + CHANGE_PLAYER_WAIT_TIME);
+    }
+    co_await Until([] { return bool(NextAlive()); });
     FollowAnother();
 }

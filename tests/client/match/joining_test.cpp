@@ -3,6 +3,7 @@
 #include "client/ai/raid/pve_mode.h"
 #include "client/data/asset_bundle_manager.h"
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_player_hp_bar.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/bomb_game_mode.h"
@@ -61,6 +62,16 @@ struct Joining : Armed {
         mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
         stage.Advance(0.2);
     }
+    void Watch() {  // as who has no player of his own
+        Come(ModeIndex_TeamDeath, MatchPhase::Playing, 2);
+        Controls::Now().locked = false;
+        GameCameraManager::Instance().currentPlayer = -1;
+        NHUDManager::instance()->Show();
+        NHUDManager::instance()->SetObserveHUD();
+        Hud<NHUDObserveMenu>()->OnRoundStartReady();
+        At("watching/all/help")->SetActive(false);
+        stage.Advance(0.3);
+    }
     void Appear() {
         Push("SYNC_RESPAWN", R"({"charIndex":1,"vPos":{"x":0,"y":1,"z":0}})");
         Push("SYNC_WEAPON_INFO",
@@ -72,10 +83,15 @@ struct Joining : Armed {
 }  // namespace
 
 TEST_F(Joining, ShowsSomebodyToWhoOnlyWatches) {
-    Come(ModeIndex_TeamDeath, MatchPhase::Playing, 2);
-    EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0) << "the other one lies on the ground";
+    Watch();
+    const auto& cameras = GameCameraManager::Instance();
+    EXPECT_TRUE(cameras.IsPVObserve(0)) << "the other one lies on the ground";
+    Who(0)->IsDead = true;
     stage.Advance(3);
-    EXPECT_EQ(GameCameraManager::Instance().currentPlayer, 0);
+    EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::DeadCam);
+    Who(0)->IsDead = false;
+    stage.Advance(0.2);
+    EXPECT_TRUE(cameras.IsPVObserve(0)) << "the first one who is back";
 }
 
 TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
@@ -345,4 +361,16 @@ TEST_F(Joining, WhoeverWatchesSeesTheEnemiesOfTheOneHeFollows) {
         Push("SYNC_RESPAWN", R"({"vPos":{},"charIndex":)" + std::to_string(who) + "}");
         EXPECT_EQ(dynamic_cast<Marked&>(*Who(who)).mark, who == Foe ? 0 : -1);
     }
+}
+
+TEST_F(Joining, AnObserverTurnsHisCameraWithAFinger) {
+    Watch();
+    stage.Tap(At("watching/all/foot/behind")->Get<Widget>()), stage.Frames(2);
+    const glm::vec2 place = Stage::PixelsOf(*At("watching/all/turn"));
+    for (const auto& [phase, way] : {std::pair(Touch::Phase::Down, 0), {Touch::Phase::Moved, 40}}) {
+        stage.Touch(1, phase, place + glm::vec2(way, 0));
+        stage.Touch(2, phase, place - glm::vec2(way, 100));  // another one rests there
+        stage.Frames(1);
+    }
+    EXPECT_EQ(GameCameraManager::Instance().thirdCameraRotation, glm::vec2(0, 10));
 }
