@@ -29,6 +29,7 @@
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/chat/chatting_manager.h"
+#include "client/social/clan/clan_interwork.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
@@ -139,11 +140,17 @@ bool LobbyScene::HasPage(const std::string& contentsKey) {
 
 // ---- life ----
 
+void LobbyScene::ConnectOthers() {
+    if (!instance()) return;
+    ChattingManager::Instance().ConnectChat_Lobby();
+    Buddy_Interwork::ConnectBuddy();
+    if (!DialogPopup::IsCloseContents(eLoadContents::clan)) Clan_Interwork::ConnectClanHub(-1);
+}
+
 void LobbyScene::OnCreated() {
     Static::Now().instance = this;
     NotificationManager::ShowIn(notificationManager);
-    ChattingManager::Instance().ConnectChat_Lobby();
-    Buddy_Interwork::ConnectBuddy();
+    ConnectOthers();
     if (auto* loader = Define::QivDataLoader()) loader->StartLoadCoroutine(10);
     ItemManager::RequestInventoryNewItems({this, &LobbyScene::SetLobbyMainIndicator});
 }

@@ -32,6 +32,7 @@ public:
     static Ref<LobbyScene> instance();                                   // none outside the lobby
     static const ContentsInfo* GetContentStaticInfo(eLoadContents key);  // none for an unknown number
     static bool HasPage(const std::string& contentsKey);                 // some are still to come
+    static void ConnectOthers();  // the lines for chat, friends and clan, as far as he is in and lacks them
     static bool& isShowNewShopItems();
     static void RemoveNewEventIndicator(const std::string& key);  // he has looked, or nothing is left
     static void AddNewEventIndicator(const std::string& key);  // at the menu button, once the lobby is open

@@ -124,6 +124,24 @@ TEST_F(Road, LeadsThroughAChannelIntoTheLobby) {
     EXPECT_EQ(mine.GetEquipFirstWeapon()->UID, 11);
 }
 
+// Beside the lobby's own line, those for chat, friends and clan end without a word.
+TEST_F(Road, WhoseLineIsBackHasAllOthersToo) {
+    for (const auto& [slot, server] : {std::pair(eConnectAddressType::chatLobby, "chat"),
+                                       {eConnectAddressType::buddy, "friends"},
+                                       {eConnectAddressType::clan, "clan"}})
+        QivSignalR::Manager::AddConnectAddress(slot, server, "http://" + std::string(server));
+    Connect();
+    Show("lobbyscene_new");
+    const char* const others[] = {"LobbyChatHub", "BuddyHub", "ClanHub"};
+    servers.Say("LobbyHub", HubLink::News::Dropped);
+    for (const char* hub : others) servers.Say(hub, HubLink::News::Down);
+    stage.Frames(2);
+    for (const char* hub : others) EXPECT_FALSE(servers.Connected(hub)) << hub;
+    servers.Say("LobbyHub", HubLink::News::Up);
+    stage.Frames(2);
+    for (const char* hub : others) EXPECT_TRUE(servers.Connected(hub)) << hub;
+}
+
 TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
     const struct {
         const char* answer;
