@@ -29,7 +29,8 @@ int KeyOf(SDL_Keycode code) {
     static constexpr Range kRanges[] = {{SDLK_KP_1, SDLK_KP_9, keys::Keypad0 + 1},
                                         {SDLK_KP_0, SDLK_KP_0, keys::Keypad0},
                                         {SDLK_KP_PERIOD, SDLK_KP_PERIOD, keys::KeypadPeriod},
-                                        {SDLK_KP_DIVIDE, SDLK_KP_ENTER, keys::KeypadDivide},
+                                        {SDLK_KP_ENTER, SDLK_KP_ENTER, keys::Return},
+                                        {SDLK_KP_DIVIDE, SDLK_KP_PLUS, keys::KeypadDivide},
                                         {SDLK_F1, SDLK_F12, keys::F1},
                                         {SDLK_AC_BACK, SDLK_AC_BACK, keys::Escape},  // of a phone
                                         {SDLK_UP, SDLK_UP, keys::Up},
@@ -234,7 +235,7 @@ private:
         if (input && key == keys::Tab) return input->FocusNext(held.shift);  // no key of the game meanwhile
         if (!event.repeat && (!input || ReachesBeyondFields(key))) Controls::Now().TakeKey(place, down);
         if (!input) return;
-        if (key != keys::Return && key != keys::KeypadEnter) return input->Press(key, held);
+        if (key != keys::Return) return input->Press(key, held);
         if (!event.repeat && !program_.ui.blocked) input->Submit();
     }
 

@@ -17,7 +17,6 @@ enum : int {
     KeypadMultiply,
     KeypadMinus,
     KeypadPlus,
-    KeypadEnter,
     Up = 273,
     Down,
     Right,
