@@ -192,8 +192,8 @@ void Player::PressAnything(const std::string& page) {
     const bool plays = Controls::Now().locked;
     if (plays && tools::Showing("death/all")) Say("has been shot");
     if (all.size() < 2 && random_() % 8) return Frames(2);  // a count runs, or something loads
-    if (kind < 2)
-        Key(keys::Escape, 0.05);
+    if (kind < 4)
+        Key(kind < 2 ? keys::Escape : keys::Return, 0.05);
     else if (kind < 8 || (plays && kind < 70))
         Key(plays && kind % 3 == 0 ? keys::Mouse0 : "wasdwasdrfge12345q \tzxc"[random_() % 23],
             plays ? 0.1 * (random_() % 10) : 0.05);
@@ -232,9 +232,13 @@ void Player::Touch(glm::vec2 place, bool drags) {
     }
     if (random_() % 2) Frames(0.05);
     stage_->Release(place);
+    if (const auto field = Writing()) Write(*field);
+}
+
+Ref<Input> Player::Writing() const {
     const auto selected = stage_->ui.Selected();
     const auto field = selected ? selected->Get<Input>() : nullptr;
-    if (field && field->Focused()) Write(*field);
+    return field && field->Focused() ? field : nullptr;
 }
 
 void Player::Write(Input& field) {
@@ -281,6 +285,10 @@ void Player::Write(Input& field) {
 
 void Player::Key(int key, double seconds) {
     Say("key", std::to_string(key));
+    if (const auto field = key == keys::Return ? Writing() : nullptr) {
+        if (!stage_->ui.blocked) field->Submit();
+        return;
+    }
     stage_->Key(key, true);
     Frames(seconds);
     stage_->Key(key, false);
