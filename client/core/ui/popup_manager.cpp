@@ -18,11 +18,15 @@
 using namespace engine;
 
 struct PopupManager::State {
+    struct Opening {
+        long frame;
+        double time;
+    };
     Ref<CommonPopup> common;
     Ref<TextViewPopup> textView;
     int lastToken = 0;
-    std::map<int, long> openTokens;  // and the frame in which each was taken
-    long keyTaken = -1;              // the same
+    std::map<int, Opening> openTokens;
+    long keyTaken = -1;  // the frame
     std::string termsOfService, privacyPolicy;
 
     static State& Now() { return ProcessState::Of<State>(); }
@@ -49,7 +53,7 @@ void PopupManager::Token::Take() {
     Release();
     auto& state = State::Now();
     _number = ++state.lastToken;
-    state.openTokens[_number] = World::now->clock.frame;
+    state.openTokens[_number] = {World::now->clock.frame, World::now->clock.real};
 }
 
 // Or Enter would send what was written behind it as well.
@@ -71,15 +75,19 @@ void PopupManager::Token::Release() {
 
 bool PopupManager::Token::TakesBackKey(bool always) const { return TakesKey(keys::Escape, always); }
 
-// The press that opened a popup doesn't close it, and one press closes one.
+// Nobody answers a popup that he can't have seen yet: who presses a key twice meant what was there before.
+// And one press closes one.
 bool PopupManager::Token::TakesKey(int key, bool always) const {
+    constexpr double kNotices = 0.3;  // seconds
+    constexpr long kPress = 2;        // frames, however long they are
     if (_number == -1 || !Controls::Now().Pressed(key)) return false;
     auto& state = State::Now();
-    const long now = World::now->clock.frame;
-    const auto& [front, taken] = *state.openTokens.rbegin();
-    if (front != _number || taken == now || state.keyTaken == now || (Ui::now->blocked && !always))
+    const Clock& clock = World::now->clock;
+    const auto& [front, opened] = *state.openTokens.rbegin();
+    const bool isSeen = clock.frame - opened.frame > kPress && clock.real - opened.time > kNotices;
+    if (front != _number || !isSeen || state.keyTaken == clock.frame || (Ui::now->blocked && !always))
         return false;
-    state.keyTaken = now;
+    state.keyTaken = clock.frame;
     return true;
 }
 

@@ -68,6 +68,25 @@ TEST_F(Popups, TheBackKeyClosesWhatIsInFront) {
     EXPECT_FALSE(inPage->SwitchedOn()) << "the next visit begins without it";
 }
 
+// Who presses a key twice means what was there before.
+TEST_F(Popups, NobodyAnswersWhatHeHasNotSeen) {
+    const auto press = [this](int key, double frame) {
+        stage.Key(key, true);
+        stage.Frames(1, frame);
+        stage.Key(key, false);
+        stage.Frames(1);
+    };
+    for (const int key : {keys::Return, keys::Escape})
+        for (const double frame : {0.02, 0.5}) {
+            PopupManager::ShowCommonPopup(ePopupType::OneButton, "new", Hears("read"), {});
+            press(key, frame);
+            EXPECT_EQ(Heard(), Lines{});
+            stage.Advance(0.3);
+            press(key, frame);
+            EXPECT_EQ(Heard(), Lines{"read"});
+        }
+}
+
 TEST_F(Popups, WhoWritesGoesOnOnceHeHasRead) {
     Add("parts/lobby_dialog");
     const auto field = Add("parts/input")->Add<Input>();
@@ -79,7 +98,7 @@ TEST_F(Popups, WhoWritesGoesOnOnceHeHasRead) {
              [&] { Ask(ePopupType::OneButton, "told"); }, [&] { Ask(ePopupType::TwoButton, "asked"); },
              [&] { tell(DialogPopup::Alert); }, [&] { tell(DialogPopup::Confirmation); }}) {
         open();
-        stage.Frames(2);
+        stage.Advance(0.4);
         EXPECT_FALSE(field->Focused()) << "Enter would send it again";
         stage.Key(keys::Return, true);
         stage.Frames(1);

@@ -204,7 +204,7 @@ TEST_F(Match, EnterAnswersAQuestionAndLeavesTheChatClosed) {
     Begin(ModeIndex_TeamDeath);
     PopupManager::Token question;
     question.Take();
-    stage.Frames(1);
+    stage.Advance(0.4);
     stage.Key(keys::Return, true);
     stage.Frames(1);
     EXPECT_TRUE(question.TakesKey(keys::Return));

@@ -353,7 +353,7 @@ TEST_F(Login, TheBackKeyClosesWhatIsInFront) {
         stage.Key(keys::Escape, true);
         stage.Frames(1);
         stage.Key(keys::Escape, false);
-        stage.Frames(2);
+        stage.Advance(0.4);
     };
     Click("login/XJLoginBTN");
     Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
