@@ -189,7 +189,7 @@ bool XJRegisterPopupImpl::IsRetypePasswordValid() {
 }
 
 bool XJRegisterPopupImpl::IsNicknameValid() {
-    const bool isLong = Utf16Length(_nickNameInput->text) > 3;
+    const bool isLong = Utf16Length(Trim(_nickNameInput->text)) > 3;
     return Judge(_nickNameErrorText, isLong, kShortName);
 }
 

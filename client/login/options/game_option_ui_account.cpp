@@ -185,7 +185,7 @@ void GameOptionUi::InitCouponTab() {
 
 void GameOptionUi::OnClickPasteBtn() {
     const std::string copied = Application::Now().Clipboard();
-    if (!copied.empty()) _couponInput->text = FirstUnits(copied, 16);
+    if (!copied.empty()) _couponInput->text = FirstUnits(Trim(copied), 16);
 }
 
 void GameOptionUi::OnClickRequestBtn() {
