@@ -13,6 +13,7 @@ FIELDS(NickNamePopup, UiContents, _currState, createNickNameParent, createNickNa
        createNickNameConfirmBtn, changeNickNameParent, changeNickNameInput, changeNickNameLabel,
        changeNickNameConfirmBtn, changeNickNameCancelBtn, failParent, failLabel, failConfirmBtn,
        recheckParent, recheckLabel, recheckConfirmBtn, recheckCancelBtn, closeBtn)
+METHODS(NickNamePopup, BackToInput)
 REGISTER_COMPONENT(NickNamePopup)
 
 namespace {

@@ -31,6 +31,7 @@ public:
     void SetFailLabel(int stringID) { failLabel->SetStringID(stringID); }
     void SetInteractable(bool interactable);
     void ShowFailure(int stringID);  // the player can try another name
+    void BackToInput();
     void OnClose();
 
 private:
@@ -39,7 +40,6 @@ private:
     const engine::Ref<engine::Input>& CurrentInput() const;
     std::string NickName() const;
     bool Check();  // shows what is wrong
-    void BackToInput();
     void OnCreateConfirm();
     void OnChangeConfirm();
     void OnRecheckConfirm();

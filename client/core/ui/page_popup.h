@@ -14,9 +14,10 @@ class TouchArea;
 
 class PagePopup : public engine::Component {
 public:
-    engine::Event onBack;                                 // without one it just goes
-    std::vector<engine::Ref<engine::TouchArea>> confirm;  // Return presses the one that is in sight
-    bool always = false;                                  // also while touches are blocked
+    engine::Event onBack;  // without one it just goes
+    // Its main buttons, unless they buy something. Return presses the first that can be.
+    std::vector<engine::Ref<engine::TouchArea>> confirm;
+    bool always = false;  // also while touches are blocked
     HAS_FIELDS(PagePopup)
 
 private:
