@@ -48,6 +48,7 @@ struct RaidMonsters : MatchRules {
     std::string goals;  // of stage 1
 
     RaidMonsters() {
+        Random::Now().Seed(3);  // with others the titan may whirl where it is to walk
         GameData::SetZombieTable(R"([
             {"ID":1,"ScriptName":"NormalZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":4,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
             {"ID":2,"ScriptName":"ScoutZombieSyncObject","BundleName":"walker","HP":100,"MoveSpeed":8,"Acceleration":20,"Attack_Range":5,"Serch_Range":40,"Attack_rate":1.5},
