@@ -40,6 +40,9 @@ void News::Look() {
         }
     }
     if (closes_ > 0 && now >= closes_) {
+        SYNC_NOTICE closed;  // also for whose clock isn't there yet: a bad line brought it late
+        closed.NT = kCloseSoon;
+        for (const PlayerPtr& player : realm_.players.All()) Send(*player, closed);
         closes_ = 0;
         close_();
     }

@@ -21,7 +21,8 @@ namespace {
 constexpr int kFirstNumber = 1000;  // of monsters and boxes: below are players
 constexpr int kDropOfEvery = 3;     // so many monsters, one leaves something
 constexpr double kBoxAgain = 30;    // seconds until a box of the map is full again
-constexpr int kDecision = 60;       // seconds in which a fallen player may come back
+constexpr int kDecision = 60;       // seconds in which a fallen player may come back …
+constexpr double kHeldBack = 15;    // … once he hears of it, over a bad line so much later
 constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
@@ -363,8 +364,9 @@ void RaidMatch::Die(Fighter& victim) {
 
 void RaidMatch::OfferRevival(Fighter& fallen) {
     const bool hasCoin = fallen.player->account.counts[kCoins] > 0;
-    fallen.decidesUntil = hasCoin ? realm_.timers.Now() + kDecision : 0;
-    After(kDecision, [this] { CheckSides(); });
+    constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
+    fallen.decidesUntil = hasCoin ? realm_.timers.Now() + kEnds : 0;
+    After(kEnds, [this] { CheckSides(); });
 }
 
 SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {

@@ -182,6 +182,7 @@ TEST_F(Lobby, EverybodyHearsThatTheServersClose) {
     EXPECT_EQ(Field(late.lobby->Push(), "NT"), "1");
     while (Field(anna.Lobby("ANS_SERVER_TIME"), "RS") != "1006")
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(Field(anna.lobby->Push(), "ClosingRemain"), "0") << "whose clock is late hears it, too";
     host->CloseForMaintenance(false);
     EXPECT_EQ(Field(anna.Lobby("ANS_SERVER_TIME"), "RS"), "0");
 

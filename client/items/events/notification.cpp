@@ -31,6 +31,7 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
     now.notificationLinePlayCount = notice.PlayCnt;
     now.serverCloseRemainTime = notice.ClosingRemain;
     if (now.currentNotificationType == eNoticeType::ServerCheck && notice.ClosingRemain == 0) {
+        Reset();
         if (const auto client = Define::QivClient()) client->MoveToServerCheckScene();
         return;
     }

@@ -73,6 +73,7 @@ TEST_F(Raids, FriendsWhoGetUpTogetherDontStandInEachOther) {
     Begin({&anna, &bruno});
     for (const int monster : {1000, 1001}) Kill(bruno, monster);
     for (const int victim : {0, 1}) IsStruckByBoss(victim);
+    Wait(65);  // a bad line has brought them the question late
     std::set<std::string> places;
     for (Person* each : {&anna, &bruno}) {
         EXPECT_EQ(SmallHost::Field(each->Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");

@@ -99,6 +99,12 @@ TEST_F(Notices, ServersCloseWhenTheTimeIsOver) {
     EXPECT_FALSE(Notification::Now().isServerClose);
     EXPECT_NE(stage.TakeLog().find("serverCheckScene"), std::string::npos);
 
+    Tell(1, "Soon", 60, 1);
+    Tell(1, "", 0, 0);  // his clock was late
+    EXPECT_NE(stage.TakeLog().find("serverCheckScene"), std::string::npos);
+    stage.Advance(61);
+    EXPECT_EQ(stage.TakeLog().find("serverCheckScene"), std::string::npos) << "once is enough";
+
     Tell(1, "In a minute", 60, 1);
     engine::ProcessState::ResetGame();  // he goes to another region
     stage.Advance(310);
