@@ -55,7 +55,7 @@ void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
     const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
     if (isChattingShow || Controls::Now().Held(keys::LeftAlt) || (menu && menu->show) ||
-        (revival && revival->TakesEnter()) || PopupManager::IsActiveIssueToken())
+        (revival && revival->TakesAnswer()) || PopupManager::IsActiveIssueToken())
         return;
     ShowChatting();
 }

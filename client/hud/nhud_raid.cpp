@@ -187,21 +187,20 @@ void NHUDZombieReviveMenu::OnUpdate() {
     if (auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr) raid->GiveUp();
 }
 
-// It spends a coin: whoever reaches for the chat as the question comes gets the chat.
-bool NHUDZombieReviveMenu::TakesEnter() const {
+// It spends a coin: who still shoots, or reaches for the chat, as the question comes hasn't seen it.
+bool NHUDZombieReviveMenu::TakesAnswer() const {
     constexpr double kNotices = 1;
     return IsRevivePopupActive() && Now() > _askedAt + kNotices;
 }
 
 void NHUDZombieReviveMenu::OnFrame() {
     const Controls& controls = Controls::Now();
-    const bool isEntered =
-        controls.Pressed(keys::Return) && TakesEnter() && !PopupManager::IsActiveIssueToken();
-    if (_isPossiableRevive && (isEntered || controls.Pressed('h'))) OnClickReviveBtn();
+    const bool isEntered = controls.Pressed(keys::Return) && !PopupManager::IsActiveIssueToken();
+    if (isEntered || controls.Pressed('h')) OnClickReviveBtn();
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
-    if (_coinCount <= 0) return;
+    if (!TakesAnswer() || !_isPossiableRevive || _coinCount <= 0) return;
     Switch(_loadingRoot, true);
     _startCountDown = _isPossiableRevive = false;
     Ask(RaidResapwnType::eCashCoin);

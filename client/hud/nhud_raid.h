@@ -86,7 +86,7 @@ public:
     void ShowRevivePopup(float waitTime);  // seconds to decide
     void ShowReviveMessage(const std::string& userName);
     void HidePopups();
-    bool TakesEnter() const;
+    bool TakesAnswer() const;
 
     void OnInit() override;
     void OnUpdate() override;

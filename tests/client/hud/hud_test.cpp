@@ -579,6 +579,7 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     EXPECT_FALSE(menu->IsRevivePopupActive());
     menu->ShowRevivePopup(10);
     EXPECT_EQ(TextOf("offer/coins"), "X 2");
+    stage.Advance(1.1);
     Tap("revive");  // no server answers
     stage.Advance(0.5);
     EXPECT_TRUE(menu->IsRevivePopupActive());
@@ -588,8 +589,8 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     EXPECT_FALSE(menu->IsRevivePopupActive()) << "the time goes on";
 }
 
-// It spends a coin: whoever was about to write still does.
-TEST_F(Match, EnterRevivesOnceTheQuestionHasBeenSeen) {
+// It spends a coin: whoever still shoots, or was about to write, goes on with it.
+TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     Connect();
     GiveTwoRevivalCoins();
     Begin(ModeIndex_AIRaid);
@@ -602,6 +603,9 @@ TEST_F(Match, EnterRevivesOnceTheQuestionHasBeenSeen) {
         stage.Key(keys::Return, false);
         stage.Frames(1);
     };
+    Tap("revive");
+    stage.Key('h', true);
+    stage.Frames(1);
     enter();
     EXPECT_TRUE(chat->isChattingShow);
     stage.Advance(2);
