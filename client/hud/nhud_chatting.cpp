@@ -87,6 +87,14 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
+void NHUDChatting::ShowSetting(const std::string& line) {
+    if (!_ChatArea) return;
+    auto& lines = _ChatArea->Paragraphs();
+    if (!lines.empty() && lines.back().text == _setting) lines.pop_back();
+    _setting = line;
+    AddMessage(line, ChattingType::SystemMessage);
+}
+
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
     HideChatting();

@@ -23,6 +23,7 @@ public:
     virtual void ShowChatting();
     virtual void HideChatting();
     virtual void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
+    void ShowSetting(const std::string& line);                            // in place of the one just shown
 
     void SendChatting();
 
@@ -45,4 +46,5 @@ private:
 
     double openTime = 0, _lastLine = 0;
     std::size_t saveValue = 0;  // how long the text was then
+    std::string _setting;
 };

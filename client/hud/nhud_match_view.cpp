@@ -127,6 +127,9 @@ void NHUDManager::ShowMatch(MatchView& match) {
     match.said.Add({this, [this](const std::string& line, ChattingType type) {
                         if (const auto chat = Owner().GetBelow<NHUDChatting>()) chat->AddMessage(line, type);
                     }});
+    match.adjusted.Add({this, [this](const std::string& line) {
+                            if (const auto chat = Owner().GetBelow<NHUDChatting>()) chat->ShowSetting(line);
+                        }});
     Shows<NHUDGameMenu>(hud, match.menuWanted);
 
     // ---- the bomb ----

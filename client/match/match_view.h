@@ -68,6 +68,7 @@ public:
     Signal<const std::string&, float> prompted;  // for so many seconds; 0: until it is withdrawn
     Signal<> promptWithdrawn;
     Signal<const std::string&, ChattingType> said;  // with its mark-up
+    Signal<const std::string&> adjusted;            // a setting: only where it stands now counts
     Signal<> menuWanted;
 
     // ---- the bomb ----

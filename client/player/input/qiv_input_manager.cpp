@@ -42,8 +42,7 @@ ButtonState StateOf(int key) {
 
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
-    MatchView::Now().said(engine::Format(text, QivInputManager::MouseSensitivity()),
-                          ChattingType::SystemMessage);
+    MatchView::Now().adjusted(engine::Format(text, QivInputManager::MouseSensitivity()));
     GameOption::Save();
 }
 void OnMouseSensitiveUp() { Turn(0.05f, "MouseSensitiveUp : {0:F2}"); }
