@@ -243,10 +243,8 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         for (const auto& [other, until] : std::exchange(warmingUp_, {}))
             TellInChat(realm_, *other, "#" + std::to_string(kSomebodySearches));
         best = player.room;
-        if (!hasFriends) {
-            best->info.RO = {};  // not as he played last
-            SetMode(best->info, 0);
-        }
+        best->info.RO = {};  // not as he played last
+        SetMode(best->info, 0);
     }
     answer.RI = best->Current();
     answer.UL = best->UsersFor(player);
