@@ -48,9 +48,11 @@ int CategoryOf(const Shop::Row& row) {
 
 // Some are only for who hasn't paid since they came.
 bool CameTooLate(const QivData::PackageInfoTable::Info& package) {
+    if (package.PackType != static_cast<int>(PackageType::FirstBuyPackage)) return false;
+    const MyInfo& my = MyInfo::Instance();
     const auto start = ShopUi::Moment(package.BuyChekStartday);
-    return package.PackType == static_cast<int>(PackageType::FirstBuyPackage) && start &&
-           MyInfo::Instance().LastPayDate > *start;
+    return (start && my.LastPayDate > *start) ||
+           std::ranges::count(my.CurrentPackageList, package.PackageGroup) > 0;
 }
 
 // Everybody has gold: only what else it brings counts.

@@ -59,5 +59,6 @@ void PackageBuyPopup::OnBuyDone(int result) {
     if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
     if (const auto* package = GameData::getPackageInfoTable()->GetItem(currentPackage))
         MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
+    Shop::Open().onRefreshViewer();
     PopupManager::Reward(100555, 100923, {this, &PackageBuyPopup::HidePopup});
 }

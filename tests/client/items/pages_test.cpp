@@ -178,6 +178,11 @@ TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
     MyInfo::Instance().LastPayDate = *Date::Of(2024, 1, 2);
     Tap("stock/packages");
     EXPECT_EQ(Offered(), (Lines{"1"}));
+
+    MyInfo::Instance().LastPayDate = {};
+    MyInfo::Instance().CurrentPackageList = {2};
+    Tap("stock/packages");
+    EXPECT_EQ(Offered(), (Lines{"1"})) << "paid with what he had";
     stage.TakeLog();
 }
 
