@@ -180,7 +180,9 @@ void AttendanceEventUI::ShowEventTab(eEventType type) {
         _tabUIList[i]->ShowTab(i == static_cast<std::size_t>(type));
 }
 
-void AttendanceEventUI::OnCloseEvent() {
+void AttendanceEventUI::Exit() {
+    UiContents::Exit();
     if (Data().isCollectibleEvent()) LobbyScene::AddNewEventIndicator("attendanceeventui");
-    LobbyScene::instance()->CloseContentsByContentsKey(contentsKey);
 }
+
+void AttendanceEventUI::OnCloseEvent() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }

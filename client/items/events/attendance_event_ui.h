@@ -82,6 +82,7 @@ public:
     HAS_FIELDS(AttendanceEventUI)
 
     bool Show() override;
+    void Exit() override;
     void ShowDays();
     void ShowEventTab(eEventType type);
     void OnCloseEvent();
