@@ -112,6 +112,7 @@ void GameRoomUi::OnFrame() {
         _start.Stop();  // he wants to change something, or starts himself
         StopTrainingCount();
     }
+    if (_coroutineCountDown.Running() && _gameStartIssueToken.TakesBackKey()) UiBtn_ClickCancleBtn();
     // A popup that comes up meanwhile, such as one about a lost connection, has to be answered.
     const bool isCounting = Ui::now && !Ui::now->only.empty();
     if (isCounting && _isGameCountDownStarted && PopupManager::IsShowingPopup()) CountDown(false);

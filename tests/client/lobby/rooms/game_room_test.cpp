@@ -345,6 +345,9 @@ TEST_F(WaitingRoom, TheCancelButtonTakesNoPressThatWasMeantToStart) {
     stage.Advance(0.7);
     stage.Tap(page->CancleButton);
     EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
+    stage.Key(engine::keys::Escape, true);
+    stage.Frames(1);
+    EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
     stage.TakeLog();
 }
 
