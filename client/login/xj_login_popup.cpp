@@ -57,6 +57,11 @@ void XJLoginPopupImpl::SetInputValue(const std::string& email, const std::string
     _passwordInput->text = password;
 }
 
+std::string XJLoginPopupImpl::NewMail() const {
+    const std::string mail = Trim(_emailInput->text);
+    return mail == LastMail() ? "" : mail;
+}
+
 void XJLoginPopupImpl::AskAgain() { _passwordInput->Focus(); }
 
 void XJLoginPopupImpl::Update() {

@@ -13,7 +13,8 @@ public:
     void SetInteractable(bool interactable);
     void AskAgain();  // for the password
     void SetInputValue(const std::string& email, const std::string& password);
-    void Update();  // in each frame
+    std::string NewMail() const;  // that he has written; none if it is the one used last
+    void Update();                // in each frame
 
     // Of who signed in last on this device; none if he came another way.
     static std::string LastMail();

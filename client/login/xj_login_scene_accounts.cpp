@@ -40,6 +40,7 @@ void XJLoginScene::OnClickXJLogin() { _xjLoginPopupUIImpl->SetActive(true); }
 
 void XJLoginScene::ShowRegisterPopup() {
     _xjRegisterPopupUIImpl->SetActive(true);
+    _xjRegisterPopupUIImpl->SetMail(_xjLoginPopupUIImpl->NewMail());
     _xjLoginPopupUIImpl->SetActive(false);
 }
 

@@ -132,6 +132,12 @@ void XJRegisterPopupImpl::SetActive(bool active) {
     if (active) _emailInput->Focus();
 }
 
+void XJRegisterPopupImpl::SetMail(const std::string& mail) {
+    if (mail.empty()) return;
+    _emailInput->text = mail;
+    _emailRetypeInput->Focus();
+}
+
 void XJRegisterPopupImpl::SetInteractable(bool interactable) {
     for (const auto& button : _buttons)
         if (button) button->SetEnabled(interactable);
