@@ -243,8 +243,10 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
         for (const auto& [other, until] : std::exchange(warmingUp_, {}))
             TellInChat(realm_, *other, "#" + std::to_string(kSomebodySearches));
         best = player.room;
-        best->info.RO = {};  // not as he played last
-        SetMode(best->info, 0);
+        if (!hasFriends) {
+            best->info.RO = {};  // not as he played last
+            SetMode(best->info, 0);
+        }
     }
     answer.RI = best->Current();
     answer.UL = best->UsersFor(player);

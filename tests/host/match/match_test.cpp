@@ -356,7 +356,7 @@ TEST_F(Matches, NobodyWaitsForEverForALostLine) {
     EXPECT_EQ(Field(Next(*anna), "winTeam"), "0");
 }
 
-TEST_F(Matches, WhoPlayedTogetherMeetsAgain) {
+TEST_F(Matches, WhoPlayedTogetherMeetsAgainForTheSameGame) {
     Begin(R"("eMI":8,"RO":{"GK":3,"GT":120,"GRW":3})");
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
     Until(*anna, "SYNC_ROUND_TIME");
@@ -364,7 +364,7 @@ TEST_F(Matches, WhoPlayedTogetherMeetsAgain) {
     Until(*anna, "SYNC_GAME_END");
     Visitor clara(port, "Clara"), dora(port, "Dora");
     const std::string first = anna->Game("ANS_QUICK_JOIN");
-    EXPECT_EQ(Field(first, "RS") + Field(first, "eMI") + Field(first, "MC"), "001");
+    EXPECT_EQ(Field(first, "RS") + Field(first, "eMI") + Field(first, "MC"), "081");
     clara.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
     dora.Game("ANS_JOIN_ROOM", R"("RN":2,"PW":"")");
     EXPECT_EQ(Field(bruno->Game("ANS_QUICK_JOIN"), "RT"), "Anna") << "though there is a fuller room";
