@@ -2,6 +2,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/lobby/lobby_scene.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
 #include "client/net/manager.h"
@@ -87,10 +88,10 @@ void SignalR::OnReconnected() {
 
 void SignalR::OnClosed() {
     const bool wasMade = oldState != State::Negotiating && oldState != State::Connecting;
-    if (oldState == State::Reconnecting)
-        onClose(false, Reason::ReconnectFail);
-    else
-        onClose(false, wasMade ? Reason::UnknwonServerError : ReasonByDevice());
+    if (oldState != State::Reconnecting)
+        return onClose(false, wasMade ? Reason::UnknwonServerError : ReasonByDevice());
+    onClose(false, Reason::ReconnectFail);
+    if (serverType > eConnectAddressType::game) LobbyScene::ConnectOthers();
 }
 
 void SignalR::OnFailed(const std::string&) {

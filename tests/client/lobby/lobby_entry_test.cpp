@@ -130,16 +130,19 @@ TEST_F(Road, WhoseLineIsBackHasAllOthersToo) {
                                        {eConnectAddressType::buddy, "friends"},
                                        {eConnectAddressType::clan, "clan"}})
         QivSignalR::Manager::AddConnectAddress(slot, server, "http://" + std::string(server));
+    for (const char* method : {"FUNC_ANS_LOGIN", "FUNC_ANS_BUDDY_LIST"})
+        servers.answers[method] = R"({"RS":0})";
     Connect();
     Show("lobbyscene_new");
-    const char* const others[] = {"LobbyChatHub", "BuddyHub", "ClanHub"};
-    servers.Say("LobbyHub", HubLink::News::Dropped);
-    for (const char* hub : others) servers.Say(hub, HubLink::News::Down);
-    stage.Frames(2);
-    for (const char* hub : others) EXPECT_FALSE(servers.Connected(hub)) << hub;
+    stage.Frames(3);
+    const char* const hubs[] = {"LobbyHub", "LobbyChatHub", "BuddyHub", "ClanHub"};
+    for (const char* hub : hubs) servers.Say(hub, HubLink::News::Dropped);
     servers.Say("LobbyHub", HubLink::News::Up);
     stage.Frames(2);
-    for (const char* hub : others) EXPECT_TRUE(servers.Connected(hub)) << hub;
+    for (const char* hub : hubs)
+        if (hub != hubs[0]) servers.Say(hub, HubLink::News::Down);
+    stage.Frames(2);
+    for (const char* hub : hubs) EXPECT_TRUE(servers.Connected(hub)) << hub;
 }
 
 TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
