@@ -184,7 +184,10 @@ void NHUDZombieReviveMenu::OnUpdate() {
     const int left = static_cast<int>(std::ceil(_waitTime - Now()));
     _startCountDown = left >= 0;
     Write(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
-    if (auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr) raid->GiveUp();
+    auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr;
+    if (!raid) return;
+    raid->GiveUp();
+    raid->RequestPlayerRevival(RaidResapwnType::eGameOver, {});
 }
 
 // It spends a coin: who still shoots, or reaches for the chat, as the question comes hasn't seen it.

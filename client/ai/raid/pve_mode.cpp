@@ -482,7 +482,8 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
     std::exchange(_onReciveRevivalPlayer, {})(static_cast<eReturnType>(answer.RS), answer.UT,
                                               answer.RaidCoin);
-    if (answer.RS == 0 && static_cast<RaidResapwnType>(answer.UT) == RaidResapwnType::eGameOver) GiveUp();
+    const bool givesUp = static_cast<RaidResapwnType>(answer.UT) == RaidResapwnType::eGameOver;
+    if (answer.RS == 0 && givesUp && !_isOut) GiveUp();
 }
 
 void PVEMode::OnPlayerRevival(int charIndex) {

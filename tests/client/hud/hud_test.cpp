@@ -615,4 +615,7 @@ TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     enter();
     EXPECT_FALSE(chat->isChattingShow);
     EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 1);
+    mode->GetGamePlayer()->SetDeadState(false);  // or he would watch the others
+    stage.Advance(62);
+    EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 2) << "the servers hear that he lets his time run out";
 }
