@@ -83,6 +83,7 @@ void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
 // Once nothing new has come for a while he stands where he is. The first step of all leads right to the goal.
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kLate = 0.08f;
+    FadeBeforeEyes();
     if (IsDead) return;
     const bool isFresh = Milliseconds() < m_nLastTime + std::lround((_reach + kLate) * 1000);
     if (!isFresh && std::exchange(_walks, false) && gv_Viewer) gv_Viewer->SetMoveVelocity(0, 0);
@@ -102,7 +103,6 @@ void Game3rdPlayer::Update(float deltaTime) {
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > 1;
     PlaySound(deltaTime, isMoving);
     ClimbLadders();
-    FadeBeforeEyes();
 }
 
 // A mate who stands close hides nothing: neither his back nor the arms and the gun that he holds past one's
@@ -114,7 +114,7 @@ void Game3rdPlayer::FadeBeforeEyes() {
     using Cameras = GameCameraManager;
     const auto watched = _gameMode.Get3rdPlayer(Cameras::Instance().currentPlayer);
     float opacity = 1;
-    if (watched && watched != this && !watched->IsDead && _gameMode.IsSameTeam(*watched, *this)) {
+    if (watched && watched != this && !watched->IsDead && !IsDead && _gameMode.IsSameTeam(*watched, *this)) {
         const float away = glm::distance(m_vCurPos + Cameras::PV_STAND_POSITION, Cameras::Eye());
         opacity = Clamp01((away - kGone) / (kWhole - kGone));
     }

@@ -3,6 +3,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -217,6 +218,19 @@ TEST_F(OtherPlayers, ComeBackOnTheirFeet) {
     other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
     EXPECT_EQ(other.PoseState, CharPoseState::Pose_Stand);
     EXPECT_FALSE(other.Body().GetBool("sit"));
+}
+
+TEST_F(OtherPlayers, HideNothingWhileTheyStandBeforeOnesEyes) {
+    Appear();
+    mode.Create3rdPlayer("me", 0)->team = other.team;
+    GameCameraManager::Instance().currentPlayer = 0;
+    auto& materials = other.Viewer().gv_WeaponModel()->Owner().GetBelow<Renderer>()->materials;
+    materials = {std::make_shared<Material>()};
+    Pass(0.02);
+    EXPECT_LT(materials[0]->colour.a, 1);
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    Pass(0.02);
+    EXPECT_EQ(materials[0]->colour.a, 1) << "he lies there for all to see";
 }
 
 TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
