@@ -95,6 +95,10 @@ void UiDrag::OnFrame() {
     onDragPosition(finger->moved);
 }
 
+void UiDrag::OnSwitchedOff() {
+    if (std::exchange(isDrag, false)) MouseInput_dele(false);
+}
+
 void PopupCloseEvent::OnFrame() {
     if (Controls::Now().Released(keys::Mouse1)) Owner().SetActive(false);
 }
@@ -117,7 +121,7 @@ Routine UITweenController::WaitDuration() {
     _finishAction();
 }
 
-float UITweenController::Longest(float Tween::*time) const {
+float UITweenController::Longest(float Tween::* time) const {
     float longest = 0;
     for (const auto& tween : _tweenerArr)
         if (tween) longest = std::max(longest, (*tween).*time);

@@ -51,6 +51,7 @@ public:
 
 private:
     void OnFrame() override;
+    void OnSwitchedOff() override;  // it hears of no finger then
 
     bool isDrag = false;
     int _finger = 0;  // other ones don't turn it

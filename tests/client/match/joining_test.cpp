@@ -366,11 +366,22 @@ TEST_F(Joining, WhoeverWatchesSeesTheEnemiesOfTheOneHeFollows) {
 TEST_F(Joining, AnObserverTurnsHisCameraWithAFinger) {
     Watch();
     stage.Tap(At("watching/all/foot/behind")->Get<Widget>()), stage.Frames(2);
-    const glm::vec2 place = Stage::PixelsOf(*At("watching/all/turn"));
+    const auto area = At("watching/all/turn");
+    const glm::vec2 place = Stage::PixelsOf(*area);
+    const auto& turned = GameCameraManager::Instance().thirdCameraRotation;
     for (const auto& [phase, way] : {std::pair(Touch::Phase::Down, 0), {Touch::Phase::Moved, 40}}) {
         stage.Touch(1, phase, place + glm::vec2(way, 0));
         stage.Touch(2, phase, place - glm::vec2(way, 100));  // another one rests there
         stage.Frames(1);
     }
-    EXPECT_EQ(GameCameraManager::Instance().thirdCameraRotation, glm::vec2(0, 10));
+    EXPECT_EQ(turned, glm::vec2(0, 10));
+
+    area->SetActive(false);  // the match hides it under his finger
+    stage.Release(place, 1);
+    area->SetActive(true);
+    stage.Press(area->Get<Widget>());
+    stage.Frames(1);
+    stage.Move(place + glm::vec2(40, 0));
+    stage.Frames(1);
+    EXPECT_EQ(turned, glm::vec2(0, 20)) << "by mouse";
 }
