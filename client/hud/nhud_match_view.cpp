@@ -103,6 +103,8 @@ void NHUDManager::ShowMatch(MatchView& match) {
     });
     Pass<NHUDHitEffect>(hud, match.eyesChanged, &NHUDHitEffect::Forget);
     Pass<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
+    Hides<NHUDFlashBang>(hud, match.eyesChanged);
+    Hides<NHUDFlashBang>(hud, match.appears);
     Pass<NHUDProgressBar>(hud, match.works,
                           [](NHUDProgressBar& bar, int text, float seconds, const Handler<>& done) {
                               bar.ShowProgress(text, seconds, done);

@@ -187,7 +187,7 @@ Routine Grenade::FlashBang() {
     const auto player = Mode().GetGamePlayer();
     const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
     float blind = 0;
-    if (mine && CanHitGrenade(place, *mine)) {
+    if (mine && !mine->IsDead && CanHitGrenade(place, *mine)) {
         const glm::vec3 way = (mine->GetPos() - place) * glm::vec3(1, 0, 1);
         blind = BlindTime(glm::dot(way, way), _WeaponInfo->fRange, _ModelObj->IsVisible());
     }

@@ -25,6 +25,7 @@
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/match/match_view.h"
 #include "client/net/manager.h"
 #include "client/player/game_player.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -439,11 +440,16 @@ TEST_F(Match, WoundsStayWithWhoeverHasThem) {
         cameras.SetPlayer(who, GameCameraManager::CameraState::ObserveGV);
         EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 0);
         EXPECT_FALSE(At("arrows")->Children().back()->Active());
+        EXPECT_FALSE(At("flash/all")->Active());
         Hud<NHUDHitEffect>()->ShowHitScreen(who, 50);
         Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
         EXPECT_EQ(At("hits/red")->Get<Widget>()->alpha, 1);
         EXPECT_TRUE(At("arrows")->Children().back()->Active());
+        MatchView::Now().blinded(8);
+        EXPECT_TRUE(At("flash/all")->Active());
     }
+    MatchView::Now().appears();
+    EXPECT_FALSE(At("flash/all")->Active()) << "a new life begins with clear eyes";
 }
 
 TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {

@@ -17,6 +17,7 @@
 #include "client/world/map/breakables.h"
 #include "client/world/map/map_events.h"
 #include "client/world/map/qiv_world.h"
+#include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
@@ -71,6 +72,14 @@ struct Joining : Armed {
         Hud<NHUDObserveMenu>()->OnRoundStartReady();
         At("watching/all/help")->SetActive(false);
         stage.Advance(0.3);
+    }
+    static void Serve(const std::string& model) {
+        const auto bundle = std::make_shared<Bundle>("guns");
+        bundle->Add(model, Template::Read(model, [](const std::string&) {
+                        return R"({"children": [{"name": "weapon_root", "QivModelObject": {}}]})";
+                    }));
+        QivData::GameData::SetDataInfoTable(R"([{"Name":")" + model + R"(","QivABData":"guns"}])");
+        AssetBundles::AssetBundleManager::AddLoadedAssetBundle("guns", 1, bundle);
     }
     void Appear() {
         Push("SYNC_RESPAWN", R"({"charIndex":1,"vPos":{"x":0,"y":1,"z":0}})");
@@ -244,12 +253,7 @@ TEST_F(Joining, BringsAGunThatNobodyHasSeenYet) {
     Begin(ModeIndex_TeamDeath);
     const int gun = items.at("pelican");
     const std::string model = WeaponButeManager::GetWeaponInfo(gun)->_PVWeaponModel;
-    const auto bundle = std::make_shared<Bundle>("guns");
-    bundle->Add(model, Template::Read(model, [](const std::string&) {
-                    return R"({"children": [{"name": "weapon_root", "QivModelObject": {}}]})";
-                }));
-    QivData::GameData::SetDataInfoTable(R"([{"Name":")" + model + R"(","QivABData":"guns"}])");
-    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("guns", 1, bundle);
+    Serve(model);
     SYNC_INTRUSION_START_PLAYER_INFO news;
     news.PSI = Add("guest", 9, 1, {});
     news.PSI.BID[0] = gun;
@@ -339,6 +343,23 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
         EXPECT_FALSE(At("scope/glass")->Active());
         EXPECT_FALSE(At("cross/dot")->Active());
         EXPECT_FLOAT_EQ(cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera), wide);
+    }
+}
+
+TEST_F(Joining, AFlashBlindsNobodyWhoHasFallen) {
+    Come(ModeIndex_TeamDeath, MatchPhase::Playing);
+    Appear();
+    const int flash = items.at("flash");
+    auto& grenade = const_cast<WEAPONINFO&>(*WeaponButeManager::GetWeaponInfo(flash));
+    grenade.fRange = 25;
+    Serve(grenade._GVWeaponModel);
+    Define::QivGVModelFactory().DownloadWeaponAssets(flash, {});
+    for (const bool lives : {true, false}) {
+        Who(1)->IsDead = !lives;
+        mode->OnRecevieSetThrowGrenade(0, flash, {0, 1, 2}, {});
+        stage.Advance(2.5);
+        EXPECT_EQ(At("flash/all")->Active(), lives);
+        stage.Advance(9);
     }
 }
 
