@@ -37,6 +37,12 @@ void Remember(bool hasWon) {
     Settings::Now().Save();
 }
 
+// What he has gained is his also if he has left, or seen the result, before the server answers.
+void Keep(const ANS_TRAINING_GAME_END& answer) {
+    ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
+    MyInfo::Instance().SetExp(answer.TotalExp);
+}
+
 AIBotLocalServer::Player Bot(const GameMode::Player& player) {
     return dynamic_cast<AIBotGame3rdPlayer*>(player.Get());
 }
@@ -222,8 +228,13 @@ void GameMode_AI_TD::req_training_end() {
     REQ_TRAINING_GAME_END request;
     request.Kill = mine->replicationData._kill;
     request.Death = mine->replicationData._death;
+    const Handler<const ANS_TRAINING_GAME_END&> shows(this, &GameMode_AI_TD::OnGameEnd);
+    const auto answered = [shows](const ANS_TRAINING_GAME_END& answer) {
+        if (answer.RS == 0) Keep(answer);
+        shows(answer);
+    };
     QivSignalR::Manager::Request<ANS_TRAINING_GAME_END>(QivSignalR::eHubType::game, request,
-                                                        {this, &GameMode_AI_TD::OnGameEnd});
+                                                        {&MyInfo::Instance(), answered});
 }
 
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {

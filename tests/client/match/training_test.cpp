@@ -36,6 +36,7 @@ struct Training : MatchRules {
                 {"ID":110000008,"Class":6,"AmmoDamage":100,"Range":10}])");
         WeaponButeManager::Initialize();
         Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+        Connect();
         Open(ModeIndex_BotMode_TD);  // the local player is Ann, and has no bot's mind
         server = Define::QivClient()->Owner().Get<AIBotLocalServer>();
         server->Initialize(*mode);
@@ -117,6 +118,17 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
+}
+
+TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
+    servers.answers["FUNC_ANS_TRAINING_GAME_END"] = R"({"RS":0,"TotalExp":29,"TotalGold":5081})";
+    mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
+    GameCameraManager::Instance().currentPlayer = Ann;
+    server->GoalKill = 1;
+    Shoot(Red1, Ben, eHitBoxType::Head);
+    Open(ModeIndex_TeamDeath);
+    stage.Frames(2);
+    EXPECT_EQ(MyInfo::Instance().CurExp, 29);
 }
 
 struct OpenField : Training {
