@@ -60,6 +60,15 @@ void Upload(GLuint buffer, std::initializer_list<const std::vector<T>*> lists) {
     }
 }
 
+// What is see-through leaves its colour or, unseen, its depth.
+void MixSheer(bool unseen) {
+    const GLboolean colours = !unseen;
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glColorMask(colours, colours, colours, colours);
+    glDepthMask(unseen);
+}
+
 // What is drawn into it leaves only its depth in the texture.
 GLuint DepthFrame(GLuint texture) {
     GLuint frame = 0;
@@ -163,14 +172,12 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         const GLuint program = Take(shadows | Picture);
         Set(program, "solid", 0);
         Set(program, "knowsBehind", hasDepths_);
-        glEnable(GL_BLEND);
-        glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-        glDepthMask(GL_FALSE);
         const auto isSoft = [](const Scenery::Instance& instance) { return instance.soft > 0; };
         if (hasDepths_ && std::ranges::any_of(scenery_->instances, isSoft)) TakeDepths(target);
         const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
         for (const auto& draw : scenery_->sheer) {
             if (!draw.look.texture) card_.Bind(white_);
+            MixSheer(draw.unseen);
             Draw(draw, first);
         }
         glDisable(GL_BLEND);
@@ -180,6 +187,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
 
 // As it was found, for widgets and others.
 void Painter::Leave() {
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     glDepthMask(GL_TRUE);
     glDepthFunc(GL_LEQUAL);
     glDisable(GL_BLEND);
@@ -212,7 +220,7 @@ void Painter::OpenSurfaces() {
 // to lay them over what is there, and takes up to a tenth of a second. Here all do so where nothing is seen.
 bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amongWidgets) {
     enum Corners { Copies, Still, None };
-    enum Over { Solid, Behind, Sheer, Glow, Shadow, Mended };
+    enum Over { Solid, Behind, Sheer, Unseen, Glow, Shadow, Mended };
     struct Use {
         const char *vertices, *pixels;
         unsigned skills;
@@ -229,6 +237,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer, true},
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Sheer},
+                        {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Unseen},
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Solid},
                         {kSkyVertices, kSkyPixels, 0, None, Behind},
                         {kSkyVertices, kSkyPixels, Sun, None, Behind},
@@ -251,8 +260,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     hasDepths_ = quality.soft && world.Frame() != 0;
     if (hasDepths_) TakeDepths(world);
 
-    const bool isShadow = use.over == Shadow || use.over == Mended,
-               isSheer = use.over == Sheer || use.over == Glow;
+    const bool isShadow = use.over == Shadow || use.over == Mended;
     glBindFramebuffer(GL_FRAMEBUFFER, isShadow             ? present_.frame
                                       : use.isAmongWidgets ? amongWidgets.Frame()
                                                            : world.Frame());
@@ -261,8 +269,8 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(use.over == Mended ? GL_ALWAYS : use.over == Glow ? GL_GEQUAL : GL_LEQUAL);
     glDepthMask(use.over == Solid || isShadow);
-    isSheer ? glEnable(GL_BLEND) : glDisable(GL_BLEND);
-    if (use.over == Sheer) glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    use.over == Glow ? glEnable(GL_BLEND) : glDisable(GL_BLEND);
+    if (use.over == Sheer || use.over == Unseen) MixSheer(use.over == Unseen);
     if (use.over == Glow) glBlendFunc(GL_DST_COLOR, GL_ONE);
 
     OpenSurfaces();

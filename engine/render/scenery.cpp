@@ -296,14 +296,20 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
         casting.Add({mesh, nullptr, placement.mirrored, landscape.Empty() ? 0 : 2}, instance);
         Shade(from, box);
     }
-    if (!seen) return;
+    if (!seen || surface->colour.a <= 0) return;
     const int detail = held ? 0 : Quality::Now().DetailAt(glm::distance(box.Middle(), eye) * lens_ * 2);
     const Look look{mesh, surface->texture, placement.mirrored, detail};
     if (!isSheer) return solid.Add(look, instance);
-    const float distance = glm::dot(box.Middle() - eye, forward);
-    waiting_.push_back(
-        {&from, surface->queue, distance, waiting_.size(), {look, waitingInstances_.size(), 1, {}}});
-    waitingInstances_.push_back(instance);
+    // Of a figure with all that it wears and holds only the nearest shows: depths come before colours.
+    const auto figure = instance.adds > 0 ? nullptr : from.Owner().GetAbove<SkinnedRenderer>();
+    const float distance = glm::dot((figure ? figure->Bounds() : box).Middle() - eye, forward);
+    const auto wait = [&](bool unseen) {
+        const Draw draw{look, waitingInstances_.size(), 1, 0, false, unseen};
+        waiting_.push_back({&from, surface->queue, distance, waiting_.size(), draw});
+        waitingInstances_.push_back(instance);
+    };
+    if (figure) wait(true);
+    wait(false);
 }
 
 void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles, const glm::vec3& middle,
@@ -328,7 +334,7 @@ void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles
 void Scenery::SortSheer() {
     const auto rank = [](const Waiting& one) {
         return std::tuple(one.queue, std::string_view(one.from->sortingLayer), one.from->sortingOrder,
-                          -one.distance, one.place);
+                          -one.distance, !one.draw.unseen, one.place);
     };
     std::sort(waiting_.begin(), waiting_.end(),
               [&](const Waiting& a, const Waiting& b) { return rank(a) < rank(b); });
@@ -337,7 +343,8 @@ void Scenery::SortSheer() {
         std::size_t& instance = draw.look.mesh ? draw.first : draw.instance;
         instances.push_back(waitingInstances_[instance]);
         instance = instances.size() - 1;
-        if (draw.look.mesh && !sheer.empty() && sheer.back().look == draw.look)
+        if (draw.look.mesh && !sheer.empty() && sheer.back().look == draw.look &&
+            sheer.back().unseen == draw.unseen)
             ++sheer.back().count;
         else
             sheer.push_back(std::move(draw));

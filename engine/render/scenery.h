@@ -42,6 +42,7 @@ public:
         std::size_t first, count;  // instances; for rectangles corners,
         std::size_t instance = 0;  // which share this one
         bool plain = false;        // nothing but place and colour tells its copies apart
+        bool unseen = false;       // leaves only its depth
     };
 
     // Copies that can be drawn in any order, those of one look together. A driver needs longer to begin a

@@ -562,6 +562,35 @@ TEST_F(DrawTest, SheerThingsLetThroughWhatIsBehind) {
     EXPECT_EQ(At({0, 0, 5.5f}), glm::ivec3(255, 0, 0)) << "an emptied slot draws nothing";
 }
 
+// His back hides his face and what he holds, but neither the wall nor whoever stands behind him.
+TEST_F(DrawTest, OfASeeThroughFigureOnlyTheNearestShows) {
+    Add(kRed, {0, 0, 9}, {9, 9, 1});
+    const auto sheer = std::make_shared<Material>();
+    sheer->shader = "unlit", sheer->colour.a = 0.5f;
+    const auto add = [&](float z) {
+        const auto figure = Create("figure"), face = Create("face", figure);
+        const auto skin = figure->Add<SkinnedRenderer>();
+        skin->materials = {sheer};
+        skin->parts = {{Cube(kBlue), nullptr, 0}, {Cube(kGreen, {0.5f, 0.5f, 0.5f}), face, 0}};
+        const auto held = Add(kGreen, {0, 0, 0.8f}, {0.5f, 0.5f, 0.2f});
+        held->materials = {sheer};
+        held->Owner().SetParent(figure, false);
+        face->SetLocalPosition({0, 0, 0.4f});
+        figure->SetPosition({0, 0, z});
+        return figure;
+    };
+    add(4);
+    Draw();
+    EXPECT_NEAR(At({0, 0, 3.5f}).r, 128, 3);
+    EXPECT_EQ(At({0, 0, 3.5f}).g, 0);
+    EXPECT_NEAR(At({0, 0, 3.5f}).b, 128, 3);
+    add(6)->SetRotation(FromAngles({0, 180, 0}));
+    Draw();
+    EXPECT_NEAR(At({0, 0, 3.5f}).r, 64, 3);
+    EXPECT_NEAR(At({0, 0, 3.5f}).g, 64, 3) << "who looks this way shows his face";
+    EXPECT_NEAR(At({0, 0, 3.5f}).b, 128, 3);
+}
+
 TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
     Add(kRed, {0, 0, 9}, {20, 20, 1});
     const auto smoke = Create("smoke")->Add<Particles>();
