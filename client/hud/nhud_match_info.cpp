@@ -67,12 +67,11 @@ Routine NHUDMatchInfo::Anima(int winTeam, bool UseTeamChange) {
     Hide();
 }
 
-// The mode has changed the rule already: the panel shows what it was, then what it is.
+// The mode has changed them already: the panel shows who attacked, then who does.
 Routine NHUDMatchInfo::ChangeSides(double begins) {
     if (const auto start = NHUDManager::Find<NHUDRoundStart>()) start->IsFirstRoundByRule = true;
     const BombGameMode* bomb = BombGameMode::Now();
-    const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
-    const float before = me && me->PlayerRule == BombGamePlayer::BombRule::Attack ? 0 : 1;
+    const float before = bomb && bomb->currentAttackTeam == 0 ? 1 : 0;
     if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
     PaintSides(before);
     Switch(RuleChangeRoot, true);

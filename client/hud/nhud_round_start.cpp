@@ -68,7 +68,7 @@ void NHUDRoundStart::ShowGoal() {
     const bool attacks = bomb && watched->team == bomb->currentAttackTeam;
     if (ModeIcon) ModeIcon->name = !bomb ? "icon_skull" : attacks ? "hud_C4" : "btn_boomcut";
     Write(ModeGoalDescription, UILabelEx::GetString(!bomb ? kLastOnes : attacks ? kAttackers : kDefenders));
-    if (ModeGoalPanel) ModeGoalPanel->alpha = 1;
+    if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Stop(), ModeGoalInfoTweenAlpha->SetValue(1);
     Switch(ModeGoalPanel, true);
 }
 

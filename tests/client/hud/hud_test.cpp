@@ -9,6 +9,7 @@
 #include "client/hud/nhud_hit_effect.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_notice.h"
@@ -23,6 +24,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
+#include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/match/match_view.h"
@@ -95,6 +97,34 @@ TEST_F(Match, ASlowMachineCountsAfterTheLastRound) {
     Hud<NHUDRoundStart>()->OnRoundStartReady(5);
     go(7.5);
     EXPECT_EQ(TextOf("start/all/count"), "3");
+}
+
+TEST_F(Match, BothTeamsAreToldTheSameWhenTheyChangeSides) {
+    Begin(ModeIndex_BombMatch);
+    const auto attackers = [&] { return At("round/all/sides/attackText")->Get<Label>()->colour; };
+    for (const char* me : {R"({"charIndex":0,"team":0})", R"({"charIndex":0,"team":1})"}) {
+        SCOPED_TRACE(me);
+        Push("SYNC_ENTER_MY_INFO", me);
+        BombGameMode::Now()->currentAttackTeam = 0;
+        Push("SYNC_ROUND_END", R"({"winTeam":0,"teamAScore":1,"ATS":1})");
+        stage.Advance(2);
+        EXPECT_EQ(attackers(), hud::kRedTeam);
+        stage.Advance(1.6);
+        EXPECT_EQ(attackers(), hud::kBlueTeam);
+    }
+}
+
+TEST_F(Match, TheGoalOfANewSideStaysUntilTheCount) {
+    Begin(ModeIndex_BombMatch);
+    const auto start = Hud<NHUDRoundStart>();
+    const auto goal = At("start/all/goal");
+    for (const bool isNewSide : {true, false, true}) {
+        start->IsFirstRoundByRule = isNewSide;
+        start->OnRoundStartReady(5);
+        stage.Advance(1.5);
+        EXPECT_EQ(goal->Active() && goal->Get<Widget>()->alpha == 1, isNewSide);
+        stage.Advance(4);
+    }
 }
 
 TEST_F(Match, WhoWaitedForOthersSeesTheCountAsTheyDo) {
