@@ -87,6 +87,7 @@ private:
         // A server may have hung up on a line that lay idle: then a fresh one gets the request. So it does
         // when the line broke in the middle of the file; if there is none, whoever asks again gets the rest.
         for (;;) {
+            std::erase_if(idle_, [](const HttpLine& line) { return line.Idle() > kLasts; });
             const auto known =
                 std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
             const bool fresh = known == idle_.end();
@@ -126,6 +127,8 @@ private:
     }
 
     static constexpr std::size_t kIdleLines = 16;
+    // A phone that has changed its network since then would wait half a minute for each of its old lines.
+    static constexpr std::chrono::seconds kLasts{5};
 
     asio::io_context& io_;
     std::multimap<int, Job, std::greater<>> waiting_;  // by priority, then in the order they came

@@ -333,6 +333,7 @@ struct HttpLine::State {
     Stream stream;
     beast::flat_buffer buffer{};
     bool keeps = true, silent = true;
+    std::chrono::steady_clock::time_point answered{};
 };
 
 HttpLine::HttpLine(std::unique_ptr<State> state) : state_(std::move(state)) {}
@@ -349,11 +350,14 @@ Task<HttpLine> HttpLine::To(Url server, NetSettings settings) {
 
 bool HttpLine::Leads(const Url& url) const { return state_->keeps && state_->server.SameServer(url); }
 bool HttpLine::Silent() const { return state_->silent; }
+std::chrono::steady_clock::duration HttpLine::Idle() const {
+    return std::chrono::steady_clock::now() - state_->answered;
+}
 void HttpLine::Close() { state_->stream.Close(); }
 
 Task<HttpAnswer> HttpLine::Ask(std::string method, std::string target, std::size_t largest, Milliseconds wait,
                                HttpPart* part, std::function<void(float)> grows) {
-    auto& [server, stream, buffer, keeps, silent] = *state_;
+    auto& [server, stream, buffer, keeps, silent, answered] = *state_;
     silent = true;
     keeps = false;  // until the whole answer is in
     std::string request =
@@ -389,6 +393,7 @@ Task<HttpAnswer> HttpLine::Ask(std::string method, std::string target, std::size
     }
     auto response = parser.release();
     keeps = response.keep_alive();
+    answered = std::chrono::steady_clock::now();
     stream.AllowForEver();
     co_return HttpAnswer{.status = static_cast<int>(response.result_int()),
                          .headers = Headers(response),

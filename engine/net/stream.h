@@ -53,7 +53,8 @@ public:
     Task<HttpAnswer> Ask(std::string method, std::string target, std::size_t largest, Milliseconds wait,
                          HttpPart* part = nullptr, std::function<void(float)> grows = {});
     bool Leads(const Url& url) const;
-    bool Silent() const;  // nothing came on the last request
+    bool Silent() const;                               // nothing came on the last request
+    std::chrono::steady_clock::duration Idle() const;  // since the last answer
     void Close();
 
 private:
