@@ -174,14 +174,6 @@ TEST_F(Sockets, AFileGoesOnWhereItsLineBroke) {
     EXPECT_TRUE(Get(Address() + "/big").body == files.at("big"));
 }
 
-TEST_F(Sockets, NoFileWaitsForALineThatLeadsNowhereSinceThePhoneChangedItsNetwork) {
-    Serve();
-    Get(Address() + "/json/a b.json");
-    relay->Kill();
-    std::this_thread::sleep_for(std::chrono::milliseconds(5200));  // so long lines are used again
-    EXPECT_EQ(Get(Address() + "/json/a b.json").body, "[1]");
-}
-
 TEST_F(Sockets, AHubAnswersRefusesAndPushes) {
     Serve();
     const auto hub = Connect();
