@@ -338,7 +338,7 @@ bool Tour::Play(const TourStep& step) {
     }
     if (!step.when.empty() && !Showing(step.when)) return true;
     const std::string number = Format("{0:00}", ++steps_);
-    const double start = World::now->clock.real;
+    const double start = Clock(CLOCK_MONOTONIC);  // the world begins anew with the game
     if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
     missed_.clear();
     slowest_ = 0, doing_ = number + " " + step.step;
@@ -358,7 +358,7 @@ bool Tour::Play(const TourStep& step) {
     if (!step.hears.empty())
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kRate, 2, heard_).ToWav());
     if (reached) {
-        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, World::now->clock.real - start,
+        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.step, Clock(CLOCK_MONOTONIC) - start,
                      slowest, file));
         return true;
     }
