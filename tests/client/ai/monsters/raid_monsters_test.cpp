@@ -136,6 +136,23 @@ struct RaidMonsters : MatchRules {
             }
         }
     }
+    // How far its place on the screen of the client that decides is from that on another one, which only
+    // hears of it: after two seconds of its way, and what then happens on both.
+    template <class Happens>
+    float Apart(int kind, Happens happens) {
+        std::vector<glm::vec3> places;
+        for (const bool decides : {true, false}) {
+            PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
+            const auto heard = std::exchange(moves, {});
+            auto& monster = Begin(kind, {{0, 0, 38}});
+            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
+            Run(2);
+            happens(monster, decides);
+            places.push_back(monster.GetPos());
+            mode->Remove3rdplayer(0, "key0");
+        }
+        return glm::distance(places[0], places[1]);
+    }
     template <class Is>
     bool Until(Is is, double seconds = 15) {
         for (const double end = stage.world.clock.game + seconds; stage.world.clock.game < end; Run(0.02))
@@ -224,41 +241,19 @@ TEST_F(RaidMonsters, DoWhatTheHostHasDecidedWhereNobodyDecides) {
 }
 
 TEST_F(RaidMonsters, StandInTheSamePlaceOnAllScreensOnceTheirPreyHasFallen) {
-    for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) {
-        SCOPED_TRACE(kind);
-        glm::vec3 place{};  // on the screen of the client that decides; the other one hears of it
-        for (const bool decides : {true, false}) {
-            PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
-            const auto heard = std::exchange(moves, {});
-            const auto& monster = Begin(kind, {{0, 0, 38}});
-            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
-            Run(2);
-            mode->Get3rdPlayer(0)->IsDead = true;
-            Run(4);
-            if (!decides) EXPECT_LT(glm::distance(monster.GetPos(), place), 1);
-            place = monster.GetPos();
-            mode->Remove3rdplayer(0, "key0");
-        }
-    }
+    const auto preyFalls = [this](auto&, bool) {
+        mode->Get3rdPlayer(0)->IsDead = true;
+        Run(4);
+    };
+    for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, preyFalls), 1) << kind;
 }
 
 TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
-    for (const int kind : {kDrifter, kHauler, kTitan}) {
-        SCOPED_TRACE(kind);
-        glm::vec3 place{};
-        for (const bool decides : {true, false}) {
-            PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
-            const auto heard = std::exchange(moves, {});
-            const auto& monster = Begin(kind, {{0, 0, 38}});
-            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
-            Run(2);
-            if (!decides) monster._navMeshAgent->Owner().SetPosition({0, 0, -10});
-            Run(2.5);
-            if (!decides) EXPECT_LT(glm::distance(monster.GetPos(), place), 4);
-            place = monster.GetPos();
-            mode->Remove3rdplayer(0, "key0");
-        }
-    }
+    const auto isHeldUp = [this](auto& monster, bool decides) {
+        if (!decides) monster._navMeshAgent->Owner().SetPosition({0, 0, -10});
+        Run(2.5);
+    };
+    for (const int kind : {kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, isHeldUp), 4) << kind;
 }
 
 TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
