@@ -226,7 +226,7 @@ void NHUDKillMessage::OnMsgSCDie(int killedIdx, int WeaponIndex, int killerIdx) 
         OffSlots.push_back(Copy(&OriginSlot->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
     const Line line = OffSlots.back();
     OffSlots.pop_back();
-    line->Owner().SetParent(&KillMessageRoot->Owner(), false);  // below the others
+    line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());  // below the others
     line->Owner().SetActive(true);
     if (line->AlphaTween) line->AlphaTween->Stop(), line->AlphaTween->SetValue(1);
     line->SetInfomation(killer.Get(), *killed, WeaponIndex);

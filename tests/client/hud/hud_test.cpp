@@ -42,6 +42,7 @@
 #include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
 #include "engine/ui/drawing/shown.h"
+#include "engine/ui/grid.h"
 #include "engine/ui/input.h"
 #include "engine/ui/slider.h"
 #include "engine/ui/sprite.h"
@@ -186,6 +187,23 @@ TEST_F(Match, KillsAreMarkedTheNewestFirst) {
     std::size_t row = 0;
     for (const auto& mark : At("foot/marks")->Children()) row += mark->Active();
     EXPECT_EQ(row, 3u);
+}
+
+TEST_F(Match, KillsAreListedInTheirOrder) {
+    constexpr int kNoWeapon = 110000004;
+    Begin(ModeIndex_TeamDeath);
+    const auto list = Hud<NHUDKillMessage>();
+    for (const int victim : {Mate, Foe, Me}) {  // the third gets the line of the first, which has gone
+        list->OnMsgSCDie(victim, kRifle, Foe2);
+        stage.Advance(0.7);
+    }
+    list->OnMsgSCDie(Foe2, kNoWeapon, Foe2);
+    std::vector<std::string> lines;
+    for (const auto& line : list->KillMessageRoot->Owner().Children())
+        if (line->Active())
+            lines.push_back(line->Child("killer")->Get<Label>()->text + "-" +
+                            line->Child("killed")->Get<Label>()->text);
+    EXPECT_EQ(lines, (std::vector<std::string>{"Sidekick-Mira", "Sidekick-Heron_7", "-Sidekick"}));
 }
 
 TEST_F(Match, CallsAreLimited) {
