@@ -64,7 +64,7 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     const std::string text = Format("{0} : {1:00}", left / 60, left % 60);
     if (left > 0 && left <= kCounted && label && label->text != text) PlaySound("sound_daegi_bang_count");
     Write(label, text);
-    Paint(label, isLastMinute ? kRed : kWhite);
+    Paint(label, isLastMinute ? kAlarm : kWhite);
     const bool isDim = isLastMinute && std::fmod(Now(), 1) >= 0.5;
     if (label) label->alpha = isDim ? 0.5f : 1;  // never gone when one looks
     Switch(label, true);

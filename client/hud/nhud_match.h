@@ -19,7 +19,8 @@ namespace hud {
 using engine::Ref;
 
 inline constexpr engine::Colour kWhite{}, kRed{1, 0, 0, 1}, kGreen{0, 1, 0, 1}, kBlue{0, 0, 1, 1},
-    kOwn{0.341f, 0.757f, 0.961f, 1}, kRedTeam{0.914f, 0.314f, 0.31f, 1}, kBlueTeam{0.376f, 0.612f, 0.961f, 1};
+    kAlarm{1, 0.616f, 0.541f, 1}, kOwn{0.341f, 0.757f, 0.961f, 1}, kRedTeam{0.914f, 0.314f, 0.31f, 1},
+    kBlueTeam{0.376f, 0.612f, 0.961f, 1};
 
 GameMode* Mode();  // none outside a match
 bool IsMode(eModeIndex mode);

@@ -81,7 +81,7 @@ TEST_F(Match, TellsTimeScoresAndWhoLives) {
     EXPECT_GT(At("a0")->Get<Sprite>()->colour.r, 0.9f);
     EXPECT_LT(At("a1")->Get<Sprite>()->colour.r, 0.1f) << "the dead come last, and dark";
     stage.Advance(9);
-    EXPECT_EQ(At("scores/time")->Get<Label>()->colour, (Colour{1, 0, 0, 1}));
+    EXPECT_EQ(At("scores/time")->Get<Label>()->colour, hud::kAlarm);
 }
 
 TEST_F(Match, ASlowMachineCountsAfterTheLastRound) {
