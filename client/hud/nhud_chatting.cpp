@@ -97,8 +97,7 @@ void NHUDChatting::ShowSetting(const std::string& line) {
 
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
-    HideChatting();
-    if (line.empty()) return;
+    if (!ChattingManager::SaysAnything(line)) return HideChatting();
     if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
         _TextInput->text = ChattingManager::NextLine(line);
 }

@@ -54,11 +54,14 @@ ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& me
     return {whisperTargetUser, rest.substr(std::min(end + 1, rest.size())), ChattingType::WhisperMessage};
 }
 
+bool ChattingManager::SaysAnything(const std::string& message) {
+    const std::size_t begin = message.starts_with(kWhisper) ? message.find(' ', kWhisper.size()) : 0;
+    return message.find_first_not_of(' ', begin) != message.npos;
+}
+
 std::string ChattingManager::NextLine(const std::string& message) {
-    if (!message.starts_with(kWhisper)) return "";
-    const std::size_t end = message.find(' ', kWhisper.size());
-    const bool saysAnything = end != message.npos && message.find_first_not_of(' ', end) != message.npos;
-    return saysAnything ? message.substr(0, end + 1) : "";
+    if (!message.starts_with(kWhisper) || !SaysAnything(message)) return "";
+    return message.substr(0, message.find(' ', kWhisper.size()) + 1);
 }
 
 bool ChattingManager::CheckChattingRule(double now) {

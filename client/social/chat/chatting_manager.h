@@ -49,6 +49,7 @@ public:
     void ChangeChattingType_Command(ChattingType type);
     void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
+    static bool SaysAnything(const std::string& message);  // besides to whom
     // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
     static std::string NextLine(const std::string& message);
     // What stays of it when the player chooses who hears him, or comes back later.

@@ -235,10 +235,18 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
     };
     enter();
     EXPECT_TRUE(chat->isChattingShow);
-    enter();
-    EXPECT_FALSE(chat->isChattingShow);
-    enter();
-    EXPECT_TRUE(chat->isChattingShow);
+    for (const char* line : {"Hello", "/w Mira hello"}) {
+        chat->_TextInput->text = line;
+        enter();
+        EXPECT_TRUE(chat->isChattingShow) << "for the next one";
+    }
+    for (const char* line : {"", "/w Mira ", "/w Mira"}) {
+        chat->_TextInput->text = line;
+        enter();
+        EXPECT_FALSE(chat->isChattingShow) << line;
+        enter();
+        EXPECT_TRUE(chat->isChattingShow);
+    }
     stage.Advance(15.2);
     EXPECT_FALSE(chat->isChattingShow);
 
