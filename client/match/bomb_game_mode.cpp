@@ -68,7 +68,7 @@ void BombGameMode::EnterWorld() {
 
 void BombGameMode::ExitWorld() {
     GameMode::ExitWorld();
-    if (_c4PlacedBGM) _c4PlacedBGM->_audioSource->Stop();
+    ForgetBomb();
     if (dropedC4) Destroy(&dropedC4->Owner());
     dropedC4 = nullptr;
 }

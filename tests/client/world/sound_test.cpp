@@ -7,6 +7,7 @@
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/login/options/game_option.h"
+#include "client/match/bomb_game_mode.h"
 #include "client/match/c4_script.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/sound/bullet_sounds.h"
@@ -113,11 +114,18 @@ TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
 TEST_F(Sounds, DefusingIsHeardToItsEnd) {
     sounds.Download("bang", false);
     const auto bomb = Create("bomb")->Add<C4Script>();
+    bomb->Init();
     bomb->PlayDiffuseSound();
     stage.Advance(7);
     EXPECT_TRUE(Heard());
     bomb->StopDiffuseSound();
     EXPECT_FALSE(Heard());
+
+    bomb->PlayDiffuseSound();
+    const Owned<BombGameMode> match(new BombGameMode);
+    match->dropedC4 = bomb;
+    match->ExitWorld();
+    EXPECT_FALSE(Heard()) << "in the lobby";
 }
 
 TEST_F(Sounds, TheSeaGoesOnUntilThereIsMusic) {
