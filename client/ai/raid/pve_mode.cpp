@@ -413,6 +413,9 @@ int PVEMode::StageEnd(int NextStageID) {
 
 // A boss is met where he is: everybody stands before him, and the way back closes.
 void PVEMode::OnCutSceneEnd() {
+    Stages().SetPause(false);
+    SetGameHudRootAlpha(true, 0);
+    if (phase == Phase::Over) return;  // they have lost meanwhile
     const StageData* stage = Stages().playingStageData();
     glm::vec3 place;
     if (_gamePlayer && stage && stage->_stageType == kBossStage &&
@@ -422,12 +425,11 @@ void PVEMode::OnCutSceneEnd() {
         if (const auto world = QivWorld::instance()) world->PlayMapAnimation({kBehindThem});
     }
     phase = Phase::Playing;
-    Stages().SetPause(false);
-    SetGameHudRootAlpha(true, 0);
     if (stage) ShowStageStartUi(*stage);
 }
 
 void PVEMode::OnReceiveGameEnd(int winTeam) {
+    if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();  // it hides the result
     Define::SoundMgr().StopBGM();
     _music = nullptr;  // its source plays the end's
     RaidView::Now().reviveWithdrawn();

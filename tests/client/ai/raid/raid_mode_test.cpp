@@ -1,4 +1,5 @@
 // What a raid's players may do: take what lies about, pay for boxes, come back for a coin.
+#include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_players.h"
 #include "client/core/qiv_client.h"
@@ -7,6 +8,7 @@
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_raid.h"
 #include "client/items/model/item_manager.h"
+#include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/net/game_hub.h"
@@ -151,6 +153,28 @@ TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
     EXPECT_EQ(Times("UPDATE_MONSTER_VELOCITY_ROTATION"), 1);
     EXPECT_EQ(Times("UPDATE_MONSTER_ATTACK_PLAYER"), 1);
     EXPECT_EQ(Times("UPDATE_MONSTER_CHANGE_STATE"), 0);
+}
+
+TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
+    GameRoom::currentRoomInfo().MI = 75;
+    MapTool::DataV2::MapDataManager::LoadDone(
+        R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
+    const auto eye = stage.Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+          {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
+        "children": [{"name": "eye", "active": false, "Camera": {}}]})")->Child("eye");
+    QivServerCommon::GameProtocol::StageInfo first, second;
+    first.ID = 1, second.ID = 2;
+    Manager::Instance().Init();
+    ASSERT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kDone);
+    GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::DeadCam);
+    Push("SYNC_STAGE_END", R"({"NextStageID":2})");
+    stage.Advance(1);
+    EXPECT_TRUE(eye->Active());
+    Push("SYNC_GAME_END", R"({"winTeam":1})");
+    EXPECT_FALSE(eye->Active());
+    stage.Advance(3);
+    EXPECT_EQ(mode->phase, GameMode::Phase::Over);
+    stage.TakeLog();  // there is no HUD
 }
 
 TEST_F(Raid, TheGoalThatDecidesIsAnnounced) {
