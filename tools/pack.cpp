@@ -69,6 +69,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
                             &PackAnimations, &PackLayouts, &PackTables})
         part(shop);
     shop.WriteBundles();
+    shop.OpenBundles();
     shop.WriteFiles();
     // What is missing is said again next time.
     if (shop.report.mistakes.empty() && shop.report.missing.empty())

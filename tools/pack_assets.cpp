@@ -1,9 +1,11 @@
 // Everything that clients find by name in bundles. A file's place says in which bundle.
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/font.h"
+#include "engine/assets/material.h"
 #include "engine/assets/template.h"
 #include "engine/core/bytes.h"
 #include "engine/core/cipher.h"
+#include "engine/ui/drawing/glyphs.h"
 #include "tools/atlas.h"
 #include "tools/ground.h"
 #include "tools/photographer.h"
@@ -304,6 +306,13 @@ void PackMaterials(Workshop& shop) {
     for (const auto& file : shop.Files("materials", ".json"))
         shop.Try(file.name, [&] {
             for (const auto& [name, material] : file.Read().members) {
+                Source plain = material;  // its textures can't be found yet
+                plain.Remove("texture"), plain.Remove("textures");
+                try {
+                    Material::Read(plain.Json());
+                } catch (const JsonError& error) {
+                    throw SourceError(file.name, material.line, name + ": " + error.what());
+                }
                 Workshop::Piece piece{{name, "material", material.Json()}, file.name};
                 CollectTexts(material, piece.names);
                 shop.Add(file.stem, std::move(piece));
@@ -365,9 +374,13 @@ void PackFonts(Workshop& shop) {
                 const std::string path = font.Text(kind);
                 return path.empty() ? "" : ReadFile(folder / path);
             };
-            const std::string fallback = font.Text("fallback");
-            shop.Add("fonts", {{name, "font", Font::Write(letters("regular"), letters("bold"), fallback)},
-                               "fonts.json"});
+            const std::string bytes = Font::Write(letters("regular"), letters("bold"), font.Text("fallback"));
+            try {
+                for (const bool bold : {false, true}) Glyphs().FaceFor(Font::Read(bytes), bold, 'A');
+            } catch (const std::runtime_error& error) {
+                throw SourceError("fonts.json", font.line, name + ": " + error.what());
+            }
+            shop.Add("fonts", {{name, "font", bytes}, "fonts.json"});
         }
     });
 }

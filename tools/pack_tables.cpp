@@ -6,10 +6,13 @@
 #include <tuple>
 #include <vector>
 
+#include "client/data/tables/effect_table.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/map_data_manager.h"
 #include "client/data/tables/server_tables.h"
 #include "engine/core/cipher.h"
 #include "engine/core/fields.h"
+#include "engine/core/ref_field.h"
 #include "engine/core/text.h"
 #include "tools/ground.h"
 #include "tools/workshop.h"
@@ -21,14 +24,20 @@ namespace tools {
 
 namespace {
 
-struct Table {
-    const char* name;
-    const char* file;                      // as clients ask for it; none: only the host reads it
-    const char* key;                       // two rows may not have the same; none: they may
-    const Record& (*columns)() = nullptr;  // none: anything goes
+struct Columns {
+    const Record& (*all)();
+    void (*read)(std::string_view row);  // as clients do
 };
 template <class Row>
-constexpr auto ColumnsOf = &Row::Fields;
+constexpr Columns ColumnsOf{&Row::Fields, [](std::string_view row) { FromJson<Row>(row); }};
+
+struct Table {
+    const char* name;
+    const char* file;  // as clients ask for it; none: only the host reads it
+    const char* key;   // two rows may not have the same; none: they may
+    Columns columns;
+    bool isObject = false;  // one, in place of rows
+};
 
 constexpr Table kTables[] = {
     {"WeaponProperties", "json/WeaponProperties_Client.json", "ID", ColumnsOf<WeaponInfo::Info>},
@@ -61,7 +70,7 @@ constexpr Table kTables[] = {
     {"AttendanceRewardItemTable", "json/AttendanceRewardItemTable_Client.json", nullptr,
      ColumnsOf<AttendanceRewardTable::Info>},
     {"PackageTable", "json/PackageTable_Client.json", "ID", ColumnsOf<PackageInfoTable::Info>},
-    {"EffectDataTable", "json/EffectDataTable.json", "eventName"},
+    {"EffectDataTable", "json/EffectDataTable.json", "eventName", ColumnsOf<EffectDataTable::Info>},
     {"ItemPieceTable", "json/ItemPieceTable_Client.json", "ID", ColumnsOf<ItemPieceInfoTable::Info>},
     {"RewardInfoTable", "json/RewardInfoTable_Client.json", nullptr, ColumnsOf<RewardInfoTable::Info>},
     {"ZombieRewardTable", "json/ZombieRewardTable_Client.json", nullptr,
@@ -69,14 +78,52 @@ constexpr Table kTables[] = {
     {"Coupons", nullptr, "Code", ColumnsOf<Coupon>},
     {"News", nullptr, "ID", ColumnsOf<NewsLine>},
     {"FormerItems", nullptr, "ID", ColumnsOf<FormerItem>},
+    {"PVEMapData", "json/PVEMapData.json", nullptr, ColumnsOf<MapTool::DataV2::MapDataManager>, true},
 };
-constexpr auto kRaidMaps = "json/PVEMapData.json";  // one object, no rows
 
 struct Row {
     std::string file;
     Source value;
 };
 using Rows = std::map<std::string, std::vector<Row>>;  // by table
+
+// Notes what of a row can't be read, each with its line: a part that is wrong is so alone, too.
+bool NoteMistakes(Workshop& shop, const std::string& file, Source& part,
+                  const std::function<std::string()>& mistakeInRow) {
+    const std::string mistake = mistakeInRow();
+    if (mistake.empty()) return false;
+    bool isWithin = false;
+    const auto lookWithin = [&](auto& parts, const auto& valueOf) {
+        const auto all = std::exchange(parts, {});
+        for (const auto& one : all) {
+            parts.assign(1, one);
+            isWithin |= NoteMistakes(shop, file, valueOf(parts[0]), mistakeInRow);
+        }
+        parts = all;
+    };
+    lookWithin(part.items, [](Source& item) -> Source& { return item; });
+    lookWithin(part.members, [](Source::Member& member) -> Source& { return member.value; });
+    const std::string text = SourceError(file, part.line, mistake).what();
+    auto& known = shop.report.mistakes;  // a row that stands for several has it once
+    if (!isWithin && std::ranges::find(known, text) == known.end()) known.push_back(text);
+    return true;
+}
+
+// Clients that can't read a row take nothing of its table, and don't start without it.
+void ReadAsClientsDo(Workshop& shop, const Table& table, Row row) {
+    if (table.key) row.value.Remove("like");
+    References strict;
+    strict.unknownKey = [](std::string_view) { throw JsonError("no such column"); };
+    const References::Use use(strict);
+    NoteMistakes(shop, row.file, row.value, [&]() -> std::string {
+        try {
+            table.columns.read(row.value.Json());
+            return {};
+        } catch (const JsonError& error) {
+            return std::string(table.name) + ": " + error.what();
+        }
+    });
+}
 
 // What a row does not say itself it has from the one it is "like": an earlier one of its table.
 void Inherit(const Table& table, const std::vector<Row>& rows, Row& row) {
@@ -110,13 +157,11 @@ std::vector<Row> Split(const Table& table, const Row& row) {
 }
 
 Rows ReadRows(Workshop& shop) {
-    constexpr Table kRaids{"PVEMapData", kRaidMaps, nullptr};
     Rows rows;
     for (const auto& file : shop.Files("tables", ".json"))
         shop.Try(file.name, [&] {
             for (auto& [table, value] : file.Read().members) {
                 const Table* known = std::ranges::find(kTables, table, &Table::name);
-                if (table == kRaids.name) known = &kRaids;
                 if (known == std::end(kTables))
                     throw SourceError(file.name, value.line, "no table is called " + table);
                 auto& all = rows[table];
@@ -124,9 +169,12 @@ Rows ReadRows(Workshop& shop) {
                 for (Source& written : value.items) {
                     if (written.kind != Source::Kind::Object)
                         throw SourceError(file.name, written.line, "a row is an object");
-                    Row row{file.name, std::move(written)};
-                    Inherit(*known, all, row);
-                    for (Row& each : Split(*known, row)) all.push_back(std::move(each));
+                    std::vector<Row> same = Split(*known, {file.name, std::move(written)});
+                    for (Row& row : same) {
+                        ReadAsClientsDo(shop, *known, row);  // first: what it is like has been read
+                        Inherit(*known, all, row);
+                    }
+                    std::ranges::move(same, std::back_inserter(all));
                 }
             }
         });
@@ -167,19 +215,11 @@ void RefuseDoubles(Workshop& shop, const Table& table, const std::vector<Row>& r
 }
 
 // Columns stand in the order of the client's records: it reads them fastest so.
-void SortColumns(Workshop& shop, const Table& table, Row& row) {
-    if (!table.columns) return;
-    const auto fields = table.columns().fields;
-    const auto place = [&](const Source::Member& column) {
+void SortColumns(const Table& table, Row& row) {
+    const auto fields = table.columns.all().fields;
+    std::ranges::sort(row.value.members, {}, [&](const Source::Member& column) {
         return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
-    };
-    for (const auto& column : row.value.members)
-        if (place(column) == std::ssize(fields))
-            shop.report.mistakes.push_back(
-                SourceError(row.file, column.value.line,
-                            std::string(table.name) + " has no column " + column.key)
-                    .what());
-    std::ranges::sort(row.value.members, {}, place);
+    });
 }
 
 // ---- texts ----
@@ -201,25 +241,29 @@ std::set<std::string> PackTexts(Workshop& shop, std::string& plain) {
     std::map<std::string, std::string> places;
     std::vector<std::tuple<std::string, int, std::string>> doubles;  // file, line and number
     std::array<std::string, kLanguages.size()> tables;
+    const auto add = [&](const std::string& file, const std::string& id, const Source& text) {
+        const std::string place = file + ":" + std::to_string(text.line);
+        if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
+            throw SourceError(file, text.line, "the number of a text is no number: " + id);
+        if (!places.emplace(id, place).second) return void(doubles.emplace_back(file, text.line, id));
+        for (std::size_t i = 0; i < kLanguages.size(); ++i) {
+            const std::string shown = TextIn(text, kLanguages[i].code);
+            if (IsBlank(shown)) throw SourceError(file, text.line, "text " + id + " is empty");
+            std::string row = "{\"Index\":" + id + ",\"Value\":";
+            WriteText(shown, row);
+            row += '}';
+            try {
+                FromJson<StringInfoTable::Info>(row);
+            } catch (const JsonError& error) {
+                throw SourceError(file, text.line, "text " + id + ": " + error.what());
+            }
+            tables[i] += (tables[i].empty() ? "" : ",\n") + row;
+        }
+    };
     for (const auto& file : shop.Files("texts", ".json"))
         shop.Try(file.name, [&] {
-            for (const auto& [id, text] : file.Read().members) {
-                const std::string place = file.name + ":" + std::to_string(text.line);
-                if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
-                    throw SourceError(file.name, text.line, "the number of a text is no number: " + id);
-                if (!places.emplace(id, place).second) {
-                    doubles.emplace_back(file.name, text.line, id);
-                    continue;
-                }
-                for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-                    const std::string shown = TextIn(text, kLanguages[i].code);
-                    if (IsBlank(shown)) throw SourceError(file.name, text.line, "text " + id + " is empty");
-                    std::string row = "{\"Index\":" + id + ",\"Value\":";
-                    WriteText(shown, row);
-                    row += '}';
-                    tables[i] += (tables[i].empty() ? "" : ",\n") + row;
-                }
-            }
+            for (const auto& [id, text] : file.Read().members)
+                shop.Try(file.name, [&] { add(file.name, id, text); });
         });
     for (const auto& [file, line, id] : doubles)
         shop.report.mistakes.push_back(
@@ -432,17 +476,20 @@ void PackTables(Workshop& shop) {
     for (const Table& table : kTables) {
         auto& all = rows[table.name];
         RefuseDoubles(shop, table, all);
+        if (table.isObject) {
+            if (all.size() > 1)
+                shop.report.mistakes.push_back(all[1].file + ": " + table.name + " stands in two files");
+            serve(table.name, table.file, all.empty() ? "{}" : all[0].value.Json());
+            continue;
+        }
         std::string json = "[";
         for (Row& row : all) {
             CheckNames(shop, table.name, row, texts);
-            SortColumns(shop, table, row);
+            SortColumns(table, row);
             json += (json.size() > 1 ? ",\n" : "") + row.value.Json();
         }
         serve(table.name, table.file, json + "]");
     }
-    const auto& raids = rows["PVEMapData"];
-    if (raids.size() > 1) shop.report.mistakes.push_back(raids[1].file + ": PVEMapData stands in two files");
-    serve("PVEMapData", kRaidMaps, raids.empty() ? "{\"_dataList\":[]}" : raids[0].value.Json());
     shop.Keep("host.json", plain + ",\n" + MapFacts(shop, rows["MapInfoTable"], rows["ModeInfoTable"]) + "}");
 
     for (const auto& file : shop.Files("agreements", ".txt")) shop.Serve(file.name, ReadFile(file.path));

@@ -1,5 +1,7 @@
 #include "tools/source_file.h"
 
+#include <simdjson.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -93,11 +95,10 @@ private:
         return std::string(text_.substr(start, at_ - start));
     }
 
-    static bool IsNumber(const std::string& text) {
-        double number = 0;
-        const char* end = text.data() + text.size();
-        const bool starts = !text.empty() && (text[0] == '-' || (text[0] >= '0' && text[0] <= '9'));
-        return starts && std::from_chars(text.data(), end, number).ptr == end;
+    // As the game reads it, which takes no "007" or "1.".
+    bool IsNumber(const std::string& text) {
+        double number;
+        return !parser_.parse(text).get(number);
     }
 
     std::string Text() {
@@ -105,7 +106,10 @@ private:
         std::string text;
         for (++at_; at_ < text_.size(); ++at_) {
             const char c = text_[at_];
-            if (c == '"') return ++at_, text;
+            if (c == '"') {
+                if (!simdjson::validate_utf8(text)) Fail("the text isn't UTF-8");
+                return ++at_, text;
+            }
             if (c == '\n') Fail("the text does not end on its line");
             if (c == '\\')
                 Escaped(text);
@@ -135,6 +139,7 @@ private:
     std::string_view text_;
     std::size_t at_ = 0;
     int line_ = 1;
+    simdjson::dom::parser parser_;
 };
 
 void Write(const Source& value, std::string& out) {

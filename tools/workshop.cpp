@@ -6,6 +6,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "engine/core/text.h"
+#include "engine/scene/world.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -15,6 +16,18 @@ namespace tools {
 namespace {
 
 constexpr const char* kBuiltIn = "builtin";
+constexpr const char* kBuiltInFile = "builtin.bundle";
+
+// The line of what "children/0/Label/" leads to, or of the last part of that which is there.
+int LineOf(const Source& source, std::string_view path) {
+    const auto leadsTo = [&](const std::string& key) { return path.starts_with(key + "/"); };
+    for (const auto& [key, value] : source.members)
+        if (leadsTo(key)) return LineOf(value, path.substr(key.size() + 1));
+    for (std::size_t i = 0; i < source.items.size(); ++i)
+        if (const std::string key = std::to_string(i); leadsTo(key))
+            return LineOf(source.items[i], path.substr(key.size() + 1));
+    return source.line;
+}
 
 void WriteChanged(const fs::path& file, const std::string& bytes) {
     std::error_code none;
@@ -136,7 +149,7 @@ void Workshop::WriteBundles() {
         }
         std::string bytes = Bundle::Write(assets, Bundle::Room::Small);
         if (bundle == kBuiltIn) {
-            Keep("builtin.bundle", std::move(bytes));
+            Keep(kBuiltInFile, std::move(bytes));
             continue;
         }
         needs.erase(bundle);
@@ -158,6 +171,37 @@ void Workshop::WriteBundles() {
     }
     Serve("QivDataTable_Client.json", Sealed(map + "\n]"));
     Serve("Android", Bundle::Write({{"AssetBundleManifest", "manifest", manifest.Write()}}));
+}
+
+// In a log, a line about a layout begins with its name and the way to what is wrong.
+std::string Workshop::WithPlace(const std::string& line) const {
+    const std::string way = line.substr(0, line.find(": ")) + "/";
+    for (const File& file : Files("layouts", ".json")) {
+        const std::string name = fs::path(file.place).lexically_relative("layouts").replace_extension("");
+        if (!way.starts_with(name + "/")) continue;
+        const int number = LineOf(file.Read(), way.substr(name.size() + 1));
+        return SourceError(file.name, number, line.substr(way.rfind('/', way.size() - 2) + 1)).what();
+    }
+    return line;
+}
+
+void Workshop::OpenBundles() {
+    if (!report.mistakes.empty()) return;  // they would be said again, by all who need what is wrong
+    std::set<std::string> log;
+    World world([&](const std::string& line) { log.insert(line); });
+    std::vector<std::shared_ptr<Bundle>> open{Bundle::Open(kBuiltIn, kept_.at(kBuiltInFile))};
+    const auto readAll = [](const std::shared_ptr<Bundle>& bundle) {
+        for (const std::string& asset : bundle->Names()) bundle->Find(asset);
+    };
+    readAll(open[0]);  // before there are others, as when the game starts
+    for (const auto& [bundle, pieces] : bundles_)
+        if (bundle != kBuiltIn) open.push_back(Bundle::Open(bundle, served_.at(bundle)));
+    std::ranges::for_each(open, readAll);
+    for (const std::string& line : log) {
+        if (line.ends_with("no such layer")) continue;  // the game itself names them
+        const bool isMissing = line.find("no such asset") != line.npos;
+        (isMissing ? report.missing : report.mistakes).push_back(WithPlace(line));
+    }
 }
 
 void Workshop::WriteFiles() {

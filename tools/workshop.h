@@ -73,10 +73,12 @@ public:
     void Keep(const std::string& name, std::string bytes) { kept_[name] = std::move(bytes); }
 
     void WriteBundles();  // all but the built-in one are served, with a map and the list of who needs whom
+    void OpenBundles();   // as clients do: what they would only log, with a button that does nothing, is said
     void WriteFiles();    // unless there are mistakes
 
 private:
     void CompleteBuiltIn();
+    std::string WithPlace(const std::string& line) const;
 
     std::map<std::string, std::vector<Piece>> bundles_;
     std::map<std::string, std::string> bundleOf_;  // by the asset's name in lower case

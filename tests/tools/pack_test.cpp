@@ -247,6 +247,17 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"like\": 5, \"ID\": 6}]}"}},
          "tables/a.json:1: no row before this one has the ID 5"},
         {{{"tables/a.json", "{\"MapInfoTable\": [{\"Use\": true}]}"}}, "tables/a.json:1: no ID"},
+        {{{"tables/a.json",
+           "{\"SoundTable\": [{\"CodeSoundName\": [\"a\", \"b\"],\n\"volume\": \"0.8\"},"
+           "{\"CodeSoundName\": \"c\", \"like\": \"a\"}]}"}},
+         "tables/a.json:2: SoundTable: volume: not a number"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 1,\n\"Usse\": true}]}"}},
+         "tables/a.json:2: MapInfoTable: Usse: no such column"},
+        {{{"tables/a.json",
+           "{\"PVEMapData\": {\"_dataList\": [{\"_mapID\": 7, \"_ratio\": [50,\n\"70\"]}]}}"}},
+         "tables/a.json:2: PVEMapData: _dataList: _ratio: not a number"},
+        {{{"tables/a.json", "{\"MapInfoTable\": [{\"ID\": 007}]}"}}, "tables/a.json:1: no value: 007"},
+        {{{"texts/a.json", "{\"99999999999\": \"one\"}"}}, "texts/a.json:1: text 99999999999: "},
         {{{"texts/a.json", "{\"1\": \"one\",\n\"2\": \" \"}"}}, "texts/a.json:2: text 2 is empty"},
         {{{"texts/a.json", "{\"1\": \"one\"}"}, {"texts/b.json", "{\"1\": \"two\"}"}},
          "texts/b.json:1: text 1 is there already, in texts/a.json:1"},
@@ -258,6 +269,11 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
          "layouts/ui/a.json: there is another asset called a, in lobby"},
         {{{"layouts/ui/a.json", "{\n\"shapes\": {\"shape\": \"crate\"}}"}},
          "layouts/ui/a.json:2: no such shape: crate"},
+        {{{"layouts/parts/b.json", "{\"children\": [{},\n{\"Label\": {\n\"fontSize\": \"20\"}}]}"},
+          {"layouts/ui/a.json", "{\"include\": \"parts/b\"}"}},
+         "layouts/parts/b.json:3: fontSize: not a number"},
+        {{{"materials/ui.json", "{\"a\": {},\n\"b\": {\"colour\": \"red\"}}"}},
+         "materials/ui.json:2: b: no colour: red"},
         {{{"sounds/ui.json", "{\"sounds\": [{\n\"names\": [\"a\"], \"layers\": [{\"volum\": 1}]}]}"}},
          "sounds/ui.json:2: "},
         {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
@@ -317,6 +333,7 @@ TEST_F(Workbench, WhatIsNamedButMissingIsSaidOnce) {
 TEST_F(Workbench, OnlyWhatChangedIsMadeAnew) {
     const std::map<std::string, std::string> files{{"texts/a.json", "{\"1\": \"one\"}"},
                                                    {"atlas/icons/a.json", R"({"a": "M0 0H9V9z"})"},
+                                                   {"materials/ui.json", R"({"icons_material": {}})"},
                                                    {"agreements/ToS_en.txt", "Be kind"}};
     EXPECT_TRUE(Pack(files).changed);
     EXPECT_FALSE(tools::Pack(content, out).changed);

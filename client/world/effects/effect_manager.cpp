@@ -8,6 +8,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
+#include "client/data/tables/effect_table.h"
 #include "client/login/options/game_option.h"
 #include "engine/assets/template.h"
 #include "engine/core/enum_names.h"
@@ -28,19 +29,6 @@ constexpr const char* kBundle = "etc/effect/base_effects";
 struct EffectData {
     std::string json;
 };
-
-struct Row {
-    std::string effectType, prefabPath, eventName, attachTarget;
-    int poolCount = 0;
-    HAS_FIELDS(Row)
-};
-FIELDS(Row, void, effectType, prefabPath, eventName, attachTarget, poolCount)
-
-struct Table {
-    std::vector<Row> rows;
-    HAS_FIELDS(Table)
-};
-FIELDS(Table, void, rows)
 
 // One copy: in its pool, playing, or fading out.
 struct Effect {
@@ -95,13 +83,13 @@ void EffectManager::Pools::Read() {
     if (!kinds.empty()) return;
     waiting = Create("effectParent");
     Keep(waiting);
-    std::vector<Row> rows;
+    QivData::Records<QivData::EffectDataTable::Info> table;
     try {
-        rows = FromJson<Table>(R"({"rows":)" + ProcessState::Of<EffectData>().json + "}").rows;
+        table.Read(ProcessState::Of<EffectData>().json);
     } catch (const JsonError&) {
         return QivLog::LogError(" EffectFactory Failed on parse json");
     }
-    for (const Row& row : rows) {
+    for (const auto& row : table.Infos.Info) {
         const bool attached = row.effectType == "TargetEffect";
         if (!attached && row.effectType != "NonTargetEffect") continue;
         const auto name = EnumOf<eEventName>(row.eventName);
