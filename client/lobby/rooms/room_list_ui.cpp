@@ -226,8 +226,9 @@ void RoomListUi::MovePage(int page) {
     _joinBtn->SetEnabled(false);
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
-    std::ranges::sort(rooms, {},
-                      [](const auto* room) { return std::pair(RoomListUiSortBtn::KeyOf(*room), room->RN); });
+    std::ranges::sort(rooms, {}, [](const auto* room) {
+        return std::pair(ToLower(RoomListUiSortBtn::KeyOf(*room)), room->RN);
+    });
     if (RoomListUiSortBtn::sSortValue() == 1) std::ranges::reverse(rooms);
 
     const int count = static_cast<int>(rooms.size()), rows = static_cast<int>(roomlistElements.size());

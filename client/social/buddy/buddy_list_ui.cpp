@@ -88,7 +88,8 @@ void BuddyRows::OnCreated() {
 void BuddyRows::OnFrame() {
     if (!std::exchange(_isStale, false)) return;
     auto players = Buddy_Interwork::GetList(type).list();
-    std::ranges::sort(players, {}, [](const auto& info) { return std::pair(!IsHere(info), info.NN); });
+    std::ranges::sort(players, {},
+                      [](const auto& info) { return std::pair(!IsHere(info), ToLower(info.NN)); });
     while (_pool.TTypeToList().size() < players.size()) _pool.CreatePoolElement();
     auto next = players.begin();
     for (const auto& row : _pool.TTypeToList()) row->UpdateUi(next == players.end() ? nullptr : &*next++);

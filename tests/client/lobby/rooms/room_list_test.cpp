@@ -34,12 +34,13 @@ struct RoomPage : testing::Test {
         page = engine::Copy(layout.get())->Get<RoomListUi>();
         stage.TakeLog();
     }
-    // Titles and players run against the numbers.
+    // Titles and players run against the numbers; every other title is in capitals.
     void List(int rooms) {
         std::string json;
         for (int i = rooms; i > 0; --i)
             json += (json.empty() ? "{\"RN\":" : ",{\"RN\":") + std::to_string(i) + ",\"RT\":\"" +
-                    static_cast<char>('z' - i) + "\",\"ST\":1,\"MC\":" + std::to_string(10 - i) + "}";
+                    static_cast<char>((i % 2 ? 'z' : 'Z') - i) +
+                    "\",\"ST\":1,\"MC\":" + std::to_string(10 - i) + "}";
         servers.answers["FUNC_ANS_ROOM_LIST"] = R"({"RS":0,"RIL":[)" + json + "]}";
         GameHub::Now()->RequestRoomList({});
         stage.Frames(1);
@@ -75,9 +76,10 @@ TEST_F(RoomPage, FourRoomsStandOnAPage) {
 TEST_F(RoomPage, HeadsOrderTheWholeList) {
     List(5);
     page->Enter(&info, {});
-    for (const auto& [head, rows] : {std::pair("by_title", Lines{"u", "v", "w", "x"}),
-                                     {"by_title", Lines{"y", "x", "w", "v"}},
-                                     {"by_players", Lines{"0005", "0006", "0007", "0008"}}}) {
+    for (const auto& [head, rows] : {std::pair("by_title", Lines{"u", "V", "w", "X"}),
+                                     {"by_title", Lines{"y", "X", "w", "V"}},
+                                     {"by_players", Lines{"0005", "0006", "0007", "0008"}},
+                                     {"by_number", Lines{"0001", "0002", "0003", "0004"}}}) {
         page->Owner().Find(head)->Get<RoomListUiSortBtn>()->UiClickBtn();
         EXPECT_EQ(Rows(), rows) << head;
     }
