@@ -211,9 +211,9 @@ void GameRoomUi::SetStartButtonInteractable() {
             StartButton->Owner().SetActive(false);
             CancleButton->Owner().SetActive(false);
         }
-        const int mode = Room().eMI;
-        passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
     }
+    const int mode = Room().eMI;
+    passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
     const bool isWaited = Room().S == kWaiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
     if (_ownerStarts) _ownerStarts->Owner().SetActive(isWaited);
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);

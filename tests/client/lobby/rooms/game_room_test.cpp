@@ -322,6 +322,19 @@ TEST_F(WaitingRoom, WhoBecameTheMasterOfARunningMatchCanStillJoinIt) {
     EXPECT_EQ(Sent(), Lines{"FUNC_ANS_INTRUSION_START"});
 }
 
+TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
+    info.openEvent = eLoadContents::training;
+    page->Enter(&info, {});
+    EXPECT_FALSE(page->passwordRoot->Active());
+    page->Exit();
+    GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
+    room.RN = 5, room.eMI = 0, room.S = 2;
+    info.openEvent = eLoadContents::joinroom;
+    page->Enter(&info, {});
+    EXPECT_TRUE(page->passwordRoot->Active());
+    stage.TakeLog();
+}
+
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Notification::Now().isServerClose = true;
