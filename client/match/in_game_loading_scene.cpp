@@ -115,9 +115,10 @@ Routine InGameLoadingScene::WaitLoadingTexture(float tweenLength) {
 
 Routine InGameLoadingScene::ShowProgress() {
     if (!LoadingProgressLabel) co_return;
-    const std::string text = UILabelEx::GetString(1200);
-    for (int dots = 1; dots <= 4; ++dots) {
-        LoadingProgressLabel->text = text + std::string(static_cast<std::size_t>(dots), '.');
+    const std::string text = UILabelEx::GetString(1200);  // with three dots of its own
+    const std::string words = text.substr(0, text.find_last_not_of('.') + 1);
+    for (std::size_t dots = 1; dots <= 4; ++dots) {
+        LoadingProgressLabel->text = words + std::string(dots, '.');
         co_await Seconds(0.2);
     }
     LoadingProgressLabel->text = text;
