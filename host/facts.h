@@ -21,7 +21,7 @@
 
 namespace host {
 
-// Items are of a kind by their number: kind * 10'000'000 and more.
+// An item's LinkID tells its kind: kind * 10'000'000 and more.
 enum class ItemKind : int {
     Weapon = 11,
     Costume = 12,

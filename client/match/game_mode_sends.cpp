@@ -1,4 +1,5 @@
-// What the local player does goes through here to the server; modes without one send it elsewhere.
+// What the server hears of the local player, where modes without a server do something else instead. Shots,
+// reloads and the work on a bomb don't come through here: game_player.cpp and bomb_game_player.cpp send them.
 #include "client/core/qiv_client.h"
 #include "client/data/tables/match_tables.h"
 #include "client/match/game_interwork.h"
