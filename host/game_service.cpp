@@ -104,6 +104,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     Remove(player);
+    if (Room* const his = RoomToReturnTo(player)) his->match->Forget(player);
     int number = 1;
     for (const auto& [taken, room] : rooms_) {
         if (taken != number) break;
@@ -151,7 +152,7 @@ void GameService::SetGame(QivRoomInfo& info, const Player::Game& game) const {
 // Whose line broke in the middle of a match finds his place again.
 Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
-        if (room.match && room.match->TeamKeptFor(player)) return &room;
+        if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
 }
 
@@ -255,7 +256,8 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 
 Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
-    const auto his = room.match ? room.match->TeamKeptFor(player) : std::nullopt;
+    if (Room* const his = RoomToReturnTo(player); his && his != &room) his->match->Forget(player);
+    const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     room.Add(player, his ? *his : room.FreeTeam().value());
     room.Introduce(player, &player);
     return room;
@@ -382,7 +384,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_R
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& notice) {
     Room& room = OwnRoom(player, notice.RN);
     Seat& seat = *room.SeatOf(player);
-    const bool comesLate = room.match && !room.match->Find(player) && !room.match->TeamKeptFor(player),
+    const bool comesLate = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player),
                mayChoose = room.phase == Room::Phase::Waiting || comesLate;
     if (!mayChoose || notice.TI > kObservers || notice.TI == seat.team ||
         room.In(notice.TI) >= room.TeamHolds(notice.TI))
@@ -499,7 +501,7 @@ void GameService::AddMatch(Methods& methods, Handlers... handlers) {
 
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
     const auto* mode = realm_.facts.Mode(room.info.eMI);
-    if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamKeptFor(player))
+    if ((!room.info.AI || !mode || !mode->CanInstrusion) && !room.match->TeamToReturnTo(player))
         throw Refusal{eRtn_Room_Disallow_Intrusion};
     if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
 }

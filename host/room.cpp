@@ -18,8 +18,8 @@ int Room::In(int team) const {
 }
 
 // Who can't play may still watch.
-std::optional<int> Room::FreeTeam() const {
-    if (In(0) + In(1) < info.MMC) return info.eMI != kRaidMode && In(1) < In(0) ? 1 : 0;
+std::optional<int> Room::FreeTeam(int own) const {
+    if (In(0) + In(1) < info.MMC) return info.eMI == kRaidMode || In(own) <= In(1 - own) ? own : 1 - own;
     return In(kObservers) < TeamHolds(kObservers) ? std::optional(kObservers) : std::nullopt;
 }
 

@@ -51,9 +51,10 @@ public:
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
         return seat == seats.end() ? nullptr : &*seat;
     }
-    int In(int team) const;  // also who has lost his line in the match, and may come back
+    int In(int team) const;  // also who has lost his line in the match, and is awaited
     int TeamHolds(int team) const;
-    std::optional<int> FreeTeam() const;                           // for somebody new; none: the room is full
+    // For somebody new, none if the room is full. `own`: where both teams are even.
+    std::optional<int> FreeTeam(int own = 0) const;
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
     void SetMaster(Player& player);                                              // the room bears his name

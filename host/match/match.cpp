@@ -77,10 +77,11 @@ Fighter& Match::Add(Player& player, int team) {
     constexpr int kFirst[] = {GameDefine::TEAM_A_CHARACTER_INDEX_START_NUM,
                               GameDefine::TEAM_B_CHARACTER_INDEX_START_NUM,
                               GameDefine::OBSERVER_CHARACTER_INDEX_START_NUM};
-    auto back = away_.extract(player.account.id);  // with all that he had done
+    decltype(away_)::node_type back;  // with all that he had done; who only watches now is paid for it later
+    if (team != kObservers) back = away_.extract(player.account.id);
     Fighter& fighter = *fighters_.emplace_back(back ? std::move(back.mapped()) : std::make_unique<Fighter>());
     int index = std::exchange(fighter.index, -1);
-    if (!back || At(index)) index = kFirst[team];
+    if (!back || fighter.team != team || At(index)) index = kFirst[team];
     while (At(index)) ++index;
     fighter.index = index;
     fighter.player = &player;
@@ -218,8 +219,7 @@ void Match::Leave(Player& player, bool mayReturn) {
         fighter->player = nullptr;
         fighter->leftAt = realm_.timers.Now();
         fighter->awaitedUntil = 0;
-        away_[player.account.id] = std::move(*place);
-        WaitFor(player);
+        Await(*(away_[player.account.id] = std::move(*place)));
     } else if (!isForsaken_) {
         GiveUp(player, *fighter);
     }
@@ -229,17 +229,25 @@ void Match::Leave(Player& player, bool mayReturn) {
     if (!EndIfAlone()) CheckSides();
 }
 
-std::optional<int> Match::TeamKeptFor(const Player& player) const {
-    if (isDecided_) return std::nullopt;
+bool Match::IsAwaited(const Fighter& away) const { return realm_.timers.Now() < away.awaitedUntil; }
+
+// His own place waits for him only as long as the others do. Later he gets one like anybody who comes late.
+std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto his = away_.find(player.account.id);
-    return his == away_.end() ? std::nullopt : std::optional(his->second->team);
+    if (isDecided_ || his == away_.end()) return std::nullopt;
+    const int own = his->second->team;
+    const Seat* const seat = room_.SeatOf(player);
+    if (!seat && IsAwaited(*his->second)) return own;
+    const auto team = seat ? seat->team : room_.FreeTeam(own);
+    return team == kObservers ? std::nullopt : team;
 }
 
 int Match::Kept(int team) const {
     int places = 0;
     for (const auto& [account, fighter] : away_) {
         const auto isHis = [account](const Seat& seat) { return seat.player->account.id == account; };
-        if (fighter->team == team && std::ranges::none_of(room_.seats, isHis)) ++places;
+        if (fighter->team == team && IsAwaited(*fighter) && std::ranges::none_of(room_.seats, isHis))
+            ++places;
     }
     return isDecided_ ? 0 : places;
 }
@@ -261,22 +269,24 @@ bool Match::EndIfAlone() {
     return true;
 }
 
+// Whose own place has been taken meanwhile isn't awaited anew.
 void Match::WaitFor(const Player& player) {
     const auto his = away_.find(player.account.id);
-    if (his == away_.end()) return;
+    if (his != away_.end() && TeamToReturnTo(player) == his->second->team) Await(*his->second);
+}
+
+void Match::Await(Fighter& away) {
     constexpr double kSoon = 5;  // clients ask as often
-    Fighter& fighter = *his->second;
     const double now = realm_.timers.Now();
-    const double until = std::min(now + kPatience, fighter.leftAt + kMostPatience);
-    if (until < fighter.awaitedUntil + kSoon) return;
-    fighter.awaitedUntil = until;
+    const double until = std::min(now + kPatience, away.leftAt + kMostPatience);
+    if (until < away.awaitedUntil + kSoon) return;
+    away.awaitedUntil = until;
     After(until - now, [this] { EndIfAlone(); });
 }
 
 void Match::Forget(Player& player) {
-    if (phase_ == Phase::Over || isDecided_) return;  // he has been paid, or will be in a moment
+    if (phase_ == Phase::Over || !TeamToReturnTo(player)) return;  // he has been paid, or will be
     const auto his = away_.extract(player.account.id);
-    if (!his) return;
     if (round_ > 0) PayAbsent(his.key(), *his.mapped(), false, Bonus(realm_.Local()));
     EndIfAlone();
 }
@@ -287,7 +297,7 @@ bool Match::IsSomebodyAwaited() const {
     const bool isEmpty = std::ranges::none_of(fighters_, plays);
     return std::ranges::any_of(away_, [&](const auto& his) {
         const Fighter& awaited = *his.second;
-        return realm_.timers.Now() < awaited.awaitedUntil &&
+        return IsAwaited(awaited) &&
                (isEmpty ||
                 std::ranges::any_of(
                     fighters_, [&](const auto& one) { return plays(one) && AreEnemies(*one, awaited); }));
@@ -361,7 +371,7 @@ int Match::TimeLeft() const {
 int Match::WhyNotJoin(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
-    return EndsSoon() && !TeamKeptFor(player) ? eRtn_Room_End_Game_Soon : 0;
+    return EndsSoon() && !TeamToReturnTo(player) ? eRtn_Room_End_Game_Soon : 0;
 }
 
 std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {

@@ -36,10 +36,11 @@ public:
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
     void Leave(Player& player, bool mayReturn = false);
-    std::optional<int> TeamKeptFor(const Player& player) const;  // none if he hasn't lost a place here
-    void WaitFor(const Player& player);                          // he is on his way back
-    virtual void Forget(Player& player);                         // he doesn't want it back
-    int Kept(int team) const;                                    // places, for those who aren't in the room
+    // For somebody who has lost his line here: none if he hasn't, or if there is no place left for him.
+    std::optional<int> TeamToReturnTo(const Player& player) const;
+    void WaitFor(const Player& player);   // he is on his way back
+    virtual void Forget(Player& player);  // he doesn't want it back
+    int Kept(int team) const;             // places, for those who are awaited and aren't in the room yet
     bool IsSomebodyAwaited() const;                              // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
@@ -137,6 +138,7 @@ protected:
     Fighter& Add(Player& player, int team);
     Fighter* At(int index) const;
     int Living(int team) const;
+    bool IsAwaited(const Fighter& away) const;
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;
     EquipWeaponInfo Loaded(int slot, int item) const;
     Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
@@ -207,6 +209,7 @@ private:
     std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void BeginWhenLoaded();
     bool EndIfAlone();
+    void Await(Fighter& away);
     void Pause();
     void KeepTime();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,

@@ -170,7 +170,7 @@ std::optional<int> RaidMatch::WinnerIfAlone() const {
     const auto goesOn = [&](const auto& one) { return one->isAlive || one->decidesUntil > now; };
     const auto comesBack = [&](const auto& his) {
         const Fighter& away = *his.second;
-        return now < away.awaitedUntil &&
+        return IsAwaited(away) &&
                (fighters_.empty() || away.health > 0 || away.decidesUntil > away.leftAt);
     };
     return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(away_, comesBack) ? std::nullopt

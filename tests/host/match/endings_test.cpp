@@ -311,7 +311,7 @@ TEST_F(Endings, WhoIsBackBeforeARoundPlaysIt) {
     EXPECT_EQ(bruno.Heard("SYNC_ROUND_END"), 0) << "she has lost only the one that she left";
 }
 
-TEST_F(Endings, AFullRoomHasAPlaceForWhoMayComeBackAndForWatchers) {
+TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     std::vector<std::unique_ptr<Person>> others;
     std::vector<Person*> all{&anna, &bruno, &clara};
     for (const char* name : {"Dora", "Emil", "Frida", "Gustav", "Hanna", "Igor", "Jana"})
@@ -333,6 +333,28 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoMayComeBackAndForWatchers) {
     hubs->Came(bruno.game);
     EXPECT_EQ(comes(late), "refused") << "nobody may watch this one";
     EXPECT_EQ(comes(bruno), "\"TI\":1");
+
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    Wait(70);
+    EXPECT_EQ(comes(late), "\"TI\":1") << "nobody waits for him any longer";
+    EXPECT_EQ(bruno.Game("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
+    EXPECT_EQ(comes(bruno), "refused");
+    clara.Game("UPDATE_EXIT_WORLD");
+    EXPECT_NE(bruno.Game("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
+    EXPECT_EQ(comes(bruno), "\"TI\":0") << "there is a place on the other side";
+    bruno.Game("ANS_INTRUSION_START");
+    EXPECT_NE(bruno.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
+              std::string::npos);
+}
+
+TEST_F(Endings, WhoSitsDownElsewhereIsNotWaitedFor) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    EXPECT_EQ(Winner(anna), -100);
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    EXPECT_EQ(Winner(anna), 0);
 }
 
 TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {

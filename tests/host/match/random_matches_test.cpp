@@ -1,5 +1,5 @@
-// Random matches: some play, some come late, leave, lose their lines and come back. Whatever happens, all who
-// are in a match see the same one, and it ends. SEEDS=500 plays 500 of them, SEED=17 that one again.
+// Random matches: some play, some come late, leave, lose their lines and come back, or never do. Whatever
+// happens, all who are in a match see the same one, and it ends. SEEDS=500 plays 500 of them, SEED=17 that one again.
 #include <algorithm>
 #include <glm/geometric.hpp>
 
@@ -7,6 +7,7 @@
 #include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/room_protocol.h"
 #include "engine/core/random.h"
 #include "host/room.h"
 #include "tests/host/match/view.h"
@@ -14,6 +15,8 @@
 #include "tests/seeds.h"
 
 using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::LobbyProtocol::ANS_JOIN_ROOM;
+using QivServerCommon::LobbyProtocol::RoomUserInfo;
 
 namespace {
 
@@ -74,7 +77,10 @@ struct Client {
     StillHost& host;
     std::unique_ptr<StillHost::Person> person;
     State state = State::Away;
-    bool isLost = false;  // his line, and he may come back
+    bool isLost = false;  // his line, and he may come back …
+    bool isGone = false;  // … but doesn't
+    double lostAt = 0;    // … since then
+    int losses = 0, team = 0;
     View view;
     std::map<int, int> own, slots;  // weapons: what he brought, and what he has
     int hand = 0;
@@ -126,7 +132,7 @@ struct RandomMatch {
         Client& master = *all[0];
         master.Say("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
         const std::string rules = R"("RN":1,"MI":63,)" + Number("eMI", mode) + R"(,"RO":{)" +
-                                  Number("GK", 3 + Any(20)) + "," + Number("GT", 60 + Any(200)) + "," +
+                                  Number("GK", 3 + Any(20)) + "," + Number("GT", 60 + Any(600)) + "," +
                                   Number("GRW", 1 + Any(3)) + R"(,"TC":true})";
         EXPECT_EQ(master.Say("ANS_CHANGE_WAITING_ROOM_INFO", rules), R"({"RS":0})");
         for (int i = 1; i < early; ++i)
@@ -144,6 +150,7 @@ struct RandomMatch {
             if (Happens(0.3f)) Wait(random.Part() * 5);
             all[i]->Say("UPDATE_LOADING_END");
         }
+        AllHear();
     }
 
     // ---- what players do ----
@@ -176,10 +183,12 @@ struct RandomMatch {
         one.Say("UPDATE_EXIT_WORLD");
         one.state = Client::State::Away;
         one.isLost = false;
+        one.losses = 0;
     }
     void LoseLine(Client& one) {
         const bool anew = Happens(0.5f);
         Note(one.name + (anew ? " starts his game anew" : " loses his line"));
+        one.team = one.Me().team;
         one.person->game.pushes.clear();
         if (anew) {
             one.person = nullptr;
@@ -188,25 +197,55 @@ struct RandomMatch {
             host.hubs->Left(one.person->game);
             host.hubs->Came(one.person->game);
         }
+        constexpr int kMostLosses = 3;
         one.state = Client::State::Away;
-        one.isLost = true;
+        one.isLost = one.team != host::kObservers && ++one.losses <= kMostLosses;
+        if (!one.isLost) one.losses = 0;
+        one.lostAt = now;
+        one.isGone = &one != all[0].get() && Happens(0.3f);  // the first one looks whether all is over
     }
     void StandStill(Client& one) {  // packets vanish, then all comes at once
         one.view.isStillUntil = now + random.Real(1, 8);
         Note(one.name + "'s line stands still");
     }
     void ComeLate(Client& one) {
-        if (!Happens(0.3f)) return;
+        if (one.isGone || !Happens(0.3f)) return;
         const bool isAsked = one.Say("ANS_ROOM_LIST").find("\"GST\":1") != std::string::npos;
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         if (SmallHost::Field(room, "RS") != "0") {
             EXPECT_FALSE(isAsked) << one.name << " was asked whether he comes back: " << room;
             return;
         }
+        CheckSeat(one, engine::FromJson<ANS_JOIN_ROOM>(room));
         if (Happens(0.3f)) one.Say("UPDATE_CHANGE_TEAM", "\"RN\":1," + Number("TI", Any(3)));
         if (one.Say("ANS_INTRUSION_START").find("\"RS\":0") == room.npos) return;
         Note(one.name + " comes and loads");
         one.state = Client::State::Loading;
+    }
+    // Where there are fewer who play or are awaited; of those the room has the number.
+    void CheckSeat(const Client& one, const ANS_JOIN_ROOM& room) {
+        constexpr double kAwaited = 60, kAwaitedInLobby = 180;  // seconds, the second at most
+        int least[3] = {}, most[3] = {}, team = 0;
+        for (const auto& user : room.UL)
+            if (user.NN == one.name)
+                team = user.TI;
+            else
+                ++least[user.TI], ++most[user.TI];
+        for (const auto& other : all) {
+            if (!other->isLost || std::ranges::count(room.UL, other->name, &RoomUserInfo::NN) > 0) continue;
+            const double away = now - other->lostAt;
+            least[other->team] += away < kAwaited - 0.1;
+            most[other->team] += away < (other->isGone ? kAwaited : kAwaitedInLobby) + 0.1;
+        }
+        const int playing = team != host::kObservers, others = room.RI.MC - playing;
+        EXPECT_TRUE(least[0] + least[1] <= others && others <= most[0] + most[1])
+            << others << " seem to play, not " << least[0] << " and " << least[1] << "\n" << Story();
+        if (!playing)
+            EXPECT_GE(most[0] + most[1], room.RI.MMC) << one.name << " only watches\n" << Story();
+        else if (one.isLost && now - one.lostAt < kAwaited - 0.1)
+            EXPECT_EQ(team, one.team) << one.name << " has lost his place\n" << Story();
+        else if (!one.isLost || now - one.lostAt > kAwaitedInLobby + 0.1)
+            EXPECT_LE(least[team], most[1 - team]) << one.name << " joins the stronger ones\n" << Story();
     }
     void ComeIn(Client& one) {
         one.view = {};
@@ -428,6 +467,7 @@ struct RandomMatches : StillHost {
         for (int step = 0; step < kSteps && !match.IsOver(); ++step) {
             match.Step();
             if (match.Happens(0.3f)) match.Wait(match.random.Real(0, match.Happens(0.1f) ? 20 : 1));
+            if (match.Happens(0.01f)) match.Wait(match.random.Real(0, 200));
             if (match.Happens(0.3f)) continue;  // some act before they have heard of it
             match.AllHear();
             if (std::string difference = match.Difference(); !difference.empty()) return difference;
