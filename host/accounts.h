@@ -147,6 +147,7 @@ public:
     std::vector<int> Delete(std::int64_t account, int box, const std::set<int>& uids);
 
     void Whole(const std::function<void()>& work) { database_.Whole(work); }
+    void OnceSaved(std::function<void()> act) { database_.OnceWritten(std::move(act)); }
     Database& Store() { return database_; }  // for what else belongs to players
 
 private:

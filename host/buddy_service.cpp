@@ -103,7 +103,8 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_R
 
 void BuddyService::Set(std::int64_t account, std::int64_t other, eBuddyState state) {
     realm_.friends.Set(account, other, state);
-    if (const PlayerPtr player = realm_.players.WithId(account)) TellOf(*player, other, state);
+    if (const PlayerPtr player = realm_.players.WithId(account))
+        realm_.accounts.OnceSaved([=, this] { TellOf(*player, other, state); });
 }
 
 // Under his new name. Clients know him by his key.

@@ -103,9 +103,15 @@ void Database::Whole(const std::function<void()>& work) {
         Run("COMMIT");
     } catch (...) {
         isWhole_ = false;
+        onceWritten_.clear();
         if (!sqlite3_get_autocommit(handle_)) Run("ROLLBACK");
         throw;
     }
+    for (const auto& act : std::exchange(onceWritten_, {})) act();
+}
+
+void Database::OnceWritten(std::function<void()> act) {
+    isWhole_ ? onceWritten_.push_back(std::move(act)) : act();
 }
 
 }  // namespace host

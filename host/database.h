@@ -10,6 +10,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <variant>
+#include <vector>
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -47,6 +48,7 @@ public:
 
     // All that the work writes, or nothing if it throws. May stand in another one.
     void Whole(const std::function<void()>& work);
+    void OnceWritten(std::function<void()> act);  // what is being written; never, if that fails
 
 private:
     sqlite3_stmt* Prepared(std::string_view sql);
@@ -55,6 +57,7 @@ private:
     sqlite3* handle_ = nullptr;
     std::unordered_map<std::string_view, sqlite3_stmt*> statements_;
     bool isWhole_ = false;
+    std::vector<std::function<void()>> onceWritten_;
 };
 
 }  // namespace host

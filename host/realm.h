@@ -48,6 +48,12 @@ struct Realm {
         return profile;
     }
 
+    // Of what a Change does: nobody hears of something that isn't his in the end.
+    template <engine::HasFields Push>
+    void TellOnceSaved(Player& player, const Push& push) {
+        accounts.OnceSaved([&player, push] { player.Tell(Hub::Lobby, push); });
+    }
+
     // Into the account's counters, or among its items. Part of a Change.
     struct Granted {
         int slot = -1, count = 0;  // the counter and its new value
@@ -87,10 +93,10 @@ struct Realm {
     }
     void Mail(Player& player, const Accounts::Mail& mail) {
         accounts.Send(player.account.id, mail, Now());
-        player.Tell(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
+        TellOnceSaved(player, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
     }
 
-    // Changes an account and what belongs to it: all of it, or nothing if the work throws.
+    // Changes an account and what belongs to it: all of it, or nothing if the work throws or the disk is full.
     void Change(Player& player, const std::function<void()>& work) {
         const Account before = player.account;
         try {

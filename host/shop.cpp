@@ -165,7 +165,7 @@ void Shop::Draw(Player& player, int box, int times) {
             {.GR = drawn->Grade, .RA = drawn->Rare, .RIID = gift.item, .RIH = gift.hours, .RIC = gift.count});
     }
     news.SPC = stack->SPC;
-    player.Tell(Hub::Lobby, news);
+    realm_.TellOnceSaved(player, news);
 }
 
 // ---- packages ----
@@ -213,7 +213,7 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
         news.PI.LSL = {1};
     }
     packages.push_back(news.PI);
-    player.Tell(Hub::Lobby, news);
+    realm_.TellOnceSaved(player, news);
 }
 
 ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& asked) {

@@ -188,13 +188,7 @@ void Match::TellEnd(const SYNC_GAME_END& end, const std::map<const Player*, Rewa
 }
 
 void Match::CountDeeds(const Fighter& fighter, bool hasWon) const {
-    if (round_ == 0) return;
-    const auto deeds = DeedsOf(fighter, hasWon);
-    try {
-        realm_.missions.Count(*fighter.player, deeds);
-    } catch (const std::exception& error) {
-        realm_.log("a match isn't in somebody's missions: " + std::string(error.what()));
-    }
+    if (round_ > 0) realm_.missions.Count(*fighter.player, DeedsOf(fighter, hasWon));
 }
 
 std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {

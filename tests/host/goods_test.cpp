@@ -1,5 +1,6 @@
 // What players have while time passes, and clocks that went wrong.
 #include "engine/core/date.h"
+#include "tests/host/full_disk.h"
 #include "tests/host/still_host.h"
 
 using engine::Date;
@@ -21,6 +22,24 @@ TEST_F(StillHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
         << gone;
     EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"), "ID"), "0")
         << "she is told";
+}
+
+TEST_F(StillHost, NobodyHearsOfAPrizeThatCantBeSaved) {
+    constexpr const char *kBox = "\"ID\":2", *kPackage = "\"ID\":8";
+    Person anna(*this, "Anna");
+    int complaints = 0;
+    log = [&](const std::string&) { ++complaints; };
+    for (const char* thing : {kBox, kPackage}) {
+        anna.lobby.pushes.clear();
+        {
+            const FullDisk disk;
+            EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", thing), "RS"), "0");
+        }
+        EXPECT_EQ(anna.lobby.pushes, std::vector<std::string>()) << thing;
+        EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", thing), "RS"), "0");
+        EXPECT_NE(anna.lobby.pushes, std::vector<std::string>()) << thing;
+    }
+    EXPECT_EQ(complaints, 2);
 }
 
 TEST_F(StillHost, NobodyFightsOnWithARentedWeaponByLeavingItInHisBag) {

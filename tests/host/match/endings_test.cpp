@@ -1,8 +1,5 @@
 // How matches end, who has won, and what that means for everybody who took part.
-#include <sys/resource.h>
-
-#include <csignal>
-
+#include "tests/host/full_disk.h"
 #include "tests/host/still_host.h"
 
 namespace {
@@ -385,21 +382,6 @@ TEST_F(Endings, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {
             left.push_back(std::stoi(SmallHost::Field(push, "ClosingRemain")));
     EXPECT_EQ(left, (std::vector{600, 591})) << "that they close, and that this match counts for nothing";
 }
-
-// No file can grow while one of these lives.
-struct FullDisk {
-    FullDisk() {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &none);
-    }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
-    }
-    rlimit before{};
-    void (*handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 TEST_F(Endings, AMatchEndsThoughNobodysRewardCanBeWritten) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
