@@ -31,7 +31,7 @@ private:
     void TimeIsUp() override;
     void TellTime() override;
     void Admit(const Fighter& joiner) override;
-    int WinsAt() const override { return kWonBomb; }
+    std::vector<int> WinsAt() const override { return {kWon, kWonBomb}; }
 
     bool IsSite(const glm::vec3& place) const;
     void Explode();

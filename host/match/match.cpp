@@ -287,7 +287,7 @@ void Match::Await(Fighter& away) {
 void Match::Forget(Player& player) {
     if (phase_ == Phase::Over || !TeamToReturnTo(player)) return;  // he has been paid, or will be
     const auto his = away_.extract(player.account.id);
-    if (round_ > 0) PayAbsent(his.key(), *his.mapped(), false, Bonus(realm_.Local()));
+    if (round_ > 0) PayAbsent(his.key(), *his.mapped(), Outcome::Lost, Bonus(realm_.Local()));
     EndIfAlone();
 }
 
@@ -297,10 +297,9 @@ bool Match::IsSomebodyAwaited() const {
     const bool isEmpty = std::ranges::none_of(fighters_, plays);
     return std::ranges::any_of(away_, [&](const auto& his) {
         const Fighter& awaited = *his.second;
-        return IsAwaited(awaited) &&
-               (isEmpty ||
-                std::ranges::any_of(
-                    fighters_, [&](const auto& one) { return plays(one) && AreEnemies(*one, awaited); }));
+        return IsAwaited(awaited) && (isEmpty || std::ranges::any_of(fighters_, [&](const auto& one) {
+                                          return plays(one) && AreEnemies(*one, awaited);
+                                      }));
     });
 }
 

@@ -41,7 +41,7 @@ public:
     void WaitFor(const Player& player);   // he is on his way back
     virtual void Forget(Player& player);  // he doesn't want it back
     int Kept(int team) const;             // places, for those who are awaited and aren't in the room yet
-    bool IsSomebodyAwaited() const;                              // of those who have lost their lines
+    bool IsSomebodyAwaited() const;       // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
@@ -110,7 +110,8 @@ protected:
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
     virtual int ScoreForGain() const { return kScoreForGain; }
-    virtual int WinsAt() const { return kWonTeams; }  // in an account's record; 0: he has met no players
+    // Where an account's record counts a victory; none: he has met no players.
+    virtual std::vector<int> WinsAt() const { return {kWon, kWonTeams}; }
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- for all modes ----
@@ -201,6 +202,7 @@ protected:
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
+    enum class Outcome { Lost, Even, Won };
     struct Reward {
         Items won, received;  // some of it he may have had already
     };
@@ -232,17 +234,18 @@ private:
     double Played(const Fighter& fighter) const;
     bool HasFought(const Fighter& fighter) const;
     bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
-    game::UserGameResult ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const;
-    std::vector<Gift> PrizesOf(const Fighter& fighter, bool hasWon) const;
-    Reward Pay(Fighter& fighter, bool hasWon, game::UserGameResult& result);
+    Outcome OutcomeFor(const Fighter& fighter, int winner) const;
+    game::UserGameResult ResultOf(const Fighter& fighter, Outcome outcome, const Bonus& bonus) const;
+    std::vector<Gift> PrizesOf(const Fighter& fighter, Outcome outcome) const;
+    Reward Pay(Fighter& fighter, Outcome outcome, game::UserGameResult& result);
     void Total(game::UserGameResult& result, const Player& player, int level) const;
-    void PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus);
+    void PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome, const Bonus& bonus);
     void GiveUp(Player& player, Fighter& fighter);
     bool Write(Player& player, const std::function<void()>& work) const;
-    void Record(Player& player, Fighter& fighter, bool hasWon) const;
+    void Record(Player& player, Fighter& fighter, Outcome outcome) const;
     void TellEnd(const game::SYNC_GAME_END& end, const std::map<const Player*, Reward>& rewards);
-    void CountDeeds(const Fighter& fighter, bool hasWon) const;
-    std::vector<Deed> DeedsOf(const Fighter& fighter, bool hasWon) const;
+    void CountDeeds(const Fighter& fighter, Outcome outcome) const;
+    std::vector<Deed> DeedsOf(const Fighter& fighter, Outcome outcome) const;
 
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);

@@ -25,38 +25,38 @@ void Match::End(int winner) {
     std::map<const Player*, Reward> rewards;
     for (const auto& fighter : fighters_) {
         if (fighter->team == kObservers) continue;
-        const bool hasWon = HasWon(*fighter, winner);
-        UserGameResult& result = end.ugrl.emplace_back(ResultOf(*fighter, hasWon, bonus));
-        rewards[fighter->player] = Pay(*fighter, hasWon, result);
+        const Outcome outcome = OutcomeFor(*fighter, winner);
+        UserGameResult& result = end.ugrl.emplace_back(ResultOf(*fighter, outcome, bonus));
+        rewards[fighter->player] = Pay(*fighter, outcome, result);
     }
     TellEnd(end, rewards);
     if (round_ > 0 && !IsVictoryWhole())
         for (const auto& fighter : fighters_) realm_.news.Tell(*fighter->player, kCountsForNothing);
     for (const auto& fighter : fighters_)
-        if (fighter->team != kObservers) CountDeeds(*fighter, HasWon(*fighter, winner));
+        if (fighter->team != kObservers) CountDeeds(*fighter, OutcomeFor(*fighter, winner));
     for (const auto& [account, fighter] : away_)
-        PayAbsent(account, *fighter, HasWon(*fighter, winner), bonus);
+        PayAbsent(account, *fighter, OutcomeFor(*fighter, winner), bonus);
 }
 
 // Who has lost his line, or closed his game, gets his share and a place in the records all the same. No
 // result shows it to him, so what he can spend or use comes by mail.
-void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const Bonus& bonus) {
+void Match::PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome, const Bonus& bonus) {
     PlayerPtr player = realm_.players.WithId(account);
     if (!player)
         if (auto known = realm_.accounts.OfId(account)) player = std::make_shared<Player>(std::move(*known));
     if (!player) return;
     fighter.player = player.get();
-    UserGameResult result = ResultOf(fighter, hasWon, bonus);
+    UserGameResult result = ResultOf(fighter, outcome, bonus);
     const int level = realm_.facts.LevelOf(player->Experience());
     Write(*player, [&] {
-        std::vector<Gift> share = PrizesOf(fighter, hasWon);
+        std::vector<Gift> share = PrizesOf(fighter, outcome);
         if (result.GG > 0) share.push_back({kGoldItem, result.GG});
         for (const Gift& gift : share)
             realm_.Mail(*player, {.sender = "#110721", .title = "#110740", .text = "#110741", .gift = gift});
         player->account.counts[0] += result.GE;
-        Record(*player, fighter, hasWon);
+        Record(*player, fighter, outcome);
     });
-    CountDeeds(fighter, hasWon);
+    CountDeeds(fighter, outcome);
     fighter.player = nullptr;
     SYNC_GAME_END end;  // his rank follows at once
     result.ukey = player->account.key;
@@ -68,7 +68,7 @@ void Match::PayAbsent(std::int64_t account, Fighter& fighter, bool hasWon, const
 // Who leaves the others has lost, and gets nothing.
 void Match::GiveUp(Player& player, Fighter& fighter) {
     if (round_ == 0 || phase_ == Phase::Over || fighter.team == kObservers) return;
-    Write(player, [&] { Record(player, fighter, false); });
+    Write(player, [&] { Record(player, fighter, Outcome::Lost); });
 }
 
 // An account that can't be written, on a full disk, holds up nobody else.
@@ -95,9 +95,14 @@ bool Match::HasFought(const Fighter& fighter) const {
            std::ranges::any_of(fighters_, [](const auto& one) { return one->Score() > 0; });
 }
 
+Match::Outcome Match::OutcomeFor(const Fighter& fighter, int winner) const {
+    if (winner == kNobody) return Outcome::Even;
+    return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
+}
+
 bool Match::IsVictoryWhole() const { return !isForsaken_ || Lasted() >= kWholeVictory; }
 
-UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus& bonus) const {
+UserGameResult Match::ResultOf(const Fighter& fighter, Outcome outcome, const Bonus& bonus) const {
     const Account& account = fighter.player->account;
     UserGameResult result;
     result.nn = account.name;
@@ -113,32 +118,33 @@ UserGameResult Match::ResultOf(const Fighter& fighter, bool hasWon, const Bonus&
     const double victory = !isForsaken_           ? 1
                            : fighter.Score() == 0 ? 0
                                                   : std::min(Lasted() / kWholeVictory, 1.0);
-    const int gain = GainOfMatch(played, hasWon ? victory * played / std::max(Lasted(), 1.0) : 0,
-                                 fighter.Score() / ScoreForGain());
+    const int gain =
+        GainOfMatch(played, outcome == Outcome::Won ? victory * played / std::max(Lasted(), 1.0) : 0,
+                    fighter.Score() / ScoreForGain());
     result.GE = bonus.With(Bonus::kExperience, gain);
     result.GG = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     return result;
 }
 
 // They are for the match, not for its end.
-std::vector<Gift> Match::PrizesOf(const Fighter& fighter, bool hasWon) const {
-    return RewardOf(fighter, hasWon && Played(fighter) >= Lasted() / 2);
+std::vector<Gift> Match::PrizesOf(const Fighter& fighter, Outcome outcome) const {
+    return RewardOf(fighter, outcome == Outcome::Won && Played(fighter) >= Lasted() / 2);
 }
 
-Match::Reward Match::Pay(Fighter& fighter, bool hasWon, UserGameResult& result) {
+Match::Reward Match::Pay(Fighter& fighter, Outcome outcome, UserGameResult& result) {
     Player& player = *fighter.player;
     auto& counts = player.account.counts;
     const int level = realm_.facts.LevelOf(player.Experience());
     Reward reward;
     const bool isWritten = Write(player, [&] {
-        for (const Gift& gift : PrizesOf(fighter, hasWon)) {
+        for (const Gift& gift : PrizesOf(fighter, outcome)) {
             reward.won.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
             if (const auto granted = realm_.Grant(player, gift); granted.item)
                 reward.received.push_back(granted.item->Shown(realm_.Now()));
         }
         counts[0] += result.GE;
         counts[1] += result.GG;
-        Record(player, fighter, hasWon);
+        Record(player, fighter, outcome);
     });
     if (!isWritten) {
         reward = {};
@@ -156,11 +162,11 @@ void Match::Total(UserGameResult& result, const Player& player, int level) const
     result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
 }
 
-void Match::Record(Player& player, Fighter& fighter, bool hasWon) const {
+void Match::Record(Player& player, Fighter& fighter, Outcome outcome) const {
     auto& log = fighter.baseLog;
-    if (WinsAt() != 0) {
-        if (IsVictoryWhole())
-            for (const int place : {int{kWon}, WinsAt()}) ++log[hasWon ? place : place + 1];
+    if (const auto places = WinsAt(); !places.empty()) {
+        if (IsVictoryWhole() && outcome != Outcome::Even)
+            for (const int place : places) ++log[outcome == Outcome::Won ? place : place + 1];
         log[kKills] = fighter.kills;
         log[kDeaths] = fighter.deaths;
         log[kAssists] = fighter.assists;
@@ -187,11 +193,11 @@ void Match::TellEnd(const SYNC_GAME_END& end, const std::map<const Player*, Rewa
     }
 }
 
-void Match::CountDeeds(const Fighter& fighter, bool hasWon) const {
-    if (round_ > 0) realm_.missions.Count(*fighter.player, DeedsOf(fighter, hasWon));
+void Match::CountDeeds(const Fighter& fighter, Outcome outcome) const {
+    if (round_ > 0) realm_.missions.Count(*fighter.player, DeedsOf(fighter, outcome));
 }
 
-std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
+std::vector<Deed> Match::DeedsOf(const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     const auto& log = fighter.baseLog;
@@ -206,12 +212,13 @@ std::vector<Deed> Match::DeedsOf(const Fighter& fighter, bool hasWon) const {
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
     if (!IsVictoryWhole()) return deeds;
+    const bool hasWon = outcome == Outcome::Won;
     if (mode == kRaidMode && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
     std::vector<int> kinds{mode};
     if (mode != kRaidMode) kinds.push_back(static_cast<int>(eAllGame));  // against other players
     for (const int kind : kinds) {
         deeds.push_back({eMatchGame, kind});
-        deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
+        if (outcome != Outcome::Even) deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
         if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
     }
     return deeds;

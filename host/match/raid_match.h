@@ -58,7 +58,7 @@ private:
     void CheckSides() override;
     bool EndsSoon() const override { return true; }
     std::optional<int> WinnerIfAlone() const override;
-    int WinsAt() const override { return 0; }
+    std::vector<int> WinsAt() const override { return {}; }
     int ScoreForGain() const override { return kRaidScoreForGain; }
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 

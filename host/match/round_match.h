@@ -26,7 +26,7 @@ private:
     bool Allows(const QivData::WeaponInfo::Info& weapon) const override { return weapon.Class == kKnives; }
     void Deal() override;
     void TimeIsUp() override;
-    int WinsAt() const override { return kWonLastOnes; }
+    std::vector<int> WinsAt() const override { return {kWon, kWonLastOnes}; }
 };
 
 }  // namespace host

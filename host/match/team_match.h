@@ -37,6 +37,7 @@ private:
     int MostKills() const override;
     bool HasWon(const Fighter& fighter, int winner) const override { return At(winner) == &fighter; }
     int WinnerFor(const Fighter& viewer, int winner) const override;
+    std::vector<int> WinsAt() const override { return {kWon}; }  // its kind has no row there
 };
 
 }  // namespace host

@@ -17,12 +17,12 @@ struct Endings : StillHost {
         const std::string end = viewer.Last("SYNC_GAME_END");
         return end.empty() ? -100 : std::stoi(SmallHost::Field(end, "winTeam"));
     }
-    // Experience, victories and defeats.
-    static std::vector<int> Record(Person& who) {
+    // Experience, victories and defeats, and more.
+    static std::vector<int> Record(Person& who, std::size_t size = 3) {
         const std::string profile = who.Ask(who.lobby, "ANS_USER_PROFILE"), key = "\"userbaselog\":[";
         std::vector<int> record;
         std::istringstream numbers(profile.substr(profile.find(key) + key.size()));
-        for (std::string number; record.size() < 3 && std::getline(numbers, number, ',');)
+        for (std::string number; record.size() < size && std::getline(numbers, number, ',');)
             record.push_back(std::stoi(number));
         return record;
     }
@@ -52,6 +52,10 @@ TEST_F(Endings, WhoIsAheadWhenTimeIsUpHasWon) {
         EXPECT_EQ(Winner(bruno), winnerForBruno) << what;
         EXPECT_EQ(SmallHost::Field(anna.Game("ANS_ROOM_LIST"), "RC"), "0") << what;
     }
+    const auto record = Record(anna, 21);
+    EXPECT_EQ((std::vector{record[1], record[2]}), (std::vector{2, 2})) << "in all";
+    EXPECT_EQ(std::vector(record.begin() + 15, record.end()), (std::vector{0, 1, 0, 1, 1, 0}))
+        << "against a team, with a bomb, until one is left";
 }
 
 TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
@@ -65,6 +69,7 @@ TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
         for (Person* each : all) each->Heard("");
     }
     EXPECT_EQ(Record(anna)[1] + Record(bruno)[1], 0);
+    EXPECT_EQ(Record(anna)[2] + Record(bruno)[2], 0);
 }
 
 TEST_F(Endings, InEliminationAFoundGunDecides) {
@@ -341,8 +346,9 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     EXPECT_NE(bruno.Game("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos);
     EXPECT_EQ(comes(bruno), "\"TI\":0") << "there is a place on the other side";
     bruno.Game("ANS_INTRUSION_START");
-    EXPECT_NE(bruno.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
-              std::string::npos);
+    EXPECT_NE(
+        bruno.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
+        std::string::npos);
 }
 
 TEST_F(Endings, WhoSitsDownElsewhereIsNotWaitedFor) {

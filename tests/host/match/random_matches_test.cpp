@@ -1,5 +1,6 @@
 // Random matches: some play, some come late, leave, lose their lines and come back, or never do. Whatever
-// happens, all who are in a match see the same one, and it ends. SEEDS=500 plays 500 of them, SEED=17 that one again.
+// happens, all who are in a match see the same one, and it ends. SEEDS=500 plays 500 of them, SEED=17 that
+// one again.
 #include <algorithm>
 #include <glm/geometric.hpp>
 
@@ -239,7 +240,8 @@ struct RandomMatch {
         }
         const int playing = team != host::kObservers, others = room.RI.MC - playing;
         EXPECT_TRUE(least[0] + least[1] <= others && others <= most[0] + most[1])
-            << others << " seem to play, not " << least[0] << " and " << least[1] << "\n" << Story();
+            << others << " seem to play, not " << least[0] << " and " << least[1] << "\n"
+            << Story();
         if (!playing)
             EXPECT_GE(most[0] + most[1], room.RI.MMC) << one.name << " only watches\n" << Story();
         else if (one.isLost && now - one.lostAt < kAwaited - 0.1)
