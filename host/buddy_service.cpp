@@ -227,15 +227,21 @@ void BuddyService::Watch() {
     }
 }
 
-// Who plays with him can be found again after the match, until the next one.
+// Who plays with him can be found again after the match, until the next one; and he, if he comes late, by who
+// is there already.
 void BuddyService::RememberMates(Player& player) {
     const std::int64_t account = player.account.id;
+    const auto remember = [this](std::int64_t one, std::int64_t mate) {
+        const eBuddyState known = realm_.friends.Of(one, mate);
+        if (known == None || known == eBuddyState::Recommend) Set(one, mate, Temp);
+    };
     realm_.friends.Forget(account, Temp);
     player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
     for (const Seat& seat : player.room->seats) {
         const std::int64_t mate = seat.player->account.id;
-        const eBuddyState known = realm_.friends.Of(account, mate);
-        if (mate != account && (known == None || known == eBuddyState::Recommend)) Set(account, mate, Temp);
+        if (mate == account) continue;
+        remember(account, mate);
+        if (told_[mate] == eUserState::Playing) remember(mate, account);
     }
 }
 

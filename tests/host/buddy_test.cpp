@@ -64,7 +64,7 @@ TEST_F(Buddies, AQuickMatchIsAFriendsFirst) {
 }
 
 TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
-    Friendly anna(port, "Anna"), bruno(port, "Bruno");
+    Friendly anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");
     bruno.Game("ANS_JOIN_ROOM", it + R"(,"PW":"")");
     anna.Tell("UPDATE_GAME_START_COUNT", it);
@@ -73,6 +73,13 @@ TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
     anna.Hears("SYNC_DELETE_ALL_TEMP_BUDDY");
     EXPECT_NE(anna.Hears("SYNC_NEW").find(R"("NN":"Bruno","BS":2,"US":3)"), std::string::npos);
     EXPECT_NE(bruno.Record("Anna").find(R"("BS":2,"US":3)"), std::string::npos);
+
+    for (Friendly* each : {&anna, &bruno}) each->Tell("UPDATE_LOADING_END", it);
+    for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
+        EXPECT_EQ(Field(clara.Game(step, it + R"(,"PW":"")"), "RS"), "0") << step;
+    anna.Hears(R"(SYNC_NEW_REQUEST_BUDDY {"bi":{"UKey":"p3","NN":"Clara","BS":2)");
+    EXPECT_NE(anna.Record("Bruno").find("\"BS\":2"), std::string::npos);
+    EXPECT_NE(clara.Record("Anna").find("\"BS\":2"), std::string::npos);
 }
 
 TEST_F(Buddies, WhoChangesHisNameIsStillKnown) {
