@@ -119,11 +119,12 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
     info.PW = asked.PW;
     info.HasPW = !asked.PW.empty();
-    info.AO = asked.AO != 0;
+    room.letsWatch = asked.AO != 0;
     info.AI = 1;
     SetMode(info, 0);
     if (player.lastGame) SetGame(info, *player.lastGame);
-    if (const auto* mode = realm_.facts.Mode(info.eMI); mode && !mode->CanObserver) info.AO = 0;
+    const auto* mode = realm_.facts.Mode(info.eMI);
+    info.AO = room.letsWatch && mode && mode->CanObserver;
     room.Add(player, 0);
 
     ANS_MAKE_ROOM answer;
@@ -330,9 +331,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
     info.MI = asked.MI;
     info.RO = rules;
     info.RO.TB = false;
-    if (!mode->CanObserver && std::exchange(info.AO, 0) != 0)
-        player.Tell(Hub::Game,
-                    SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer});  // the others hear it with the rest
+    const std::uint8_t isWatched = room.letsWatch && mode->CanObserver;
+    if (std::exchange(info.AO, isWatched) != isWatched)  // the others hear it with the rest
+        player.Tell(Hub::Game, SYNC_CHANGE_ROOM_ALLOW_TYPE{.RAT = Observer, .AF = isWatched});
     room.Tell(room.Rules(), &player);
     if (!toRaid && !fromRaid) return {};
     int fighters = 0;
@@ -364,7 +365,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::Allow(Player& player, const REQ_CHANGE_R
     if (asked.RAT == Observer) {
         if (!isOn && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
         if (isOn && !(mode && mode->CanObserver)) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
-        room.info.AO = isOn;
+        room.info.AO = room.letsWatch = isOn;
     } else if (asked.RAT == Intrusion) {
         if (isOn && !(mode && mode->CanInstrusion)) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
         room.info.AI = isOn;

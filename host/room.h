@@ -40,6 +40,7 @@ public:
     enum class Phase { Waiting, Counting, Playing };
 
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
+    bool letsWatch = false;  // if it can be watched: not each mode can
     Phase phase = Phase::Waiting;
     Player* master = nullptr;
     std::vector<Seat> seats;  // by number

@@ -210,6 +210,9 @@ TEST_F(Meeting, RoomsKeepTheirRules) {
     EXPECT_TRUE(bruno.game->Push().starts_with(R"(SYNC_CHANGE_WAITING_ROOM_INFO {"RN":1,"RT":"Bruno")"));
     EXPECT_EQ(code(bruno.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":14,"MI":75,)" + rules)), "0");
     EXPECT_EQ(bruno.game->Push(), R"(SYNC_CHANGE_ROOM_ALLOW_TYPE {"RAT":0,"AF":0})") << "nobody can watch it";
+    EXPECT_EQ(code(bruno.Game("ANS_CHANGE_WAITING_ROOM_INFO", R"("RN":1,"eMI":0,"MI":63,)" + rules)), "0");
+    bruno.game->Push();  // raiders are all in one team
+    EXPECT_EQ(bruno.game->Push(), R"(SYNC_CHANGE_ROOM_ALLOW_TYPE {"RAT":0,"AF":1})") << "as she wished";
     bruno.Tell("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     EXPECT_EQ(Field(bruno.Game("ANS_ROOM_LIST"), "RC"), "0");
 }
