@@ -27,8 +27,6 @@ public:
 
     void SendChatting();
 
-    void Show() override {}  // what others say always shows
-    void Hide() override {}
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;

@@ -86,7 +86,7 @@ void NHUDManager::SetAiRaidHUD() {
 
 void NHUDManager::SetObserveHUD() {
     Switch<NHUDChatting, NHUDMobileChatting, NHUDMobileInputUI, NHUDPlayerInfomation, NHUDPlayerHpBar,
-           NHUDRemainPlayer, NHUDTabBoard, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
+           NHUDRemainPlayer, NHUDTabBoard, NHUDDMRank, NHUDRespawn, NHUDCrossHair, NHUDGameMenu>(false);
     Switch<NHUDMinimap, NHUDKillMarkShower, NHUDKillMarkSaver, NHUDKillMessage, NHUDScoreBoard,
            NHUDObserveMenu>(true);
 }

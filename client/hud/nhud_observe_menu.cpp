@@ -10,7 +10,6 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_tab_board.h"
-#include "client/hud/nhud_talk.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -246,9 +245,7 @@ void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
 // ---- with keyboard and mouse: T, Y and H, and with Caps Lock the mouse turns the camera ----
 
 void NHUDObserveMenu::OnFrame() {
-    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     if (!UiRoot || !UiRoot->SwitchedOn() || !GameCameraManager::isObserverTeam()) return;
-    if (chat && chat->isChattingShow) return;  // what he types is for the others
     CheckKeyPress();
     CheckMouseClick();
 }

@@ -573,23 +573,17 @@ TEST_F(Match, ATrainingThatEndsEvenIsNoDefeat) {
     EXPECT_FALSE(At("end/all/lost")->Active());
 }
 
-TEST_F(Match, WhatAnObserverTypesMovesNothing) {
-    Begin(ModeIndex_TeamDeath, 2);
-    GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
+TEST_F(Match, NothingLiesOverAnObserversLists) {
+    Begin(ModeIndex_DeathMatch, 2);
     NHUDManager::instance()->SetObserveHUD();
-    const auto help = Hud<NHUDObserveMenu>()->_helpPopup;
-    help->SetActive(false);
-    const auto type = [&] {
-        stage.Key('h', true);
-        stage.Frames(1);
-        stage.Key('h', false);
-        stage.Frames(1);
-        return help->Active();
-    };
-    Hud<NHUDMobileChatting>()->ShowChatting();
-    EXPECT_FALSE(type());
-    Hud<NHUDMobileChatting>()->HideChatting();
-    EXPECT_TRUE(type());
+    MatchView::Now().said("Mira has left the match.", ChattingType::SystemMessage);
+    stage.Key(keys::Return, true);
+    stage.Frames(1);
+    QivInputManager::OnUpdate();
+    stage.Advance(0.3);
+    EXPECT_TRUE(At("lists/reds")->Active());
+    for (const char* other : {"order/side", "matchLines", "writing"})
+        EXPECT_FALSE(At(other)->Active()) << other;
 }
 
 TEST_F(Match, ActionsAndBombsTakeTheirTime) {
