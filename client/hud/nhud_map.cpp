@@ -116,15 +116,16 @@ void NHUDMap::PutBomb(std::size_t& next) {
     const auto me = bomb ? bomb->GetBombPlayer() : nullptr;
     if (!me) return;
     const bool attacks = me->PlayerRule == BombGamePlayer::BombRule::Attack;
+    const bool defends = me->PlayerRule == BombGamePlayer::BombRule::Defense;
     for (const auto& [site, type, name] :
          {std::tuple(BOBMSITE_A, BoomSiteA, "BombSite1"), std::tuple(BOBMSITE_B, BoomSiteB, "BombSite2")}) {
-        const bool isOver = attacks ? bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site
-                                    : bomb->IsReceiveFindOutC4;
+        const bool isOver = (attacks && bomb->_curBombSite != BOBMSITE_NONE && bomb->_curBombSite != site) ||
+                            (defends && bomb->IsReceiveFindOutC4);
         const auto place = World::now->Find(name);
         if (!isOver && place) Put(next++, type, place->Global().position, -Turned());
     }
     const auto lying = bomb->DroppedC4ActiveSelf() ? bomb->GetDroppedC4Transform() : nullptr;
-    if (lying && (attacks || bomb->IsReceiveFindOutC4))
+    if (lying && (!defends || bomb->IsReceiveFindOutC4))
         Put(next++, DropedC4, lying->Global().position, -Turned());
 }
 

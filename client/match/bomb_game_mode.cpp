@@ -280,9 +280,11 @@ void BombGameMode::StopBombActions() {
 }
 
 void BombGameMode::ChangeRule() {
+    using enum BombGamePlayer::BombRule;
     if (const auto player = GetBombPlayer())
-        player->PlayerRule = player->team == currentAttackTeam ? BombGamePlayer::BombRule::Attack
-                                                               : BombGamePlayer::BombRule::Defense;
+        player->PlayerRule = player->team == Game3rdPlayer::OBSERVER_TEAM ? Max
+                             : player->team == currentAttackTeam          ? Attack
+                                                                          : Defense;
 }
 
 // ---- players ----

@@ -133,7 +133,7 @@ void C4Script::OnTriggerEnter(Collider& other) {
     if (!waitForDropedTime || IsPlanted() || other.Owner().tag != "Player") return;
     auto* mode = BombGameMode::Now();
     const auto player = mode ? mode->GetBombPlayer() : nullptr;
-    if (player && !player->GetDeadState() && player->PlayerRule != BombGamePlayer::BombRule::Defense)
+    if (player && !player->GetDeadState() && player->PlayerRule == BombGamePlayer::BombRule::Attack)
         mode->GetC4();
 }
 

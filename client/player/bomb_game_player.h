@@ -6,7 +6,7 @@
 
 class BombGamePlayer : public GamePlayer {
 public:
-    enum class BombRule : int { Attack, Defense };
+    enum class BombRule : int { Attack, Defense, Max };  // Max: he only watches
     enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
 
     void Initialize() override;

@@ -9,6 +9,7 @@
 #include "client/hud/nhud_hit_effect.h"
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -584,6 +585,30 @@ TEST_F(Match, NothingLiesOverAnObserversLists) {
     EXPECT_TRUE(At("lists/reds")->Active());
     for (const char* other : {"order/side", "matchLines", "writing"})
         EXPECT_FALSE(At(other)->Active()) << other;
+}
+
+TEST_F(Match, TheMapShowsAWatcherAllOfTheBomb) {
+    const auto map = Create("map")->Add<MinimapPlane>();
+    map->texture = std::make_shared<Texture>(glm::ivec2(8, 8));
+    map->size = {100, 100};
+    for (const char* site : {"BombSite1", "BombSite2"}) Create(site);
+    Begin(ModeIndex_BombMatch, 2);
+    const auto bomb = BombGameMode::Now();
+    bomb->dropedC4 = Create("C4")->Add<C4Script>();
+    bomb->dropedC4->Init();
+    const auto shown = [&] {
+        stage.Frames(2);
+        std::set<std::string> icons;
+        for (const auto& mark : Hud<NHUDMinimap>()->Owner().GetAllBelow<NHUDMinimapProps>())
+            if (mark->Owner().Active()) icons.insert(mark->Icon->name);
+        return icons;
+    };
+    const std::set<std::string> all{"blasting_A", "blasting_B", "icon_c4"};
+    Push("SYNC_DROP_C4_POS", R"({"CI":0,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
+    EXPECT_EQ(shown(), all);
+    Push("SYNC_FINISH_SETUP_C4", R"({"CI":0,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
+    Push("SYNC_FIND_OUT_C4", "{}");
+    EXPECT_EQ(shown(), all);
 }
 
 TEST_F(Match, ActionsAndBombsTakeTheirTime) {
