@@ -63,6 +63,7 @@ void NHUDPlayerHpBar::OnPlayerIn(int index) {
 void NHUDPlayerHpBar::OnUpdate() {
     const auto mine = hud::MyRecord();
     if (!mine) return;
+    const auto eyes = hud::Watched() ? hud::Watched() : mine;  // the dead see through a mate's
     const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
     constexpr float kLine = 22;
     std::array<float, 2> waiting{};  // on the left and on the right
@@ -102,11 +103,11 @@ void NHUDPlayerHpBar::OnUpdate() {
         const bool isEnemy = player->team != mine->team;
         Write(plate->PlayerName, player->strUserName);
         hud::Paint(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
-        const auto point = player->Gv_InfoPos();
+        const auto point = player == eyes ? nullptr : player->Gv_InfoPos();
         const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
         constexpr float kNear = 29;  // 12 metres: of mates out of view only these are named, the map has all
-        const auto own = mine->Gv_InfoPos();
+        const auto own = eyes->Gv_InfoPos();
         const bool isNear =
             point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
         const bool isShown = point && !player->IsDead &&

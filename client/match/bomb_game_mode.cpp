@@ -307,8 +307,9 @@ void BombGameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeapo
 }
 
 void BombGameMode::ObserveAfterDeath(const Player&) {
-    if (!ObserveMates() && _curBombSite != BOBMSITE_NONE)
-        GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
+    if (ObserveMates() || _curBombSite == BOBMSITE_NONE) return;
+    GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::BombCam);
+    MatchView::Now().watchesNobody();
 }
 
 // Between rounds there is no bomb, and nothing has been said of one.

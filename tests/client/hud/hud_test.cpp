@@ -16,6 +16,7 @@
 #include "client/hud/nhud_notice.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_observe_menu.h"
+#include "client/hud/nhud_player_hp_bar.h"
 #include "client/hud/nhud_progress_bar.h"
 #include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_remain_player.h"
@@ -609,6 +610,20 @@ TEST_F(Match, TheMapShowsAWatcherAllOfTheBomb) {
     Push("SYNC_FINISH_SETUP_C4", R"({"CI":0,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
     Push("SYNC_FIND_OUT_C4", "{}");
     EXPECT_EQ(shown(), all);
+}
+
+TEST_F(Match, TheDeadReadNoNameOfTheMateWhoseEyesTheyUse) {
+    Begin(ModeIndex_BombMatch);
+    for (const int who : {Me, Mate}) Who(who)->CreateGvViewer();
+    const auto names = Hud<NHUDPlayerHpBar>();
+    names->OnPlayerIn(Mate);
+    const auto isNamed = [&] {
+        stage.Advance(0.3);
+        return names->UiRoot->GetAllBelow<NHUDHpBarProp>().back()->Owner().Active();
+    };
+    EXPECT_TRUE(isNamed());
+    GameCameraManager::Instance().currentPlayer = Mate;
+    EXPECT_FALSE(isNamed());
 }
 
 TEST_F(Match, ActionsAndBombsTakeTheirTime) {

@@ -8,6 +8,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/in_game_loading_scene.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/bomb_protocol.h"
 #include "client/net/protocol/game_protocol.h"
@@ -315,6 +316,19 @@ TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {
     EXPECT_EQ(cameras.currentPlayer, 4);
     Push("SYNC_PLAYER_OUT", R"({"charIndex":4})");
     EXPECT_EQ(cameras.currentPlayer, int(Me)) << "nobody is left";
+}
+
+TEST_F(Joining, NobodyIsNamedBelowTheTickingBomb) {
+    Begin(ModeIndex_BombMatch);
+    for (const int fallen : {Me, Foe, Foe2}) Who(fallen)->IsDead = true;
+    Player().SetDeadState(true);
+    MatchView::Now().watches();
+    GameCameraManager::Instance().SetPlayer(Mate, GameCameraManager::CameraState::ObservePV);
+    Push("SYNC_FINISH_SETUP_C4", R"({"SI":2,"bombTime":40})");
+    EXPECT_TRUE(At("watched/panel")->Active());
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    EXPECT_EQ(GameCameraManager::Instance().currentState, GameCameraManager::CameraState::BombCam);
+    EXPECT_FALSE(At("watched/panel")->Active());
 }
 
 TEST_F(Joining, AScopeStaysWithTheSniper) {
