@@ -88,7 +88,10 @@ struct Realm {
                           .title = "#110723",
                           .text = "#110724",
                           .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
-        accounts.SetCount(pieces.uid, pieces.count);
+        if (pieces.count > 0)
+            accounts.SetCount(pieces.uid, pieces.count);
+        else
+            accounts.Drop(player.account.id, pieces.uid);
         return pieces;
     }
     void Mail(Player& player, const Accounts::Mail& mail) {

@@ -65,9 +65,15 @@ constexpr std::string_view kDevices[] = {
     "PRAGMA user_version = 5",
 };
 
+// Pieces had left an empty place where they became a whole. Their numbers begin with 122.
+constexpr std::string_view kPieces[] = {
+    "DELETE FROM item WHERE count = 0 AND item / 10000000 = 122",
+    "PRAGMA user_version = 6",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
 // the end.
-constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices};
+constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices, kPieces};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {

@@ -253,7 +253,7 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), mine->TG);
     MyInfo::Instance().SetExp(mine->TE);
     for (const auto& item : end.cil)
-        if (item.UID != 0 && ItemManager::CreateItem(item)) ItemManager::Add_Inven_NewItem(item.UID);
+        if (item.UID != 0) ItemManager::Receive(item);
     for (const auto& reward : end.nrl) {  // nothing else tells of coins and tickets
         const int counter = ItemManager::GetFixedItemIndexByItemID(reward.ID);
         if (counter > static_cast<int>(eFixedItem::Point1))

@@ -169,8 +169,12 @@ TEST_F(Lobby, ACouponBringsPiecesAndTenOfThemTheWhole) {
               SmallHost::Field(seven.substr(seven.find("II")), "UID"))
         << "they lie together";
     EXPECT_EQ(Field(take(), "ID"), "1110000011");
+    EXPECT_EQ(type("HARBOURGREETING4"), "0");
+    const std::string last = take();
+    EXPECT_EQ(Field(last.substr(last.find("II")), "C"), "0") << last;
     for (int guess = 0; guess < 10; ++guess) type("NOBODYKNOWSTHIS2");
     EXPECT_EQ(type("LONGGONELONGGONE"), "3057") << "nobody tries them all";
+    EXPECT_EQ(Guest(port, "Anna").entry.find("1220000001"), std::string::npos) << "no piece is left";
 }
 
 TEST_F(Lobby, EverybodyHearsThatTheServersClose) {

@@ -113,7 +113,7 @@ struct SmallHost : testing::Test {
 "ZombieInfo":[{"ID":1,"ScriptName":"NormalZombieSyncObject","HP":30,"Damage":40,"Attack_Range":3,"Attack_rate":1},
 {"ID":4,"ScriptName":"TitanBossAi","HP":100,"Damage":150,"Attack_Range":5,"Attack_rate":1,"isBoss":1}],
 "ItemPieceTable":[{"ID":220000001,"Use":true,"ItemPieceID":1220000001,"NeedCount":10,"GetItemCode":1110000011,"Hour":-1,"Count":1}],
-"Coupons":[{"Code":"HARBOURGREETING2","ItemID":1220000001,"Count":7},{"Code":"HARBOURGREETING3","ItemID":1220000001,"Count":7},{"Code":"LONGGONELONGGONE","ItemID":1220000001,"EndDate":"2021-01-01 00:00:00"}],
+"Coupons":[{"Code":"HARBOURGREETING2","ItemID":1220000001,"Count":7},{"Code":"HARBOURGREETING3","ItemID":1220000001,"Count":7},{"Code":"HARBOURGREETING4","ItemID":1220000001,"Count":6},{"Code":"LONGGONELONGGONE","ItemID":1220000001,"EndDate":"2021-01-01 00:00:00"}],
 "ConsumableItemTable":[{"ID":210000001,"FuncType":1,"FuncValue":50}],
 "ZombieRewardTable":[{"MapID":75,"Mode_Level":0,"Mode_Rank":1,"RewardID":2}],
 "PVEMapData":{"_dataList":[{"_mapID":75,"_ratio":[50,100],"_stageDataList":[

@@ -46,12 +46,14 @@ TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
         SCOPED_TRACE(earlier);
         Fill(earlier);
         Run("UPDATE account SET state = json_set(state, '$.devices', json_array(CAST(x'ff' AS TEXT)))");
+        Run("INSERT INTO item (account, item, count) VALUES (1, 1220000001, 0)");
         Start();
         Visitor anna(port, "Anna"), bruno(port, "Bruno");
         EXPECT_NE(anna.entry.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos) << anna.entry;
         EXPECT_NE(anna.entry.find(R"("OD":{"GQ":2,"BM":1,)"), std::string::npos);
         EXPECT_NE(anna.entry.find(R"("UID":[3,4,5,6,21,0,0,0,0])"), std::string::npos) << "what she wears";
         EXPECT_NE(anna.entry.find(R"({"UID":22,"ID":1110000005,)"), std::string::npos) << "what she bought";
+        EXPECT_EQ(anna.entry.find("1220000001"), std::string::npos) << "no piece is left";
         EXPECT_EQ(Field(anna.entry, "CU"), "c1");
         EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find("See you tomorrow"), std::string::npos);
         RawClient friends(port, "BuddyHub"), auth(port, "AuthHub");

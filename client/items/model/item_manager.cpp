@@ -135,6 +135,17 @@ ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
     return CreateItem(item.UID, item.ID, item.RemainTime, item.IA, item.EH, item.C, true, &Instance());
 }
 
+// Pieces come with how many there are now: none once they have become what they are pieces of.
+void ItemManager::Receive(const InventoryItem& item) {
+    const auto known = CreateItem(item);
+    if (known && known->kind == Kind::Item_Piece && known->ItemCount == 0) {
+        Instance().Remove(item.UID);
+        Remove_Inven_NewItem(item.UID);
+    } else if (known) {
+        Add_Inven_NewItem(item.UID);
+    }
+}
+
 Owned<ItemBase> ItemManager::MakeItem(int id, int remainTime, bool isActive, int expireHour, int count) {
     auto item = MakeRecord(--State::Now().lastMade, id);
     if (item) item->Set(count, remainTime, isActive, expireHour, false);

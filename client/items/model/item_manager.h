@@ -72,6 +72,7 @@ public:
     static Item CreateItem(std::int64_t uid, int id, int remainTime, bool isActive, int expireHour, int count,
                            bool applyRealTime, ItemManager* manager);
     static Item CreateItem(const InventoryItem& item);  // the player's, as the server has just sent it
+    static void Receive(const InventoryItem& item);     // the same, and marks it as new
 
     // To be shown only: nobody owns it, and its time stands still.
     static engine::Owned<ItemBase> MakeItem(int id, int remainTime, bool isActive, int expireHour, int count);

@@ -29,10 +29,7 @@ void Gacha::OnReciveGachaResult(engine::HubProxy&, const engine::HubMessage& pus
     my.SetRandomBoxStack(opened.BID, opened.SPC);
     for (std::size_t i = 0; i < opened.GD.size(); ++i)
         my.AddFixedItemByIndex(static_cast<int>(i), opened.GD[i]);
-    for (const InventoryItem& item : opened.IL) {
-        ItemManager::CreateItem(item);
-        ItemManager::Add_Inven_NewItem(item.UID);
-    }
+    for (const InventoryItem& item : opened.IL) ItemManager::Receive(item);
     const auto lobby = LobbyScene::instance();
     if (!lobby) return;
     if (!opened.IL.empty()) lobby->SetLobbyMainIndicator();

@@ -156,8 +156,7 @@ void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
     const auto answered = [](const ANS_BUY_ITEM& answer) {
         if (answer.RS == 0) {
             if (answer.ii.UID != 0) {
-                ItemManager::CreateItem(answer.ii);
-                ItemManager::Add_Inven_NewItem(answer.ii.UID);
+                ItemManager::Receive(answer.ii);
                 if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
             }
             MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);

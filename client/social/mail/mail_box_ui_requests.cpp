@@ -126,8 +126,7 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
         known->count += mail->C;
 
     if (answer.II.UID == 0) return MyInfo::Instance().SetFixedItemByIdx(answer.GI, answer.C);
-    ItemManager::CreateItem(answer.II);
-    ItemManager::Add_Inven_NewItem(answer.II.UID);
+    ItemManager::Receive(answer.II);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
 

@@ -76,6 +76,22 @@ TEST_F(Items, ABagTakesOnlyWhatThePlayerOwnsAndCanCarry) {
     EXPECT_FALSE(mine.GetEquipFirstWeapon());
 }
 
+TEST_F(Items, PiecesAreGoneOnceTheyAreAWhole) {
+    GameData::SetItemInfoTable(R"([{"ID":1220000001,"LinkID":220000001}])");
+    const auto receive = [](int count) {
+        ItemManager::InventoryItem pieces;
+        pieces.UID = 7;
+        pieces.ID = 1220000001;
+        pieces.C = count;
+        ItemManager::Receive(pieces);
+        return ItemManager::InvenNewItemUID_Count();
+    };
+    EXPECT_EQ(receive(9), 1);
+    EXPECT_EQ(mine.GetItem(7)->ItemCount, 9);
+    EXPECT_EQ(receive(0), 0);
+    EXPECT_FALSE(mine.GetItem(7));
+}
+
 // The server sends counters by their place, and sometimes as items of their own.
 TEST_F(Items, CountersAreMadeOnceAndThenRefreshed) {
     mine.SetFixedItemByArray({700, 50, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 9});
