@@ -34,6 +34,23 @@ int SecondsLeft(const ItemBase& item) {
                                  : std::max(item.remainTime - static_cast<int>(World::now->clock.real), 0);
 }
 
+// What else is worn there: it has to come off. "" where there is nothing.
+std::string OthersInPlaceOf(int itemID) {
+    const auto* items = GameData::getItemInfoTable();
+    const auto* costumes = GameData::getInCostumeTable();
+    const auto placeOf = [&](const auto* item) {
+        const auto* costume = item && costumes ? costumes->GetItem(item->LinkID) : nullptr;
+        return costume ? costume->EquipSlot : -1;
+    };
+    const int place = items ? placeOf(items->GetItem(itemID)) : -1;
+    std::string names;
+    if (place != -1)
+        for (const auto& other : items->Infos.Info)
+            if (other.ID != itemID && placeOf(&other) == place)
+                names += (names.empty() ? "" : ", ") + UILabelEx::GetString(other.NameStringID);
+    return names;
+}
+
 }  // namespace
 
 // ---- an option ----
@@ -74,6 +91,9 @@ void ShopBuyPopup::SetPopUp() {
     std::string words = UILabelEx::GetString(row.Explain);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(row.ID))
         for (const PackageReward& reward : PackageReward::Of(package->ID)) words += "\n" + reward.InWords();
+    constexpr int kInPlaceOf = 110833;
+    if (const std::string others = OthersInPlaceOf(row.GetItemCode); !others.empty())
+        words += "\n" + Format(UILabelEx::GetString(kInPlaceOf), others);
     ExplainText->SetText(words);
     ItemImage->SetTextureInBundle(row.ThumbNail);
     stats.Show(row.GetItemCode);
