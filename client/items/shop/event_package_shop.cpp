@@ -49,10 +49,8 @@ int CategoryOf(const Shop::Row& row) {
 // Some are only for who hasn't paid since they came.
 bool CameTooLate(const QivData::PackageInfoTable::Info& package) {
     if (package.PackType != static_cast<int>(PackageType::FirstBuyPackage)) return false;
-    const MyInfo& my = MyInfo::Instance();
     const auto start = ShopUi::Moment(package.BuyChekStartday);
-    return (start && my.LastPayDate > *start) ||
-           std::ranges::count(my.CurrentPackageList, package.PackageGroup) > 0;
+    return start && MyInfo::Instance().LastPayDate > *start;
 }
 
 // Everybody has gold: only what else it brings counts.
@@ -80,7 +78,7 @@ void NormalPackageList::SetPackages() {
         for (const auto* package : Packages().GetPackagesByPackageType(type)) {
             const auto* row = Packages().GetPackageShopInfo(package->ID);
             if (row && row->Use && Shop::ServerTimeCheck(*row) && CategoryOf(*row) != All &&
-                !CameTooLate(*package))
+                !CameTooLate(*package) && !Shop::IsOwned(row->GetItemCode))
                 normalPackageList.push_back(row->ID);
         }
     SetCategory(currentCategory);
@@ -175,7 +173,7 @@ void EventPackageShop::Refresh() {
 void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info& package) {
     const auto* row = Packages().GetPackageShopInfo(package.ID);
     if (!row) return;
-    const bool isOwned = GrowUpItemList::Bought(package.PackageGroup) != nullptr;
+    const bool isOwned = Shop::IsOwned(row->GetItemCode);
     packageBannerLoader->SetTextureInBundle(row->ThumbNail);
     packageNameTxt->SetStringID(row->ItemNameID);
     packageExplainTxt->SetStringID(row->Explain);
@@ -250,8 +248,6 @@ void EventPackageShop::OnBuyDone(int result) {
     const auto popup = std::exchange(buyDoneAction, {});
     if (popup.Alive()) return popup(result);
     if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
-    if (const auto* package = Packages().GetItem(currentPackage))
-        MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     Refresh();
     PopupManager::Reward(100555, 100924);
 }
@@ -259,6 +255,7 @@ void EventPackageShop::OnBuyDone(int result) {
 void EventPackageShop::OnPurchaseSuccess(int cash) {
     const auto* row = Packages().GetPackageShopInfo(currentPackage);
     constexpr int kCash = static_cast<int>(eFixedItem::Point2);
+    if (row) Shop::NotePurchase(row->ID);
     if (row && ItemManager::GetFixedItemIndexByItemID(row->GetItemCode) == kCash)
         MyInfo::Instance().SetFixedItemByIdx(kCash, cash);
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);

@@ -4,7 +4,6 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/items/shop/grow_up_item_list.h"
-#include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -57,8 +56,6 @@ void PackageBuyPopup::OnClickBtn_Buy() {
 void PackageBuyPopup::OnBuyDone(int result) {
     StopWaiting();
     if (result != 0) return PopupManager::Refuse(620, Shop::ReasonOf(result));
-    if (const auto* package = GameData::getPackageInfoTable()->GetItem(currentPackage))
-        MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
     Shop::Open().onRefreshViewer();
     PopupManager::Reward(100555, 100923, {this, &PackageBuyPopup::HidePopup});
 }

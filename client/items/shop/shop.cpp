@@ -5,6 +5,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
+#include "client/items/shop/grow_up_item_list.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/login/my_info.h"
 #include "client/login/platform/platform_dependency.h"
@@ -98,7 +99,14 @@ const char* Shop::CoinOf(int priceType) {
     }
 }
 
+// A package is his as long as he can't have another one. It isn't among his items.
 bool Shop::IsOwned(int itemID) {
+    using QivData::PackageInfoTable::PackageType;
+    const auto* packages = QivData::GameData::getPackageInfoTable();
+    const auto* package = packages ? packages->GetPackageInfoByItemID(itemID) : nullptr;
+    if (package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage))
+        return std::ranges::count(MyInfo::Instance().CurrentPackageList, package->PackageGroup) > 0;
+    if (package) return GrowUpItemList::Bought(package->PackageGroup) != nullptr;
     return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&
            ItemManager::Instance().GetItemByID(itemID);
 }
@@ -107,11 +115,12 @@ void Shop::AskToBuy(const Row& row) {
     const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
     if (!IsOwned(row.GetItemCode)) return buy();
     const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
-    const bool isForGood = std::ranges::all_of(
-        owned, [](const auto& item) { return item->remainTime == -1 && item->expiredHour == -1; });
-    const int type = owned.front()->Type();
-    const bool isOneOfAKind = owned.front()->kind == ItemBase::Kind::character || type == 0 || type == 2;
-    if (isForGood && isOneOfAKind)  // no time can be added
+    const bool isEnough = std::ranges::all_of(owned, [](const auto& item) {  // no time can be added
+        const int type = item->Type();
+        const bool isOneOfAKind = item->kind == ItemBase::Kind::character || type == 0 || type == 2;
+        return isOneOfAKind && item->remainTime == -1 && item->expiredHour == -1;
+    });
+    if (isEnough)
         Open()._notifiOwned(false, {});
     else
         Open()._notifiOwned(true, {&Open(), buy});
@@ -147,14 +156,21 @@ void Shop::ShowPaymentFailed(int code) {
         PopupManager::Refuse(620, engine::Format("{0}({1})", UILabelEx::GetString(100843), code));
 }
 
+void Shop::NotePurchase(int shopItemID) {
+    const auto* packages = QivData::GameData::getPackageInfoTable();
+    if (const auto* package = packages ? packages->GetPackageInfoByShopID(shopItemID) : nullptr)
+        MyInfo::Instance().CurrentPackageList.push_back(package->PackageGroup);
+}
+
 // ---- requests ----
 
 void Shop::req_buy_item(int shopItemID, OnBuyResult callback) {
     Asked::Now().bought = std::move(callback);
     REQ_BUY_ITEM request;
     request.ID = shopItemID;
-    const auto answered = [](const ANS_BUY_ITEM& answer) {
+    const auto answered = [shopItemID](const ANS_BUY_ITEM& answer) {
         if (answer.RS == 0) {
+            NotePurchase(shopItemID);
             if (answer.ii.UID != 0) {
                 ItemManager::Receive(answer.ii);
                 if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();

@@ -42,6 +42,7 @@ public:
     static void AskToBuy(const Row& row);        // whoever has it already is told so first
     static int ReasonOf(int result);             // why it could not be bought: a text
     static void ShowPaymentFailed(int code);     // as the platform's store says it
+    static void NotePurchase(int shopItemID);    // some packages can be had only once
 
     static bool IsMeSelected(const Row& row);
     static bool ServerTimeCheck(const Row& row);

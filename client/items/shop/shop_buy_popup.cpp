@@ -196,7 +196,15 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
 }
 
 void ShopBuyPopup::OnBuyDone(int result) {
-    ShowResult(result == 0, UILabelEx::GetString(result == 0 ? 651 : Shop::ReasonOf(result)));
+    if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
+    using QivData::PackageInfoTable::PackageType;
+    constexpr int kAllByMail = 100923, kSomeByMail = 100924;
+    std::string words = UILabelEx::GetString(651);
+    if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
+        const bool isAll = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
+        words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kSomeByMail);
+    }
+    ShowResult(true, words);
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {

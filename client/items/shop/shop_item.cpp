@@ -46,7 +46,8 @@ int SpecialOf(const Shop::Row& row) {
     using QivData::PackageInfoTable::PackageType;
     const auto* packages = GameData::getPackageInfoTable();
     const auto* package = packages ? packages->GetPackageInfoByShopID(row.ID) : nullptr;
-    if (package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage)) return 100928;
+    if (package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage))
+        return Shop::IsOwned(row.GetItemCode) ? 0 : 100928;
     return row.Sale > 0 ? 659 : row.IsNew == 1 ? 641 : 0;
 }
 

@@ -162,8 +162,8 @@ struct PackagePages : ItemPages {
         GameData::SetExpInfoTable(R"([{"Level":1,"Max_Value":100},{"Level":2,"Max_Value":250}])");
         servers.answers["FUNC_ANS_SERVER_TIME"] = R"({"RS":0,"dt":"2024-05-01 18:30:00"})";
     }
-    Lines Offered() {
-        return Shown<ShopItem>("wares", [](const ShopItem& cell) { return cell.ItmeID(); });
+    Lines Offered(const std::string& list = "wares") {
+        return Shown<ShopItem>(list, [](const ShopItem& cell) { return cell.ItmeID(); });
     }
     bool CanTouch(const std::string& name) { return At(name)->Get<Button>()->Enabled(); }
 
@@ -183,6 +183,24 @@ TEST_F(PackagePages, FirstPurchasesAreForWhoHasNotPaidSinceTheyCame) {
     MyInfo::Instance().CurrentPackageList = {2};
     Tap("stock/packages");
     EXPECT_EQ(Offered(), (Lines{"1"})) << "paid with what he had";
+    stage.TakeLog();
+}
+
+TEST_F(PackagePages, AFirstPurchaseIsHisWhereverHeHasMadeIt) {
+    servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":2,"C":0,"PGI":-1})";
+    servers.answers["FUNC_ANS_USER_SHOP_INFO"] = R"({"RS":0})";
+    Open<ShopUi>("ui_lobby/shop_new");
+    Shop::AskToBuy(*Shop::RowOf(2));
+    stage.Advance(0.3);
+    Tap("prices/once");
+    Tap("result/okay");
+    Shop::AskToBuy(*Shop::RowOf(2));
+    stage.Advance(0.3);
+    EXPECT_TRUE(PopupManager::IsShowingPopup());
+    EXPECT_FALSE(At("buy/window")->Active()) << "he is told before";
+    Tap("commonpopup/one/okay");
+    Open<EventPackageShop>("ui_lobby/eventpackage");
+    EXPECT_EQ(Offered("eventpackage/wares"), (Lines{"1"}));
     stage.TakeLog();
 }
 
