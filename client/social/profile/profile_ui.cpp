@@ -75,6 +75,20 @@ void ProfileUI::OnClickClose() { LobbyScene::instance()->CloseContentsByContents
 
 // ---- the record ----
 
+namespace {
+
+// One view alone is copied until there are so many.
+template <class View>
+std::vector<Ref<View>> Enough(SceneObject& root, std::size_t count) {
+    const auto views = root.GetAllBelow<View>();
+    if (views.size() != 1) return views;
+    SceneObject& only = views[0]->Owner();
+    for (std::size_t i = 1; i < count; ++i) Copy(&only, only.Parent());
+    return root.GetAllBelow<View>();
+}
+
+}  // namespace
+
 void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
@@ -87,7 +101,7 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     NickName->text = profile->NN;
     ClanName->text = profile->CN;
     Level->text = Format(UILabelEx::GetString(100455), level);
-    Experience->text = Format("{0} / {1} ({2}%)", currentExp, nextExp, rate);
+    Experience->text = Format("{0} / {1} ({2:G}%)", currentExp, nextExp, rate);
     ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
     if (Rank) Rank->UpdateUI(exp);
 
@@ -101,11 +115,8 @@ void ProfileUIRecord::Init(const std::string& ukey) {
 void ProfileUIRecord::OnCreated() { element->Create(ProfileSubInfo::ListOf({})); }
 
 void ProfileRecordElement::Create(const std::vector<ProfileSubInfo>& groups) {
-    const auto views = SubRoot->GetAllBelow<ProfileRecordSub>();
-    if (views.size() != 1) return;
-    for (std::size_t i = 1; i < groups.size(); ++i)
-        Copy(&views[0]->Owner(), SubRoot)->Get<ProfileRecordSub>()->Create(groups[i]);
-    views[0]->Create(groups[0]);
+    const auto views = Enough<ProfileRecordSub>(*SubRoot, groups.size());
+    for (std::size_t i = 0; i < std::min(groups.size(), views.size()); ++i) views[i]->Create(groups[i]);
 }
 
 void ProfileRecordElement::SetOpen(bool isOpen) {
@@ -115,13 +126,10 @@ void ProfileRecordElement::SetOpen(bool isOpen) {
 
 void ProfileRecordSub::Create(const ProfileSubInfo& group) {
     constexpr float kStep = 20;
-    const auto lines = Owner().GetAllBelow<ProfileRecordLabel>();
-    if (lines.size() != 1) return;
-    SceneObject& line = lines[0]->Owner();
-    for (std::size_t i = 1; i < group._recordList.size(); ++i)
-        Copy(&line, line.Parent())->Get<ProfileRecordLabel>()->Subject->left.offset +=
-            kStep * static_cast<float>(group._recordList[i]._interval);
-    lines[0]->Subject->left.offset += kStep * static_cast<float>(group._recordList[0]._interval);
+    const auto& rows = group._recordList;
+    const auto lines = Enough<ProfileRecordLabel>(Owner(), rows.size());
+    for (std::size_t i = 0; i < std::min(rows.size(), lines.size()); ++i)
+        lines[i]->Subject->left.offset += kStep * static_cast<float>(rows[i]._interval);
 }
 
 void ProfileRecordSub::Set(const ProfileSubInfo& group) {

@@ -406,7 +406,9 @@ TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
     EXPECT_EQ(TextOf("record/experience"), "250 / 500 (50%)");
     EXPECT_EQ(TextOf("overall/value"), "40 matches / 30 won / 10 lost (75%)");
     EXPECT_EQ(TextOf("time/value"), "2 h");
-    EXPECT_EQ(At("weapons")->GetAllBelow<ProfileRecordLabel>()[1]->Record->text, "1 / 3 (33.3%)");
+    const auto weapons = At("weapons")->GetAllBelow<ProfileRecordLabel>();
+    EXPECT_EQ(weapons[1]->Record->text, "1 / 3 (33.3%)");
+    EXPECT_EQ(weapons[1]->Subject->left.offset - weapons[0]->Subject->left.offset, 20);
     stage.TakeLog();
 }
 
