@@ -66,7 +66,7 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     Write(label, text);
     Paint(label, isLastMinute ? kAlarm : kWhite);
     const bool isDim = isLastMinute && std::fmod(Now(), 1) >= 0.5;
-    if (label) label->alpha = isDim ? 0.5f : 1;  // never gone when one looks
+    if (label) label->alpha = isDim ? 0.7f : 1;  // never gone when one looks
     Switch(label, true);
 }
 
