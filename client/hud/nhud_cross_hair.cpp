@@ -116,7 +116,7 @@ void NHUDCrossHair::OnUpdate() {
         for (const auto& sight : {_TypeB->_aimRPG7, _TypeB->_aimGML_Revolver})
             hud::Paint(sight, isRed ? hud::kRed : hud::kWhite);
 
-    const int shots = me->GetShotRepeatCount();
+    const int shots = me->ShotsInBurst();
     const auto& steps = weapon->uSideReactDirect;
     for (std::size_t i = 1; i < steps.size(); ++i)
         if (shots <= steps[i][0] && (i == 1 || shots > steps[i - 1][0])) {

@@ -102,10 +102,9 @@ void BombGamePlayer::UpdateAction() {
 
 // ---- planting ----
 
-bool BombGamePlayer::ActionByModeItem() {
+void BombGamePlayer::ActionByModeItem() {
     ClearAssistAim();
     OnCommandOn_Action();
-    return true;
 }
 
 bool BombGamePlayer::CanPlant() const {

@@ -13,7 +13,7 @@ public:
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
     void SendChangeWeaponSlot(eEquipSlot slot) override;
     void UpdateCheckInput() override;
-    bool ActionByModeItem() override;  // the fire button with the bomb in hand
+    void ActionByModeItem() override;  // the fire button with the bomb in hand
     void OnCommandOn_Action() override { _isActing = true; }
 
     void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);

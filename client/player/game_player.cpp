@@ -60,6 +60,7 @@ void GamePlayer::InitVars() {
     m_fJumpBeforeHeight = m_fJumpGoalHeight = 0;
     multikillCount = 0;
     m_nShotRepeatCount = 0;
+    m_dwPreheated = 0;
     _trigger = {};
     weaponSlotTargetByKey = {{'1', eEquipSlot::WEAPONSLOT_MAIN_1},
                              {'2', eEquipSlot::WEAPONSLOT_PISTOL},

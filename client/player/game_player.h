@@ -191,9 +191,9 @@ public:
     // ---- hands ----
 
     virtual void UpdateCheckInput();
-    void OnCurWeaponExistAmmoCheck();
     void OnCommandOn_Shoot();
     void OnCommandBtnUpOn_Shoot();
+    void DropPress();  // it was meant for another weapon
     void OnCommandOn_WeaponSpecial();
     void OnKnifeChargeCheck() { _isBlowLetGo = true; }  // the finger leaves the second button
     virtual void OnCommandOn_Action() {}                // in every frame with a finger on it
@@ -204,6 +204,7 @@ public:
     void KnifeAttactCameraWave(float direction, float distance, float time);
     int GetShotRepeatCount() const { return m_nShotRepeatCount; }
     WEAPON_HANDACT GetHandAct() const;
+    int ShotsInBurst() const;  // with those of the one before, while a quick pull would go on with it
     float GetAddYaw() const { return m_fAddYaw; }
     float GetAddPitch() const { return m_fAddPitch; }
 
@@ -274,10 +275,12 @@ protected:
     void UpdateCheckInputMobile();
     eEquipSlot UpdateNextWeapon();
     void ThrowWhenReady();
-    bool OnAttackKeyDown(bool special);
-    bool OnAttackKeyDownShot(bool first);
+    void OnAttackKeyDown(bool special);
+    void PullEmpty();
+    void BreakOffReload(const WEAPONINFO& weapon);
+    void OnAttackKeyDownShot();
     bool HasSpunUp(const WEAPONINFO& weapon);
-    bool RepeatGate(const WEAPONINFO& weapon, bool first);
+    double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool keyUp);
     void ProcessClientShooting();
     void ProcessShooting();
@@ -286,14 +289,14 @@ protected:
     void ShootLauncher();
     void ThrowGrenade();
     void OnShotAck();
-    int TappedCount(int count);
+    int CountShot();
     void OnWeaponShotReact();
     float SideOf(float yaw);
     void PlayStateFire();
     void SetFireState(bool on);
     glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
                                   int moveIndex) const;
-    virtual bool ActionByModeItem() { return false; }
+    virtual void ActionByModeItem() {}
     void OnAttackKeyDownKnife(bool special);
     void LetBlowGo();
     void ProcessClientShootingKnife();
@@ -317,8 +320,6 @@ protected:
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
-    int BuffedMagazine() const;
-    int Capped(int count) const;  // within what a magazine holds
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isFirstRespawn = false;
@@ -364,9 +365,9 @@ protected:
     // hands
     Trigger _trigger;
     bool isFire = false, _isBlowLetGo = false;
-    double m_dwShootTime = 0, m_dwPreviousShotTime = 0, m_dwPreviousOneShotTime = 0, m_dwOneShootTime = 0,
-           m_dwPreheated = 0;  // ms
-    int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0, m_nLongOneShotRepeatCount = 0;
+    double m_dwShootTime = 0, m_dwPreviousShotTime = 0;  // ms, as the next
+    double m_dwPreheated = 0;                            // when heavy barrels turn fast enough; 0: they rest
+    int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0;  // shots of this pull, and of the one before
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
     bool m_bLeftOrRight = true, m_bZoomSettingReady = false;
     int m_nPreSideDirectState = 0, m_iProbability = 0;

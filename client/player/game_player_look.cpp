@@ -191,7 +191,7 @@ void GamePlayer::UpdateAddAngles() {
     const auto sinceYaw = static_cast<float>(now - std::exchange(m_dwUpdateAnglesYawTime, now));
     const auto frame = static_cast<float>(World::now->clock.delta);
 
-    const SHOTREACT& yaw = ReactTo(Capped(m_nShotRepeatCount), weapon->ShotReactYaw[0], speed);
+    const SHOTREACT& yaw = ReactTo(m_nShotRepeatCount, weapon->ShotReactYaw[0], speed);
     Advance(m_fAddYaw, m_fAddGoalYaw, -std::abs(m_fAddYaw) < share * weapon->fFullReactYaw[0][column],
             speed * sinceYaw * yaw.fIncrease * kRate, speed * sinceYaw * yaw.fDecrease * kRate);
     const SHOTREACT& pitch = ReactTo(m_nShotRepeatCount, weapon->ShotReactPitch[0], speed);

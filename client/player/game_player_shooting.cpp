@@ -32,11 +32,12 @@ double Milliseconds() { return World::now->clock.real * 1000; }
 bool FiresOnce(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire);
 }
-bool FiresOn(const WEAPONINFO& weapon) {
-    return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eRepeatFire);
+bool FiresOn(const WEAPONINFO& weapon) {  // for as long as the finger stays
+    return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eRepeatFire) ||
+           weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
 }
-bool FiresOnZoomed(const WEAPONINFO& weapon) {
-    return weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom);
+bool HasHeavyBarrels(const WEAPONINFO& weapon) {
+    return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
 }
 
 // What the arms' state means to the hands. Others mean that they are idle.
@@ -96,10 +97,6 @@ bool CountsShots(PV_ANIM_STATE state) {
 
 // ---- the hands ----
 
-void GamePlayer::OnCurWeaponExistAmmoCheck() {
-    if (_curWeapon && !_curWeapon->IsExistAmmo()) OnCommandOn_WeaponReaload();
-}
-
 WEAPON_HANDACT GamePlayer::GetHandAct() const {
     const PV_ANIM_STATE state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
     for (const HandRow& row : kHands)
@@ -135,63 +132,77 @@ void GamePlayer::ThrowWhenReady() {
     OnCommandBtnUpOn_Shoot();
 }
 
-bool GamePlayer::OnAttackKeyDown(bool special) {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead) return false;
-    const WEAPON_HANDACT act = GetHandAct();
-    const auto refuse = [this] {
-        OnCancelAttackKeyDown(false);
-        return false;
-    };
-    if (!_curWeapon->IsExistAmmo()) {
-        const auto& click = weapon->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
-        if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
-        _trigger.Use();
-        OnCancelAttackKeyDown(false);
-        if (!_curWeapon->IsExistFullAmmo()) {
-            Weapon loaded;
-            ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet(loaded));
-        } else if (act != HANDACT_SELECT) {
-            OnCommandOn_WeaponReaload();
-        }
-        return false;
-    }
-    if (act == HANDACT_RELOAD) {
-        if (!weapon->CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload)) return refuse();
-        const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-        if (state == PV_ANIM_STATE::ReloadToIdle) return false;
-        SendReloadFinish();
-        PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE, weapon, false, 1);
-        return refuse();
-    }
-    if (act == HANDACT_SELECT) return refuse();
-    if (!special && !HasSpunUp(*weapon)) return false;
-    if (!special && !_trigger.Begins())  // held since the first shot
-        return !FiresOn(*weapon) && !FiresOnZoomed(*weapon) ? true : OnAttackKeyDownShot(false);
+void GamePlayer::DropPress() {
+    _trigger.Cancel();
+    OnCancelAttackKeyDown(false);
+}
 
+void GamePlayer::OnAttackKeyDown(bool special) {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (!weapon || _bDead) return;
+    const WEAPON_HANDACT act = GetHandAct();
+    if (act == HANDACT_SELECT) return OnCancelAttackKeyDown(false);
+    if (act == HANDACT_READYACT_END) return;  // the throw goes on
+    if (!_curWeapon->IsExistAmmo()) return PullEmpty();
+    if (act == HANDACT_RELOAD) return BreakOffReload(*weapon);
+    if (!special && !_trigger.Begins() && !FiresOn(*weapon)) return;  // it wants another pull
     switch (weapon->equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
-            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE || act == HANDACT_READYACT_END)
-                return true;
+            if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;
             PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN, weapon, false, 1);
             SendSyncGVAnimType(GVSync_GrenadeBegin);
-            return true;
+            return;
         case eEquipSlot::WEAPONSLOT_MELEE:
-            OnAttackKeyDownKnife(special);
-            return true;
+            return OnAttackKeyDownKnife(special);
         case eEquipSlot::MODEITEMSLOT1:
             return ActionByModeItem();
         default:
-            return OnAttackKeyDownShot(true);
+            return OnAttackKeyDownShot();
     }
 }
 
-// Heavy barrels have to turn before the first shot.
+// Whoever still holds on when it is loaded shoots. Where nothing is left another weapon comes, which wants a
+// pull of its own.
+void GamePlayer::PullEmpty() {
+    OnCancelAttackKeyDown(false);
+    if (GetHandAct() == HANDACT_RELOAD) return;
+    const auto& click =
+        CurWeaponInfo()->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
+    if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
+    if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
+    _trigger.Cancel();
+    Weapon loaded;
+    ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet(loaded));
+}
+
+void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
+    OnCancelAttackKeyDown(false);
+    const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
+    if (!weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
+        state == PV_ANIM_STATE::ReloadToIdle)
+        return;
+    SendReloadFinish();
+    PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE, &weapon, false, 1);
+}
+
+void GamePlayer::OnAttackKeyDownShot() {
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    if (!HasSpunUp(weapon)) return;
+    const bool isFirst = _trigger.Begins();
+    if (FiresOnce(weapon)) _trigger.Use();  // too early, it comes to nothing
+    const double now = Milliseconds();
+    if (m_dwShootTime > 0 && now - m_dwShootTime < ShotInterval(weapon) - 1) return;
+    m_dwShootTime = now;
+    _trigger.Use();
+    if (isFirst && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
+    ProcessClientShooting();
+}
+
+// Heavy barrels have to turn before they shoot, and do so until the finger leaves.
 bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
     constexpr double kSpinsUp = 450;
-    if (!_trigger.Begins() || !weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire))
-        return true;
-    if (_curAnimIndex != PV_ANIM_IDX_PREFIRE) {
+    if (!HasHeavyBarrels(weapon)) return true;
+    if (m_dwPreheated == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE, &weapon, false, 1);
         m_dwPreheated = Milliseconds() + kSpinsUp;
         Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
@@ -199,123 +210,64 @@ bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
     return Milliseconds() >= m_dwPreheated;
 }
 
-// Weapons that fire on while the key is held shoot from here after their first shot. Answers whether enough
-// time has passed since the last one.
-bool GamePlayer::RepeatGate(const WEAPONINFO& weapon, bool first) {
-    float interval = _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent);
-    const bool zoomed = FiresOnZoomed(weapon);
-    if (!zoomed && (interval <= 1 || !FiresOn(weapon))) return true;
-    if (zoomed) interval = weapon.fZoomShootPerMilliseconds;
-    const double now = Milliseconds();
-    if (m_dwShootTime > 0 && now - m_dwShootTime < std::trunc(interval) - 1) return false;
-    m_dwShootTime = now;
-    if (first) return true;
-    ProcessClientShooting();
-    ZoomFireStepAction(weapon);
-    return true;
-}
-
-bool GamePlayer::OnAttackKeyDownShot(bool first) {
-    const WEAPONINFO& weapon = *CurWeaponInfo();
-    if (!RepeatGate(weapon, first)) return false;
-    if (!first) return true;
-    _trigger.Use();
-    if (FiresOnce(weapon)) {
-        const float interval = weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom)
-                                   ? weapon.fZoomShootPerMilliseconds
-                                   : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent);
-        const double now = Milliseconds();
-        if (m_dwShootTime > 0 && now - m_dwShootTime < interval - 1) return true;
-        m_dwShootTime = now;
-    }
-    PlayStateFire();
-    if (weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return true;
-    ProcessClientShooting();
-    ZoomFireStepAction(weapon);
-    return true;
+// From one shot to the next, in whole milliseconds.
+double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
+    const bool byScope = weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eRepeatFireInZoom) ||
+                         (FiresOnce(weapon) && weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom));
+    return std::trunc(byScope ? weapon.fZoomShootPerMilliseconds
+                              : _my3rdPlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent));
 }
 
 void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     if (weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) {
-        if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = m_nShotRepeatCount;
-        m_nShotRepeatCount = 0;
-        m_dwOneShootTime = Milliseconds();
+        if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
+        m_dwPreheated = 0;
         SetFireState(false);
         if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE, weapon, false, 1);
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
-    if (!keyUp || _bDead) return;
-    if (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE) {
-        constexpr double kSoon = 0.05;  // after a short tap his arm is still on its way up
-        if (_curAnimIndex == PV_ANIM_IDX_GRENADEBEGIN)
-            CallLater(kSoon, {this, [this] { OnCancelAttackKeyDown(true); }});
-        return;
-    }
+    if (!keyUp || _bDead || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
     PlayPVAnimation(PV_ANIM_IDX_GRENADEEND, weapon, false, 1);  // the throw comes with it
-    ProcessClientShooting();
+    OnShotAck();
 }
 
 // ---- one shot ----
 
 void GamePlayer::ProcessClientShooting() {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead || !_curWeapon->CanChangePreWeapon()) return;
+    const WEAPONINFO& weapon = *CurWeaponInfo();
     OnShotAck();
-    if (_curWeapon->IsExistAmmo() && weapon->nWeaponClass != WEAPON_CLASS_THROWN) {
-        weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER ? ShootLauncher() : ProcessShooting();
-        _curWeapon->ProcFire();
-    }
-}
-
-int GamePlayer::BuffedMagazine() const {
-    return _my3rdPlayer
-               ? static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute))
-               : 0;
-}
-
-int GamePlayer::Capped(int count) const {
-    const int magazine = BuffedMagazine();
-    return magazine >= 2 && (count < 0 || count > magazine) ? Define::rand() % (magazine - 1) : count;
+    PlayStateFire();
+    weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER ? ShootLauncher() : ProcessShooting();
+    _curWeapon->ProcFire();
+    ZoomFireStepAction(weapon);
 }
 
 void GamePlayer::OnShotAck() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    if (CountsShots(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState())) {
-        const int magazine = BuffedMagazine();
-        const bool grows = magazine < 2 || (m_nShotRepeatCount >= 0 && m_nShotRepeatCount <= magazine);
-        int count = grows ? m_nShotRepeatCount + 1 : Define::rand() % (magazine - 1);
-        if (count >= 1) {
-            count = Capped(count);
-            if (weapon->nWeaponClass <= WEAPON_CLASS_MACHINEGUN) count = TappedCount(count);
-        }
-        m_nShotRepeatCount = count;
-    }
+    if (CountsShots(Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState()))
+        m_nShotRepeatCount = CountShot();
     OnWeaponShotReact();
 }
 
-// Quick taps go on with the burst before them.
-int GamePlayer::TappedCount(int count) {
-    const WEAPONINFO& weapon = *CurWeaponInfo();
-    if (FiresOnce(weapon)) {
-        m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = 0;
-        return count;
-    }
-    PlayStateFire();
-    if (count >= 2 || weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire)) return count;
-    const double now = Milliseconds(), since = now - m_dwPreviousShotTime;
-    const bool released = m_dwOneShootTime != m_dwPreviousOneShotTime;
-    if (!released || since >= weapon.dwDelayOneShootTimeMax)
-        m_nOneShotRepeatCount = m_nLongOneShotRepeatCount = 0;
-    else
-        count =
-            since <= weapon.dwDelayOneShootTimeMin ? ++m_nOneShotRepeatCount : ++m_nLongOneShotRepeatCount;
-    m_dwPreviousShotTime = now;
-    m_dwPreviousOneShotTime = m_dwOneShootTime;
-    return Capped(count);
+// What is more than a magazine holds becomes any number.
+int GamePlayer::CountShot() {
+    const int count = ShotsInBurst() + 1;
+    m_dwPreviousShotTime = Milliseconds();
+    const auto magazine =
+        static_cast<int>(_my3rdPlayer->GetBuffedValue(ItemFuncType::AdditionalAmmo_Absolute));
+    return magazine >= 2 && count > magazine ? Define::rand() % (magazine - 1) : count;
+}
+
+int GamePlayer::ShotsInBurst() const {
+    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (m_nShotRepeatCount > 0 || !weapon) return m_nShotRepeatCount;
+    const bool goesOn = !FiresOnce(*weapon) && !HasHeavyBarrels(*weapon) &&
+                        Milliseconds() - m_dwPreviousShotTime < weapon->dwDelayOneShootTimeMax;
+    return goesOn ? m_nOneShotRepeatCount : 0;
 }
 
 void GamePlayer::OnWeaponShotReact() {
@@ -352,7 +304,7 @@ float GamePlayer::SideOf(float yaw) {
     }
     const auto cross = MatchView::Now().sight;
     const int state = cross ? cross->m_nCurSideDirectState : 0;
-    if (Capped(m_nShotRepeatCount) == 1) {
+    if (m_nShotRepeatCount == 1) {
         m_bLeftOrRight = Define::rand() % 100 < chances[0][1];
         m_iProbability = Define::rand() % 100;
     } else if (state != m_nPreSideDirectState) {

@@ -379,7 +379,8 @@ void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomSte
 // As long as the arms take to raise the weapon.
 Routine PvPlayerViewer::ZoomPVCamera(float from, float to, bool isZoomIn) {
     const PV_ANIM_STATE state = isZoomIn ? PV_ANIM_STATE::IdleToZoom : PV_ANIM_STATE::ZoomToIdle;
-    while (_parts->arms.GetCurAnimState() != state) co_await NextFrame();
+    do co_await NextFrame();
+    while (_parts->arms.GetCurAnimState() != state);
     const double start = World::now->clock.real, length = Length(_parts->model);
     for (float part = 0; part < 1;) {
         part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;

@@ -58,7 +58,10 @@ void AK47Controller::SetPVAnimState(PV_ANIM_STATE kind, float speed) {
 
 void AK47Controller::SetPVAnimState(PV_ANIM_STATE kind, int layer, double startTime) {
     _preAnimState = std::exchange(_animState, kind);
-    if (const char* name = NameOf(kind)) PlayAnimState(name, layer, startTime);
+    const char* const name = NameOf(kind);
+    if (!name || !_modelObj || !_modelObj->GetAnimator()) return;
+    PlayAnimState(name, layer, startTime);
+    PvSMB::_curAnimState() = kind;  // the hands are busy from now on, not only once they are seen to be
 }
 
 void AK47Controller::Set(const char* parameter, bool on) {

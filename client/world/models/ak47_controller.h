@@ -4,7 +4,7 @@
 #include "client/player/pv_anim.h"
 #include "client/world/models/qiv_model_object.h"
 
-// Stands at the states of the player's arms: the kind of the one entered last.
+// Stands at the states of the player's arms: the kind of the one that they entered, or were told to, last.
 struct PvSMB {
     static PV_ANIM_STATE& _curAnimState();
     static void OnStateEntered(engine::Animator& animator, int kind);

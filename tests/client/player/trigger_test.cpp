@@ -72,6 +72,46 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
     }
 }
 
+TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
+    Begin(ModeIndex_TeamDeath);
+    for (const char* name : {"pistol", "marten", "pelican", "rocket", "rifle", "walrus"}) {
+        const auto weapon = Hold(name);
+        weapon->SetAmmo(30, 0, 30);
+        stage.Key(keys::Mouse0, true), Frames(0.1);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
+        weapon->ProcReload(), Frames(2);
+        const int loaded = weapon->CurAmmo;
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        Frames(0.1);
+        EXPECT_EQ(weapon->CurAmmo == loaded, name == std::string("walrus")) << name;
+        Frames(0.6);
+        EXPECT_LT(weapon->CurAmmo, loaded) << name;
+        stage.Key(keys::Mouse0, false), Frames(0.1);
+    }
+    Hold("pistol")->SetAmmo(0, 0, 30);
+    const auto next = Hold("rifle");
+    Player().ChangeWeaponSlot(eEquipSlot::WEAPONSLOT_PISTOL);
+    stage.Key(keys::Mouse0, true), Frames(1);
+    EXPECT_EQ(Player().GetCurWeapon(), next);
+    EXPECT_EQ(next->CurAmmo, 30) << "it wants a pull of its own";
+}
+
+TEST_F(Triggers, GoOnWithTheBurstBeforeIfPulledAgainAtOnce) {
+    Begin(ModeIndex_TeamDeath);
+    const auto weapon = Hold("rifle");
+    const auto shoot = [&](int shots) {
+        stage.Key(keys::Mouse0, true);
+        for (const int left = weapon->CurAmmo - shots; weapon->CurAmmo > left;) Frames(0.02);
+        const int counted = Player().GetShotRepeatCount();
+        stage.Key(keys::Mouse0, false), Frames(0.02);
+        return counted;
+    };
+    EXPECT_EQ(shoot(7), 7);
+    EXPECT_EQ(shoot(1), 8);
+    Frames(0.5);
+    EXPECT_EQ(shoot(1), 1);
+}
+
 TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
     Begin(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
