@@ -35,7 +35,6 @@ METHODS(NHUDMobileInputUI, SetKeyCode, SwapWeapon, OnClickDuck, SetDuckMode, Swi
         OnRadioButton, OnSetUpBomb, OnDisarmBomb, OnCancelDisarm, OnFireEnd)
 REGISTER_COMPONENT(NHUDMobileInputUI)
 FIELDS(DelayFire, void)
-METHODS(DelayFire, OnPressFire, OnReleaseFire)
 REGISTER_COMPONENT(DelayFire)
 
 namespace {
@@ -281,29 +280,37 @@ void NHUDMobileInputUI::SetFire(bool isFire) {
     IsCancelFire = !isFire;
 }
 
-// The palm may brush the button while a finger holds it.
+// What a finger begins ends with it, whatever the hands hold by then. A palm may brush the button meanwhile.
 void NHUDMobileInputUI::OnFirePress() {
     if (_fireFinger) return;
     _fireFinger = _buttonFinger = Cause::Now().touch;
-    OnFireClick(true);
+    const auto delayed = Delayed();
+    if (!MyWeapon() || (delayed && delayed->OnPressFire())) return;
+    SetFire(true);
+    Grow(FireBtn, true);
+    hud::Me()->ClearUnInputTime();
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
     if (_fireFinger != Cause::Now().touch) return;
     _fireFinger.reset();
-    OnFireClick(false);
+    OnFireEnd();
+    if (const auto delayed = Delayed()) delayed->OnReleaseFire();
 }
 
-void NHUDMobileInputUI::OnFireClick(bool pressed) {
-    const WEAPONINFO* weapon = MyWeapon();
-    if (!weapon || weapon->nWeaponClass == WEAPON_CLASS_SNIPER) return;  // DelayFire has those
-    SetFire(pressed);
-    Grow(FireBtn, pressed);
-    if (pressed) hud::Me()->ClearUnInputTime();
+Ref<DelayFire> NHUDMobileInputUI::Delayed() const {
+    return FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr;
 }
 
 void NHUDMobileInputUI::ForgetShot() {
-    if (const auto delayed = FireBtn ? FireBtn->Owner().Get<DelayFire>() : nullptr) delayed->ClearButton();
+    if (const auto delayed = Delayed()) delayed->ClearButton();
+}
+
+void NHUDMobileInputUI::Clear() {
+    IsFire = false;
+    ButtonKeyCode = 0;
+    ForgetShot();
+    if (hud::Me()) hud::Me()->DropPress();
 }
 
 void NHUDMobileInputUI::OnFireEnd() {
@@ -359,7 +366,6 @@ void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponIndex) {
     if (!weapon || !hud::IsMe(charIndex)) return;
     showZoomBtn = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom);
     SwitchZoomMode(false);
-    ForgetShot();
 }
 
 void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
@@ -395,18 +401,19 @@ void NHUDMobileInputUI::ForgetAction() {  // a button that has gone hears of no 
 
 // ---- the sniper's fire button ----
 
-void DelayFire::OnPressFire() {
+bool DelayFire::OnPressFire() {
     const WEAPONINFO* weapon = MyWeapon();
-    if (isPress || !weapon || weapon->nWeaponClass != WEAPON_CLASS_SNIPER) return;
-    _ending.Stop();
-    isPress = true;
-    _finger = Cause::Now().touch;
+    isPress = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
+    _weapon = weapon;
     _held = 0;
+    if (!isPress) _ending.Stop();  // it is the finger's now
+    return isPress;
 }
 
 void DelayFire::OnFrame() {
     constexpr float kLooks = 0.15f;  // seconds
-    if (!isPress || !hud::Me() || hud::Me()->GetZoomStep() != 0) return;
+    if (MyWeapon() != _weapon) ClearButton();
+    if (!isPress || hud::Me()->GetZoomStep() != 0) return;
     _held += static_cast<float>(World::now->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
     if (_held > kLooks && controls) controls->SetKeyCode('z');
@@ -414,17 +421,12 @@ void DelayFire::OnFrame() {
 
 void DelayFire::OnReleaseFire() {
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (!isPress || _finger != Cause::Now().touch || !controls) return;
+    if (!std::exchange(isPress, false) || MyWeapon() != _weapon || !controls) return;
     controls->SetFire(true);
-    ClearButton();
+    _ending.Stop();
     _ending = CallLater(0.1, {this, &DelayFire::EndShot});
 }
 
 void DelayFire::EndShot() {
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetFire(false);
-}
-
-void DelayFire::ClearButton() {
-    isPress = false;
-    _held = 0;
 }

@@ -15,8 +15,10 @@ class Sprite;
 class TouchArea;
 class Widget;
 }  // namespace engine
+class DelayFire;
 class FireButtonHandler;
 class NHUDMobileRadioMessage;
+struct WEAPONINFO;
 
 class NHUDMobileInputUI : public NHUDBase, public ThumbInput {
 public:
@@ -50,6 +52,7 @@ public:
     void SwitchZoomMode(bool isZoomMode);
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
+    void Clear();  // of what was pressed: another weapon comes
 
     // ---- what buttons call ----
 
@@ -79,14 +82,14 @@ private:
     void OnAimRelease();
     void OnFirePress();
     void OnFireRelease();
-    void OnFireClick(bool pressed);
+    engine::Ref<DelayFire> Delayed() const;
     void ForgetShot();  // that would go off when the button is let go
     void OnInfoBtnPress(bool pressed);
     void CentreStick();
     void ForgetAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
-    std::optional<int> _fireFinger;      // that fires
+    std::optional<int> _fireFinger;      // on the fire button
     std::optional<int> _buttonFinger;    // that the fire button goes with
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
     glm::vec2 _startMovePos{0, 0};       // in units, as the next
@@ -102,16 +105,16 @@ class DelayFire : public engine::Component {
 public:
     HAS_FIELDS(DelayFire)
 
-    void OnPressFire();
+    bool OnPressFire();  // answers whether the hands hold such a rifle
     void OnReleaseFire();
-    void ClearButton();
+    void ClearButton() { isPress = false; }
 
 private:
     void OnFrame() override;
     void EndShot();
 
     float _held = 0;
-    int _finger = 0;  // that presses
+    const WEAPONINFO* _weapon = nullptr;  // that was pressed for
     bool isPress = false;
     engine::RoutineHandle _ending;
 };

@@ -1,6 +1,8 @@
 #include "client/hud/nhud_mobile_weapon_info.h"
 
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/player_weapon.h"
@@ -38,6 +40,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 }
 
 void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Clear();
     if (hud::Me()) hud::Me()->WantWeapon(slotType);
 }
 

@@ -72,6 +72,30 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
     }
 }
 
+TEST_F(Triggers, EndWithTheFingerThatPulls) {
+    Begin(ModeIndex_TeamDeath);
+    for (const auto& [before, then] : {std::pair("pistol", "sniper"), {"sniper", "rifle"}}) {
+        Hold(before);
+        Finger("fire", Down), Frames(0.1);
+        const auto weapon = Hold(then);
+        Finger("fire", Up), Frames(1);
+        EXPECT_EQ(weapon->CurAmmo, 30) << then << " fires without a finger";
+    }
+    const auto sniper = Hold("sniper");
+    Finger("fire", Down), Frames(0.1), Finger("fire", Up), Frames(0.2);
+    EXPECT_EQ(sniper->CurAmmo, 29) << "its next shot is lost";
+
+    const auto rifle = Hold("rifle");
+    Hold("pistol");
+    Finger("fire", Down), Frames(0.1);
+    stage.Touch(2, Down, Stage::PixelsOf(*At("weapons/slot0"))), Frames(0.1);
+    stage.Touch(2, Up, Stage::PixelsOf(*At("weapons/slot0"))), Frames(1);
+    EXPECT_EQ(Player().GetCurWeapon(), rifle);
+    EXPECT_EQ(rifle->CurAmmo, 30) << "that was for the pistol";
+    Finger("fire", Up), Frames(0.1), Finger("fire", Down), Frames(0.1);
+    EXPECT_LT(rifle->CurAmmo, 30);
+}
+
 TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
     Begin(ModeIndex_TeamDeath);
     for (const char* name : {"pistol", "marten", "pelican", "rocket", "rifle", "walrus"}) {
