@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "client/core/qiv_client.h"
 #include "client/data/json_loader.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
@@ -321,12 +322,17 @@ void NHUDMobileInputUI::OnFireEnd() {
 // ---- buttons that are keys ----
 
 void NHUDMobileInputUI::SetKeyCode(int key) {
+    if (!QivClient::CanInputPlayer()) return;
     if (key == 'z' && hud::Me() && hud::Me()->GetHandAct() == HANDACT_RELOAD) return;
     if (key == ' ' && IsDuckMode) return SetDuckMode(false);  // he only gets up
     ButtonKeyCode = key;
 }
 
-void NHUDMobileInputUI::SwapWeapon() { ButtonKeyCode = 'q'; }
+void NHUDMobileInputUI::SwapWeapon() { SetKeyCode('q'); }
+
+void NHUDMobileInputUI::OnClickDuck() {
+    if (QivClient::CanInputPlayer()) SetDuckMode(!IsDuckMode);
+}
 
 void NHUDMobileInputUI::SetDuckMode(bool isDuck) {
     IsDuckMode = isDuck;

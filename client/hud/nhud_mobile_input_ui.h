@@ -58,7 +58,7 @@ public:
 
     void SetKeyCode(int key);
     void SwapWeapon();
-    void OnClickDuck() { SetDuckMode(!IsDuckMode); }
+    void OnClickDuck();
     void SetDuckMode(bool isDuck) override;
     bool ChooseCall(int place) override;
     void SwitchZoom() { SetKeyCode('z'); }

@@ -272,7 +272,7 @@ protected:
 
     // hands
     void UpdateCheckInputPC(bool isAllowed);
-    void UpdateCheckInputMobile();
+    void UpdateCheckInputMobile(bool isAllowed);
     eEquipSlot UpdateNextWeapon();
     void ThrowWhenReady();
     void OnAttackKeyDown(bool special);

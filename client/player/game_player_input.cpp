@@ -13,7 +13,7 @@ using namespace engine;
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
     UpdateCheckInputPC(isAllowed);
-    if (isAllowed) UpdateCheckInputMobile();
+    UpdateCheckInputMobile(isAllowed);
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
     if (!isAllowed) return void(_nextSlot = eEquipSlot::None);
     UpdateNextWeapon();
@@ -33,15 +33,14 @@ void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     if (isAllowed) WheelSlotChange(hands.Axis("Mouse ScrollWheel"));
 }
 
-void GamePlayer::UpdateCheckInputMobile() {
+// A finger that lifts is always heard.
+void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
     const auto thumbs = MatchView::Now().thumbs;
-    if (!thumbs) return;
+    if (thumbs && std::exchange(thumbs->IsCancelFire, false)) OnCommandBtnUpOn_Shoot();
+    if (!thumbs || !isAllowed) return;
     if (thumbs->_stickPower > 0)
         AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
-    if (thumbs->IsFire)
-        OnCommandOn_Shoot();
-    else if (std::exchange(thumbs->IsCancelFire, false))
-        OnCommandBtnUpOn_Shoot();
+    if (thumbs->IsFire) OnCommandOn_Shoot();
     if (const int key = std::exchange(thumbs->ButtonKeyCode, 0)) {
         UpdateInputWeaponSlot(key);
         switch (key) {

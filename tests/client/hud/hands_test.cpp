@@ -1,10 +1,12 @@
 // What several fingers do at once, on the screen as it ships.
+#include "client/core/define.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
 #include "client/player/assist_collider.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "engine/input/controls.h"
 #include "engine/ui/cause.h"
 #include "tests/client/match_kit.h"
 
@@ -21,6 +23,8 @@ struct Thumbs : Match {
         mode->GetGamePlayer()->SetCurWeapon(
             Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, kRifle, 30, 30, 30));
         thumbs = Hud<NHUDMobileInputUI>();
+        Define::QivClient()->SetEnabled(false);
+        Controls::Now().locked = true;  // no menu is open
     }
     glm::vec2 PlaceOf(const std::string& name) { return Stage::PixelsOf(*At(name)); }
     glm::vec2 Turned() {
@@ -127,6 +131,13 @@ TEST_F(Thumbs, DontLeapOnceALostLineIsBack) {
     stage.ui.blocked = false;
     stage.Touch(1, Moved, look + 31.0f * step);
     EXPECT_NEAR(Turned().x, turned, turned * 0.2f);
+}
+
+TEST_F(Thumbs, DoNothingBesideAnOpenMenu) {
+    Controls::Now().locked = false;
+    for (const char* button : {"reload", "duck"})
+        stage.Touch(1, Down, PlaceOf(button)), stage.Touch(1, Up, PlaceOf(button));
+    EXPECT_FALSE(thumbs->ButtonKeyCode || thumbs->IsDuckMode) << "it would act once the menu is closed";
 }
 
 TEST_F(Thumbs, OpenTheChat) {
