@@ -379,6 +379,10 @@ void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
     Switch(ZoomBtn, showZoomBtn && !isZoomMode);
 }
 
+void NHUDMobileInputUI::SwitchZoom() {
+    if (hud::Me()) hud::Me()->SwitchZoom();
+}
+
 void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes down
     if (hud::Me()) hud::Me()->OnKnifeChargeCheck();
 }

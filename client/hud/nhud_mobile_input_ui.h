@@ -61,7 +61,7 @@ public:
     void OnClickDuck();
     void SetDuckMode(bool isDuck) override;
     bool ChooseCall(int place) override;
-    void SwitchZoom() { SetKeyCode('z'); }
+    void SwitchZoom();
     void LetGoZoom();
     void ExitZoom();
     void OnRadioButton();

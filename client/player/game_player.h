@@ -199,6 +199,7 @@ public:
     virtual void OnCommandOn_Action() {}                // in every frame with a finger on it
     void OnCommandOn_WeaponReaload();
     void OnCommandOn_Suicide();
+    void SwitchZoom();  // to the scope's next magnification
     void ExitZoom();
     // The view swings out and back: the direction in degrees, the distance in radians.
     void KnifeAttactCameraWave(float direction, float distance, float time);
@@ -306,6 +307,7 @@ protected:
     int KnifeAttackType() const;
     glm::quat AimRotation() const;  // with all the recoil
     bool OnZoomKeyDown();
+    int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType type);

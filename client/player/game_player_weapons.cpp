@@ -177,8 +177,7 @@ bool GamePlayer::OnZoomKeyDown() {
         m_uCurZoomStep = 0;
         return !_bDead;
     }
-    const int steps = std::min<int>(weapon.uZoomFOVFullStep, 3);  // the tables know three
-    const int step = steps > 0 ? (m_uCurZoomStep + 1) % steps : 0;
+    const int step = NextZoomStep();
     if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM, &weapon, false, 1);
         SendSyncGVAnimType(GVSync_ZoomIn);
@@ -191,6 +190,11 @@ bool GamePlayer::OnZoomKeyDown() {
         Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
                                      false);
     return true;
+}
+
+int GamePlayer::NextZoomStep() const {
+    const int steps = std::min<int>(CurWeaponInfo()->uZoomFOVFullStep, 3);  // the tables know three
+    return steps > 0 ? (m_uCurZoomStep + 1) % steps : 0;
 }
 
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
@@ -206,6 +210,14 @@ void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
     const bool stays = zoom & (GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom);
     if ((zoom & GUN_ZOOM::eFullZoom) && !stays && m_uCurZoomStep != 0)
         SetZoom(weapon, 0, !weapon.isZoomAnimationAction);
+}
+
+// After the last one comes the first again.
+void GamePlayer::SwitchZoom() {
+    if (!CanAct() || m_uCurZoomStep == 0) return;
+    const WEAPONINFO& weapon = *CurWeaponInfo();
+    Define::SoundMgr().PlaySound("sound_scope_zoom_01", nullptr, false);
+    SetZoom(weapon, std::max(NextZoomStep(), 1), !weapon.isZoomAnimationAction);
 }
 
 void GamePlayer::ExitZoom() {

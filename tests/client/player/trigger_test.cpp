@@ -136,6 +136,20 @@ TEST_F(Triggers, GoOnWithTheBurstBeforeIfPulledAgainAtOnce) {
     EXPECT_EQ(shoot(1), 1);
 }
 
+TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
+    Begin(ModeIndex_TeamDeath);
+    QivData::GameData::SetWeaponInfo(
+        R"([{"ID":110000009,"GunAttributeType_RightClick":"zoommode","GunAttributeType_Zoom":"fullzoom","ZoomAction":"3,5,5,1,3,6"}])");
+    WeaponButeManager::Initialize();
+    Hold("sniper");
+    std::string steps;
+    for (const char* button : {"live/zoom", "live/scoped/zoom", "live/scoped/zoom", "live/unzoom"}) {
+        Finger(button, Down), Finger(button, Up), Frames(0.1);
+        steps += std::to_string(Player().GetZoomStep());
+    }
+    EXPECT_EQ(steps, "1210");
+}
+
 TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
     Begin(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
