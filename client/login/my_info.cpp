@@ -93,11 +93,13 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
 
 void MyInfo::UpdatePackage(const PackageInfo& package) {
     const auto known = std::ranges::find(incompletePackageList, package.GID, &PackageInfo::GID);
-    if (known != incompletePackageList.end()) {
-        known->IC = package.IC;
+    const bool isOpen = known != incompletePackageList.end();
+    if (package.IC) {  // it can be bought again
+        if (isOpen) incompletePackageList.erase(known);
+    } else if (isOpen) {
         known->LD = package.LD;
         known->LSL.insert(known->LSL.end(), package.LSL.begin(), package.LSL.end());
-    } else if (!package.IC && package.GID != 0) {  // without a group it is none
+    } else if (package.GID != 0) {  // without a group it is none
         incompletePackageList.push_back(package);
     }
 }

@@ -25,7 +25,7 @@ public:
     bool IsMakeAccountReward = false;
     engine::Date LastPayDate;             // local time
     std::vector<int> CurrentPackageList;  // groups of the packages bought
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;  // with more to come
     bool isStackInfoRecived = false;
 
     void Initialize();  // forgets the session, but for its keys

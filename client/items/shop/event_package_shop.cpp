@@ -282,9 +282,6 @@ void EventPackageShop::Request_MonthlyPackageReward() {
     const auto rewarded = [](const PackageInfo& info) {
         if (!info.LSL.empty())
             PopupManager::Reward(100931, Format(UILabelEx::GetString(100926), info.LSL.back()));
-        if (info.IC)
-            std::erase_if(MyInfo::Instance().incompletePackageList,
-                          [&info](const PackageInfo& open) { return open.GID == info.GID; });
     };
     for (const PackageInfo& open : MyInfo::Instance().incompletePackageList) {
         const auto* head = Packages().GetPackageHeadByPackageGroup(open.GID);

@@ -112,6 +112,5 @@ void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
 
 void GrowUpItemList::GetLevelReward() {
     SetLevelItemInfo(currentLevel);
-    const auto* bought = Bought(currentPackageGroup);
-    if (bought && bought->IC) growUpRewardCompleteCallback();
+    if (!Bought(currentPackageGroup)) growUpRewardCompleteCallback();
 }

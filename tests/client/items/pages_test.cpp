@@ -224,6 +224,18 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     Tap("growth/after");
     EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
     EXPECT_FALSE(At("growth/gifts/gift2")->Active()) << "it brings one thing only";
+
+    MyInfo::Instance().SetExp(200);
+    Tap("growth/before");
+    Tap("growth/after");
+    servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":true,"LD":0,"LSL":[2]}})";
+    Tap("growth/claim");
+    Tap("one/okay");
+    EXPECT_TRUE(CanTouch("offer/buyIt")) << "that was the last one";
+    servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
+    stage.Frames(2);
+    EXPECT_FALSE(CanTouch("offer/buyIt"));
+    EXPECT_TRUE(CanTouch("growth/claim")) << "all of it comes once more";
     stage.TakeLog();
 }
 

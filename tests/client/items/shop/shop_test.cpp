@@ -68,11 +68,12 @@ TEST_F(Buying, KeepsWhatTheServerSaysOfPackagesBoxesAndTime) {
     Answer("PACKAGE_REWARD", R"({"RS":9,"PI":{"GID":4,"LSL":[1]}})");
     Shop::req_package_reward(4, 2, rewarded);
     EXPECT_EQ(Heard(), Lines{});
-    Answer("PACKAGE_REWARD", R"({"RS":0,"PI":{"GID":4,"IC":true,"LSL":[2]}})");
+    Answer("PACKAGE_REWARD", R"({"RS":0,"PI":{"GID":4,"LSL":[2]}})");
     Shop::req_package_reward(4, 2, rewarded);
     EXPECT_EQ(Heard(), Lines{"reward"});
     ASSERT_EQ(my.incompletePackageList.size(), 1u);
     EXPECT_EQ(my.incompletePackageList[0].LSL, (std::vector<int>{1, 2}));
+    Answer("PACKAGE_REWARD", R"({"RS":0,"PI":{"GID":4,"IC":true,"LSL":[3]}})");
     for (const int group : {4, 5}) Shop::req_package_reward(group, -1, rewarded);  // as the lobby does daily
     EXPECT_EQ(Heard(), (Lines{"reward", "reward"}));
 
