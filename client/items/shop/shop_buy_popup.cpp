@@ -205,6 +205,7 @@ void ShopBuyPopup::OnBuyDone(int result) {
         words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kSomeByMail);
     }
     ShowResult(true, words);
+    Shop::Open().onRefreshViewer();  // it is his now, however he closes this
 }
 
 void ShopBuyPopup::OnExtentionDone(int before, int after, int result) {

@@ -122,6 +122,13 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     Tap("stock/gold");
     stage.Advance(0.2);
     EXPECT_EQ(Shown<ShopItem>("wares", id), (Lines{"3", "1"}));
+
+    servers.answers["FUNC_ANS_BUY_ITEM"] = R"({"RS":0,"GI":1,"C":0,"PGI":-1,"ii":{"UID":5,"ID":1131000014}})";
+    GameData::SetPackageInfoTable("[]");
+    Tap("ware1/item");
+    Tap("prices/once");
+    Tap("buy/window/close");
+    EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
     stage.TakeLog();
 }
 
