@@ -247,7 +247,14 @@ int Run(const Choices& choices) {
     sigemptyset(&ending);
     sigaddset(&ending, SIGINT);
     sigaddset(&ending, SIGTERM);
-    if (choices.Has("host")) pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    if (choices.Has("host")) {
+        // A terminal that closes says so more than once. After `nohup` that means nothing.
+        if (std::signal(SIGHUP, [](int) {}) == SIG_IGN)
+            std::signal(SIGHUP, SIG_IGN);
+        else
+            sigaddset(&ending, SIGHUP);
+        pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+    }
     std::optional<Servers> servers;
     if (!choices.Has("server"))
         servers.emplace(packed, data, choices.Has("host") ? Servers::Lasting : Servers::OfAPlayer);
@@ -263,6 +270,7 @@ int Run(const Choices& choices) {
             std::printf("Somebody plays: the servers close in 20 seconds, or when they are asked again.\n");
             std::fflush(stdout);
             servers->own->CloseForMaintenance(true, static_cast<int>(kNotice.tv_sec));
+            sigdelset(&ending, SIGHUP);
             sigtimedwait(&ending, nullptr, &kNotice);
         }
         return 0;

@@ -167,10 +167,15 @@ Accounts::Accounts(const fs::path& folder, const Facts& facts, const Log& log)
 
 Accounts::~Accounts() { Copy(); }
 
-void Accounts::CopyDaily() {
+void Accounts::KeepCopy() {
+    std::int64_t players = 0;
+    database_.Run("SELECT COUNT(*) FROM account", {}, [&](const Database::Row& row) { players = row.Number(0); });
     std::error_code none;
     const auto last = fs::last_write_time(CopyOf(file_), none);
-    if (none || fs::file_time_type::clock::now() - last >= std::chrono::days(1)) Copy();
+    const bool isOld = none || fs::file_time_type::clock::now() - last >= std::chrono::days(1);
+    if (players == 0 || (!isOld && players < 2 * copied_)) return;
+    Copy();
+    copied_ = players;
 }
 
 // A copy with somebody who is unknown now has been made of other accounts: it is kept beside the new one.

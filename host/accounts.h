@@ -83,8 +83,8 @@ public:
     // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all
     // begin anew.
     Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
-    ~Accounts();       // makes that copy …
-    void CopyDaily();  // … and so does this, if the last one is a day old
+    ~Accounts();     // makes that copy …
+    void KeepCopy();  // … and so does this, if the last one is a day old or lacks half of the players
 
     // ---- who ----
 
@@ -160,6 +160,7 @@ private:
 
     const std::filesystem::path file_;
     Database database_;
+    std::int64_t copied_ = 0;  // so many players had come when the last copy was made
     const Facts& facts_;
     const Log log_;
 };

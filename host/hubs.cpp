@@ -46,9 +46,9 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
 }
 
 void Hubs::KeepCopy() {
-    constexpr double kLook = 3600;
+    constexpr double kLook = 300;
     realm_.timers.After(kLook, [this] { KeepCopy(); });
-    realm_.accounts.CopyDaily();
+    realm_.accounts.KeepCopy();
 }
 
 // The game hub hears of nobody's key but from the address: it must be that of somebody in the lobby.

@@ -288,13 +288,26 @@ TEST_F(Hardship, LostAccountsAreAsTheyWereLastTime) {
     EXPECT_GT(fs::file_size(copy), 7u);
 }
 
-TEST_F(StillHost, AccountsAreCopiedEveryDay) {
+TEST_F(StillHost, AccountsAreCopiedEveryDayAndSoonAfterTheFirstPlayersHaveCome) {
     namespace fs = std::filesystem;
     const fs::path copy = folder / "data/accounts.db.copy";
-    Start();  // what ran before has left one
+    const auto isCopied = [&] {  // since the last time
+        const fs::file_time_type before = fs::file_time_type::clock::now() - std::chrono::hours(1);
+        if (fs::exists(copy)) fs::last_write_time(copy, before);
+        Wait(601);
+        return fs::exists(copy) && fs::last_write_time(copy) > before;
+    };
+    EXPECT_FALSE(isCopied()) << "there is nobody";
+    const Person anna(*this, "Anna");
+    EXPECT_TRUE(isCopied());
+    EXPECT_FALSE(isCopied());
+    const Person bruno(*this, "Bruno");
+    EXPECT_TRUE(isCopied());
+    const Person clara(*this, "Clara");
+    EXPECT_FALSE(isCopied());
     const auto yesterday = fs::file_time_type::clock::now() - std::chrono::hours(25);
     fs::last_write_time(copy, yesterday);
-    Wait(3601);
+    Wait(601);
     EXPECT_GT(fs::last_write_time(copy), yesterday);
 }
 
