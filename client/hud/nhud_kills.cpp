@@ -184,9 +184,10 @@ Routine NHUDKillMarkSaver::MarkMover() {
 
 void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& killed,
                                         int weaponIndex) {
-    constexpr int kNobody = 110000004;  // the ground, a train: who is to blame isn't said
-    const bool isBomb = weaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4);
-    Write(KillerNameText, killer && !isBomb && weaponIndex != kNobody ? killer->strUserName : "");
+    constexpr int kNone = 0, kBombsRow = 110000004;  // none: he has fallen out of the map
+    const bool isNobodys = weaponIndex == kNone || weaponIndex == kBombsRow ||
+                           weaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4);
+    Write(KillerNameText, killer && !isNobodys ? killer->strUserName : "");
     Write(KilledNameText, killed.strUserName);
     const auto colour = [](const Game3rdPlayer& player) {
         if (hud::IsMode(ModeIndex_DeathMatch)) return hud::kWhite;
@@ -197,7 +198,7 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
     hud::Paint(KilledNameText, colour(killed));
 
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (weapon) hud::ShowPicture(GunImage, weapon->szKillLogIcon);
+    if (weapon || weaponIndex == kNone) hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
     const auto* items = QivData::GameData::getItemInfoTable();
     const auto* item = items ? items->GetItem(weaponIndex) : nullptr;
     if (!_textureAlphaTween) return;
