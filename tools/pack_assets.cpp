@@ -195,24 +195,26 @@ private:
 
     // What walks bumps into other layers than what flies; the tag says what it sounds like.
     void AddSolids(const std::string& file, Source& object) {
-        const Source tag = object["solid"], *shapes = object.Find("shapes");
+        const Source tag = object["solid"];
         object.Remove("solid");
+        Source& children = object["children"];
+        children.kind = Source::Kind::List;
+        const Source* shapes = object.Find("shapes");
         if (!shapes) throw SourceError(file, tag.line, "solid, but without shapes");
-        for (const Shape& shape : groups_.Expand(file, *shapes, nullptr, true)) {
-            Source solid;
-            solid["name"] = Source::OfText("solid");
-            solid["position"] = ListOf(shape.pose.position);
-            solid["rotation"] = ListOf(ToAngles(shape.pose.rotation));
-            Source& collider = solid["BoxCollider"];
-            collider["size"] = ListOf(shape.size * shape.pose.scale);
-            collider["fixed"] = Source::OfBool(true);
-            for (const char* layer : {"Character_Collider", "WorldModel"}) {
+        using enum ShapeGroups::Meets;
+        for (const auto& [layer, meets] : {std::pair("Character_Collider", Bodies), {"WorldModel", Shots}})
+            for (const Shape& shape : groups_.Expand(file, *shapes, nullptr, meets)) {
+                Source solid;
+                solid["name"] = Source::OfText("solid");
+                solid["position"] = ListOf(shape.pose.position);
+                solid["rotation"] = ListOf(ToAngles(shape.pose.rotation));
                 solid["layer"] = Source::OfText(layer);
-                object["children"].kind = Source::Kind::List;
-                object["children"].items.push_back(solid);
-                solid["tag"] = tag;
+                if (meets == Shots) solid["tag"] = tag;
+                Source& collider = solid["BoxCollider"];
+                collider["size"] = ListOf(2.0f * shape.Half() * shape.pose.scale);
+                collider["fixed"] = Source::OfBool(true);
+                children.items.push_back(std::move(solid));
             }
-        }
     }
 
     static Source ListOf(const glm::vec3& numbers) {

@@ -22,6 +22,13 @@ constexpr int kDeepest = 20;
 
 }  // namespace
 
+glm::vec3 Shape::Half() const {
+    if (kind == Kind::Box) return size / 2.0f;
+    if (kind == Kind::Ball) return size;
+    const float radius = std::max(size.x, size.y);
+    return {radius, size.z / 2, radius};
+}
+
 // ---- reading ----
 
 struct ShapeGroups::Around {
@@ -48,18 +55,18 @@ const std::vector<Source::Member>& ShapeGroups::Bones(const std::string& file, c
 }
 
 std::vector<Shape> ShapeGroups::Expand(const std::string& file, const Source& shapes, const Source* colours,
-                                       bool solid) const {
+                                       Meets meets) const {
     std::vector<Shape> all;
     Around around;
     around.colours = colours;
-    Expand(file, shapes, around, solid, all);
+    Expand(file, shapes, around, meets, all);
     return all;
 }
 
-void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Around& around, bool solid,
+void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Around& around, Meets meets,
                          std::vector<Shape>& out) const {
     if (shapes.kind == Source::Kind::List) {
-        for (const Source& shape : shapes.items) Expand(file, shape, around, solid, out);
+        for (const Source& shape : shapes.items) Expand(file, shape, around, meets, out);
         return;
     }
     const auto fail = [&](const std::string& text) { throw SourceError(file, shapes.line, text); };
@@ -124,10 +131,12 @@ void ShapeGroups::Expand(const std::string& file, const Source& shapes, const Ar
             continue;
         }
         const Source* parts = &group->source;
-        const Source* solids = parts->Find("solids");
-        if (parts->kind == Source::Kind::Object) parts = solid && solids ? solids : parts->Find("shapes");
+        const Source *solids = parts->Find("solids"), *open = parts->Find("open");
+        const bool isSeenThrough = meets == Meets::Eyes || (meets == Meets::Shots && open);
+        if (parts->kind == Source::Kind::Object)
+            parts = solids && !isSeenThrough ? solids : parts->Find("shapes");
         if (!parts) fail("that shape lists no \"shapes\"");
-        Expand(group->file, *parts, inner, solid, out);
+        Expand(group->file, *parts, inner, meets, out);
     }
 }
 
@@ -341,24 +350,16 @@ void Add(Builder& builder, const Shape& shape, bool coarse = false) {
     if (shape.kind == Shape::Kind::Ball) AddBall(builder, shape);
 }
 
-glm::vec3 HalfOf(const Shape& shape) {
-    const glm::vec3& size = shape.size;
-    if (shape.kind == Shape::Kind::Box) return size / 2.0f;
-    if (shape.kind == Shape::Kind::Ball) return size;
-    const float radius = std::max(size.x, size.y);
-    return {radius, size.z / 2, radius};
-}
-
 // A rib, a handle, a small sign: it lies on another shape so close that from afar only that one is seen.
 bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
     constexpr float kSticksOut = 0.07f, kSmall = 0.03f;
     if (IsPaint(shape)) return false;
-    const glm::vec3 half = HalfOf(shape), size = half * 2.0f * glm::abs(shape.pose.scale);
+    const glm::vec3 half = shape.Half(), size = half * 2.0f * glm::abs(shape.pose.scale);
     const float face = size.x * size.y * size.z / std::min({size.x, size.y, size.z});
     return std::ranges::any_of(all, [&](const Shape& other) {
         if (&other == &shape || other.kind != Shape::Kind::Box) return false;
         if (!(other.colour == shape.colour) && face > kSmall) return false;
-        const glm::vec3 room = HalfOf(other) + kSticksOut;  // larger things stick out further
+        const glm::vec3 room = other.Half() + kSticksOut;  // larger things stick out further
         const glm::vec3 otherSize = other.size * glm::abs(other.pose.scale);
         if (otherSize.x * otherSize.y * otherSize.z <= size.x * size.y * size.z) return false;
         for (int corner = 0; corner < 8; ++corner) {

@@ -15,8 +15,8 @@
 // Shapes without a colour take that of the group around them. A colour without # is a name, which "colours"
 // around it explains; where that says null the shape is left out.
 //
-// A group lists its shapes, and may say with "solids" what things bump into instead of them. A figure lists
-// them under "bones", each around its bone.
+// A group lists its shapes, and may say with "solids" what things bump into instead of them. Through one that
+// is "open" shots fly wherever one sees through it. A figure lists them under "bones", each around its bone.
 #pragma once
 
 #include <map>
@@ -39,15 +39,19 @@ struct Shape {
     int sides = 10;
     engine::Colour colour;
     engine::Pose pose;
+
+    glm::vec3 Half() const;  // its size, each way from the middle
 };
 
 class ShapeGroups {
 public:
     void Add(const std::string& file, Source groups);  // refuses a name with two meanings
 
-    // Throws a SourceError. `solid`: what things bump into.
+    enum class Meets { Eyes, Bodies, Shots };
+
+    // What eyes see of them, bodies bump into, or shots hit. Throws a SourceError.
     std::vector<Shape> Expand(const std::string& file, const Source& shapes, const Source* colours = nullptr,
-                              bool solid = false) const;
+                              Meets meets = Meets::Eyes) const;
     // The shapes on each bone. Throws if there is no such figure.
     const std::vector<Source::Member>& Bones(const std::string& file, const Source& figure) const;
 
@@ -57,7 +61,7 @@ private:
         Source source;
     };
     struct Around;
-    void Expand(const std::string& file, const Source& shapes, const Around& around, bool solid,
+    void Expand(const std::string& file, const Source& shapes, const Around& around, Meets meets,
                 std::vector<Shape>& out) const;
 
     std::map<std::string, Group> groups_;

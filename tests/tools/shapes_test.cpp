@@ -2,10 +2,25 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <glm/geometric.hpp>
 #include <span>
 
 using namespace tools;
+
+namespace {
+
+bool IsBetween(const Shape& shape, const glm::vec3& from, const glm::vec3& to) {
+    const glm::vec3 begin = shape.pose.Inside(from), way = shape.pose.Inside(to) - begin, half = shape.Half();
+    float enters = 0, leaves = 1;
+    for (int i = 0; i < 3; ++i) {
+        const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
+        enters = std::max(enters, std::min(a, b)), leaves = std::min(leaves, std::max(a, b));
+    }
+    return enters < leaves;
+}
+
+}  // namespace
 
 // Its trimmings hide the ends of a container while one sees them. From afar they aren't drawn.
 TEST(Shapes, WhatIsLeftOfThemFromAfarHasNoHoles) {
@@ -26,4 +41,39 @@ TEST(Shapes, WhatIsLeftOfThemFromAfarHasNoHoles) {
         EXPECT_GT(glm::length(area), 0);
     }
     EXPECT_LT(glm::length(open), 0.01f);
+}
+
+// From all sides and at all heights, a few times as far away as it is wide.
+TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
+    ShapeGroups groups;
+    std::vector<std::string> names;
+    for (const std::string file : {"yard", "shipyard", "props"}) {
+        Source source = ParseSource(file, ReadFile("content/shapes/" + file + ".json"));
+        for (const auto& [name, group] : source.members)
+            if (group.Find("solids") && name != "supplies_place")
+                names.push_back(name);  // a box stands there
+        groups.Add(file, std::move(source));
+    }
+    for (const std::string& name : names) {
+        Source shape;
+        shape["shape"] = Source::OfText(name);
+        const auto seen = groups.Expand(name, shape),
+                   solid = groups.Expand(name, shape, nullptr, ShapeGroups::Meets::Shots);
+        engine::Box box{glm::vec3(0), glm::vec3(0)};
+        for (const Shape& one : solid)
+            for (const float side : {-1.0f, 1.0f}) box.Include(one.pose.Outside(one.Half() * side));
+        int stopped = 0, inTheAir = 0;
+        for (int i = 0; i < 4000; ++i) {
+            const glm::vec3 part(i % 11 + 0.5f, i % 13 + 0.5f, i % 17 + 0.5f);
+            const glm::vec3 middle = glm::mix(box.low, box.high, part / glm::vec3(11, 13, 17));
+            const float angle = static_cast<float>(i) * 0.7f;
+            const glm::vec3 way =
+                glm::vec3(std::sin(angle), 0.1f * std::sin(angle * 3), std::cos(angle)) * 40.0f;
+            const auto stops = [&](const Shape& one) { return IsBetween(one, middle - way, middle + way); };
+            if (!std::ranges::any_of(solid, stops)) continue;
+            ++stopped;
+            inTheAir += std::ranges::none_of(seen, stops);
+        }
+        EXPECT_LT(inTheAir, 0.15 * stopped) << name;
+    }
 }

@@ -156,10 +156,9 @@ bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player)
 // It goes off where it has come to the ground, but not in the thrower's hand.
 Routine Grenade::UntilItLies() {
     constexpr float kNear = 0.5f;
+    const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
     co_await RealSeconds(1.8);
-    while (
-        !CastRay(_ModelObj->Owner().Global().position, kDown, kNear, World::now->layers.Mask({"WorldModel"})))
-        co_await NextFrame();
+    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, ground)) co_await NextFrame();
 }
 
 Routine Grenade::SmokeThrow() {

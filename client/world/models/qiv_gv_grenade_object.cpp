@@ -70,7 +70,7 @@ void QivGVGrenadeObject::OnCollisionEnter(Collider&) {
     _rigidBody->drag *= _dragDecrease;
     _rigidBody->angularDrag *= _rotIncrease;
     const bool lands = bool(CastRay(Owner().Global().position, {0, -1, 0}, _SphereCollider->radius + 0.1f,
-                                    World::now->layers.Mask({"WorldModel"})));
+                                    World::now->layers.Mask({"WorldModel", "Character_Collider"})));
     if (!lands) return;
     if (++_boundCount == 1 && std::abs(velocity.y) < _firstMinVelY) velocity.y = _firstMinVelY;
     if (_boundCount <= 2 && std::abs(velocity.y) >= GrenadeaSkipSpeed) return;

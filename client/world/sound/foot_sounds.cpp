@@ -9,7 +9,7 @@ using namespace engine;
 
 std::string FootSoundAt(const glm::vec3& place, bool isLeft) {
     const Hit ground =
-        CastRay(place + glm::vec3(0, 0.1f, 0), {0, -1, 0}, 1.6f, World::now->layers.Mask({"WorldModel"}));
+        CastRay(place + glm::vec3(0, 1, 0), {0, -1, 0}, 2.5f, World::now->layers.Mask({"WorldModel"}));
     if (!ground) return "";
     constexpr std::pair<const char*, const char*> kGrounds[] = {
         {"Stone", "concrete"}, {"Metal", "metal"}, {"Wood", "wood"}};
