@@ -2,6 +2,15 @@
 
 #include <gtest/gtest.h>
 
+TEST(Tour, AnotherPlayerGetsAStepAsItIsWritten) {
+    tools::TourStep step;
+    step.drag = {-40, 7.5f}, step.mouse = {300, 0}, step.turns = {0, 90};
+    step.thumbs = {{"stick", {0, 60}}};
+    const auto theirs = engine::FromJson<tools::TourStep>(engine::ToJson(step));
+    EXPECT_TRUE(theirs.drag == step.drag && theirs.mouse == step.mouse && theirs.turns == step.turns);
+    EXPECT_EQ(theirs.thumbs.at(0).drag, step.thumbs[0].drag);
+}
+
 // What players of a slow machine or on a bad line see in the log fails no step; no fault hides behind such
 // words.
 TEST(Tour, NewsAndBrokenLinesAreNoFaults) {
