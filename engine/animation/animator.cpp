@@ -25,7 +25,7 @@ constexpr double kMoment = 1e-9;
 struct Animator::Layer {
     struct Asked {
         std::size_t state = 0;
-        double start = 0, fade = 0;
+        double start = 0;
     };
 
     const StateMachine::Layer* about;
@@ -125,7 +125,7 @@ Animator::Place Animator::FindState(NameHash state, int layer) const {
     return {};
 }
 
-void Animator::Ask(NameHash state, int layer, double start, double fade) {
+void Animator::Play(NameHash state, int layer, double start) {
     Prepare();
     if (!controller || state == "") return;
     const Place place = FindState(state, layer);
@@ -134,14 +134,8 @@ void Animator::Ask(NameHash state, int layer, double start, double fade) {
         return World::now->Log(this, "no state called " + name);
     }
     Layer& asked = layers_[place.layer];
-    asked.asked = {place.state, std::max(start, 0.0), std::max(fade, 0.0)};
+    asked.asked = {place.state, std::max(start, 0.0)};
     asked.askedIn = World::now->clock.frame;
-}
-
-void Animator::Play(NameHash state, int layer, double start) { Ask(state, layer, start, 0); }
-
-void Animator::CrossFade(NameHash state, double seconds, int layer, double start) {
-    Ask(state, layer, start, seconds);
 }
 
 bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).found; }
@@ -167,11 +161,6 @@ void Animator::SetValue(NameHash parameter, float value) {
 }
 
 int Animator::LayerCount() const { return static_cast<int>(layers_.size()); }
-
-float Animator::LayerWeight(int layer) const {
-    const Layer* found = Find(layer);
-    return found ? found->weight : 0;
-}
 
 void Animator::SetLayerWeight(int layer, float weight) {
     Prepare();
@@ -279,7 +268,7 @@ void Animator::Advance(double seconds, bool isFrame) {
 
 void Animator::Run(Layer& layer, double seconds, std::vector<Due>& due) {
     if (const auto asked = std::exchange(layer.asked, std::nullopt))
-        Enter(layer, asked->state, asked->start, asked->fade, due);
+        Enter(layer, asked->state, asked->start, 0, due);
 
     for (int changes = 0; changes < kMostChanges; ++changes) {
         const double length = SecondsOf(layer, layer.Active());

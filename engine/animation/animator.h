@@ -47,20 +47,16 @@ public:
 
     // Paths work too: "Upper.GV_Hit.Hit_Body_Back". `start` is a share of the clip's length.
     void Play(NameHash state, int layer = kAnyLayer, double start = 0);
-    void CrossFade(NameHash state, double seconds, int layer = kAnyLayer, double start = 0);
     bool HasState(NameHash state, int layer = kAnyLayer) const;
 
     // ---- parameters: 0 or false if there is no such one ----
 
     const std::vector<StateMachine::Parameter>& Parameters() const;
     float GetFloat(NameHash parameter) const { return Value(parameter); }
-    int GetInt(NameHash parameter) const { return static_cast<int>(Value(parameter)); }
     bool GetBool(NameHash parameter) const { return Value(parameter) != 0; }
     void SetFloat(NameHash parameter, float value) { SetValue(parameter, value); }
-    void SetInt(NameHash parameter, int value) { SetValue(parameter, static_cast<float>(value)); }
     void SetBool(NameHash parameter, bool value) { SetValue(parameter, value); }
     void SetTrigger(NameHash parameter) { SetValue(parameter, 1); }  // until a transition uses it
-    void ResetTrigger(NameHash parameter) { SetValue(parameter, 0); }
 
     // ---- what is playing ----
 
@@ -78,7 +74,6 @@ public:
     ClipList ClipsPlaying(int layer = 0) const;
 
     int LayerCount() const;
-    float LayerWeight(int layer) const;
     void SetLayerWeight(int layer, float weight);
 
     void OnCreated() override;
@@ -97,7 +92,6 @@ private:
     struct Place;
     const Layer* Find(int layer) const;
     Place FindState(NameHash state, int layer) const;
-    void Ask(NameHash state, int layer, double start, double fade);
     void Advance(double seconds, bool isFrame);
     void Run(Layer& layer, double seconds, std::vector<Due>& due);
     void Enter(Layer& layer, std::size_t state, double start, double fade, std::vector<Due>& due);

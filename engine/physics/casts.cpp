@@ -30,18 +30,18 @@ struct Way {
     }
 };
 
-// What Bullet calls with each hit of a ray or shape. Keeps the nearest one, or one a collider.
+// What Bullet calls with each hit of a ray or shape. Keeps the nearest one.
 template <class Callback>
 struct Catch : Callback {
     const std::function<bool(const Part&)> accepts;  // none: by `hits`
     const Hits hits;
-    const bool all, touching;
+    const bool touching;
     const float length;
-    std::vector<Hit> found;
+    Hit found;
 
-    Catch(Hits hits, bool all, float length) : hits(hits), all(all), touching(false), length(length) {}
+    Catch(Hits hits, float length) : hits(hits), touching(false), length(length) {}
     Catch(std::function<bool(const Part&)> accepts, bool touching, float length)
-        : accepts(std::move(accepts)), all(false), touching(touching), length(length) {}
+        : accepts(std::move(accepts)), touching(touching), length(length) {}
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
         if (!Simulation::IsPart(*proxy)) return false;
@@ -54,18 +54,8 @@ struct Catch : Callback {
         if (fraction <= 0 && !touching) return this->m_closestHitFraction;
         Part& part = Simulation::PartOf(body);
         const btVector3 out = isOutside ? normal : body.getWorldTransform().getBasis() * normal;
-        const Hit hit{&part.collider, FromBullet(point), FromBullet(out), fraction * length};
-        if (!all) {
-            found.assign(1, hit);
-            return this->m_closestHitFraction = fraction;
-        }
-        const auto known = std::find_if(found.begin(), found.end(),
-                                        [&](const Hit& other) { return other.collider == hit.collider; });
-        if (known == found.end())
-            found.push_back(hit);
-        else if (hit.distance < known->distance)
-            *known = hit;
-        return this->m_closestHitFraction;
+        found = {&part.collider, FromBullet(point), FromBullet(out), fraction * length};
+        return this->m_closestHitFraction = fraction;
     }
 };
 
@@ -86,84 +76,41 @@ struct ShapeCatch : Catch<btCollisionWorld::ConvexResultCallback> {
     }
 };
 
-std::vector<Hit> Sorted(std::vector<Hit> hits) {
-    std::sort(hits.begin(), hits.end(), [](auto& a, auto& b) { return a.distance < b.distance; });
-    return hits;
-}
-
-std::vector<Hit> RayHits(const glm::vec3& start, const glm::vec3& direction, float length, Hits hits,
-                         bool all) {
+Hit CastShape(const btConvexShape& shape, const glm::vec3& start, const glm::quat& rotation,
+              const glm::vec3& direction, float length, Hits hits) {
     Simulation::Now().Follow(hits.layers);
     const Way way(start, direction, length);
     if (way.length == 0) return {};
-    RayCatch caught(hits, all, way.length);
-    caught.from = way.from, caught.to = way.to;
-    Simulation::Now().Bullet().rayTest(way.from, way.to, caught);
-    return Sorted(std::move(caught.found));
-}
-
-std::vector<Hit> ShapeHits(const btConvexShape& shape, const glm::vec3& start, const glm::quat& rotation,
-                           const glm::vec3& direction, float length, Hits hits, bool all) {
-    Simulation::Now().Follow(hits.layers);
-    const Way way(start, direction, length);
-    if (way.length == 0) return {};
-    ShapeCatch caught(hits, all, way.length);
+    ShapeCatch caught(hits, way.length);
     const btQuaternion turned = ToBullet(rotation);
     Simulation::Now().Bullet().convexSweepTest(&shape, btTransform(turned, way.from),
                                                btTransform(turned, way.to), caught);
-    return Sorted(std::move(caught.found));
+    return caught.found;
 }
-
-std::vector<Hit> SphereHits(const glm::vec3& middle, float radius, const glm::vec3& direction, float length,
-                            Hits hits, bool all) {
-    return ShapeHits(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits, all);
-}
-
-std::vector<Hit> BoxHits(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-                         const glm::vec3& direction, float length, Hits hits, bool all) {
-    return ShapeHits(btBoxShape(ToBullet(halfSize)), middle, rotation, direction, length, hits, all);
-}
-
-std::vector<Hit> CapsuleHits(const glm::vec3& one, const glm::vec3& other, float radius,
-                             const glm::vec3& direction, float length, Hits hits, bool all) {
-    const glm::vec3 axis = other - one;
-    return ShapeHits(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f, FromTo({0, 1, 0}, axis),
-                     direction, length, hits, all);
-}
-
-Hit First(const std::vector<Hit>& hits) { return hits.empty() ? Hit{} : hits.front(); }
 
 }  // namespace
 
 Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, Hits hits) {
-    return First(RayHits(from, direction, length, hits, false));
+    Simulation::Now().Follow(hits.layers);
+    const Way way(from, direction, length);
+    if (way.length == 0) return {};
+    RayCatch caught(hits, way.length);
+    caught.from = way.from, caught.to = way.to;
+    Simulation::Now().Bullet().rayTest(way.from, way.to, caught);
+    return caught.found;
 }
 Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length, Hits hits) {
-    return First(SphereHits(middle, radius, direction, length, hits, false));
+    return CastShape(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits);
 }
 Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
             const glm::vec3& direction, float length, Hits hits) {
-    return First(BoxHits(middle, halfSize, rotation, direction, length, hits, false));
+    return CastShape(btBoxShape(ToBullet(halfSize)), middle, rotation, direction, length, hits);
 }
 Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
                 float length, Hits hits) {
-    return First(CapsuleHits(one, other, radius, direction, length, hits, false));
-}
-
-std::vector<Hit> CastRayAll(const glm::vec3& from, const glm::vec3& direction, float length, Hits hits) {
-    return RayHits(from, direction, length, hits, true);
-}
-std::vector<Hit> CastSphereAll(const glm::vec3& middle, float radius, const glm::vec3& direction,
-                               float length, Hits hits) {
-    return SphereHits(middle, radius, direction, length, hits, true);
-}
-std::vector<Hit> CastBoxAll(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-                            const glm::vec3& direction, float length, Hits hits) {
-    return BoxHits(middle, halfSize, rotation, direction, length, hits, true);
-}
-std::vector<Hit> CastCapsuleAll(const glm::vec3& one, const glm::vec3& other, float radius,
-                                const glm::vec3& direction, float length, Hits hits) {
-    return CapsuleHits(one, other, radius, direction, length, hits, true);
+    const glm::vec3 axis = other - one;
+    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f,
+                     FromTo({0, 1, 0}, axis), direction, length, hits);
 }
 
 Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
@@ -174,7 +121,7 @@ Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& 
     btTransform to = from;
     to.getOrigin() += ToBullet(way);
     Simulation::Now().Bullet().convexSweepTest(&shape, from, to, caught);
-    return First(caught.found);
+    return caught.found;
 }
 
 }  // namespace engine

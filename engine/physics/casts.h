@@ -10,7 +10,6 @@
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
 #include <limits>
-#include <vector>
 
 #include "engine/physics/collider.h"
 #include "engine/scene/layers.h"
@@ -49,15 +48,5 @@ Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat&
 // `one` and `other`: the middles of its round ends.
 Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
                 float length = kUnlimited, Hits hits = {});
-
-// All hits, the nearest first; one a collider.
-std::vector<Hit> CastRayAll(const glm::vec3& from, const glm::vec3& direction, float length = kUnlimited,
-                            Hits hits = {});
-std::vector<Hit> CastSphereAll(const glm::vec3& middle, float radius, const glm::vec3& direction,
-                               float length = kUnlimited, Hits hits = {});
-std::vector<Hit> CastBoxAll(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat& rotation,
-                            const glm::vec3& direction, float length = kUnlimited, Hits hits = {});
-std::vector<Hit> CastCapsuleAll(const glm::vec3& one, const glm::vec3& other, float radius,
-                                const glm::vec3& direction, float length = kUnlimited, Hits hits = {});
 
 }  // namespace engine

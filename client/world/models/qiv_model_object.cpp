@@ -80,12 +80,8 @@ void QivModelObject::SetSlerpRot(const glm::quat& rotation) {
 
 void QivModelObject::ChangeMaterials(const std::function<void(Material&)>& change) {
     for (const auto& renderer : _renderers)
-        for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i) {
-            auto& material = renderer->materials[i];
-            if (material && !_hasOwnMaterials) material = std::make_shared<Material>(*material);
-            if (material) change(*material);
-        }
-    _hasOwnMaterials = true;
+        for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i)
+            if (const auto material = renderer->OwnMaterial(i)) change(*material);
 }
 
 void QivModelObject::SetHighlight(bool on) {

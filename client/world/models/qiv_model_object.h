@@ -78,7 +78,6 @@ private:
     Ref<engine::Animator> _Animator;
     std::vector<Ref<engine::Renderer>> _renderers;
     engine::RoutineHandle _SlerpToRotCouroutine, _highlight;
-    bool _hasOwnMaterials = false;  // those of its asset are everybody's
     float _opacity = 1;
 };
 

@@ -153,7 +153,7 @@ TEST(Animator, ParametersLeadFromStateToState) {
     EXPECT_EQ(static_cast<int>(gun.animator->Parameters()[3].type), 9);
     gun.animator->SetController(gun.animator->controller);
     EXPECT_EQ(gun.animator->GetFloat("Speed"), 0.5f);
-    EXPECT_EQ(gun.animator->GetInt("Ammo"), 3);
+    EXPECT_EQ(gun.animator->GetFloat("Ammo"), 3);
     EXPECT_EQ(gun.State(), "Idle");
 }
 

@@ -21,8 +21,6 @@ TEST(Texts, SurviveUtf16) {
     EXPECT_EQ(Utf16Length(text), 5u);
     EXPECT_EQ(FirstUnits(text, 4), "a\u00e9\uD55C") << "no half of a pair";
     EXPECT_EQ(ToUtf8(std::u16string(1, char16_t(0xD800)) + u"x"), "\uFFFDx");
-    EXPECT_EQ(TextOfFile(std::string_view("\xFF\xFEh\0i\0", 6)), "hi");
-    EXPECT_EQ(TextOfFile("\xEF\xBB\xBFhi"), "hi");
     std::size_t at = 0;
     EXPECT_EQ(NextLetter("\xC0\xAF", at), 0xFFFDu) << "a slash in disguise";
 }

@@ -113,15 +113,6 @@ TEST_F(Casts, DontHitWhatTheyTouchAtTheirStart) {
     }
 }
 
-TEST_F(Casts, CanTellAllTheyMeet) {
-    for (int i = 5; i > 0; --i) Box("box " + std::to_string(i), {0, 0, i * 3}, {1, 1, 1});
-    const auto all = CastRayAll({0, 0, 0}, {0, 0, 1}, 13);
-    ASSERT_EQ(all.size(), 4u);
-    for (std::size_t i = 0; i < all.size(); ++i)
-        EXPECT_EQ(all[i].Object().name, "box " + std::to_string(i + 1));
-    EXPECT_EQ(CastSphereAll({0, 0, 0}, 0.3f, {0, 0, 1}).size(), 5u);
-}
-
 TEST_F(Casts, FollowScaleAndTurnOfEverythingAbove) {
     const auto parent = Create("parent");
     const auto box = Box("box", {0, 0, 0}, {2, 2, 2});
