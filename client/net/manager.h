@@ -1,6 +1,6 @@
 // The client's only road to the game servers.
 //
-//     Manager::Request<ANS_BUY_ITEM>(eHubType::lobby, request, {this, &ShopBuyPopup::OnBuyDone}, true);
+//     Manager::Request<ANS_XJ_LOBBY_ENTER>(eHubType::lobby, request, {this, &ChannelListUi::ResLobbyEnter});
 //     Manager::Notify(eHubType::game, UPDATE_RELOAD());
 //     Manager::OnSyncAdd(eHubType::game, "SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
