@@ -136,7 +136,7 @@ void Lit(benchmark::State& state, const char* map, int level) {
 
 // The triangles of each frame, gathered before.
 struct Bare {
-    Landscape::Triangles still;
+    StaticBatch::Triangles still;
     Scenery::Crowd moving;
     glm::mat4 toClip{1};
 };
@@ -149,7 +149,7 @@ void DrawBare(benchmark::State& state, const char* map) {
         for (std::size_t i = 0; i < match.Places() + 8; ++i) {
             match.Step();
             scenery.Gather(match.Eyes());
-            scenery.landscape.Await();
+            scenery.staticBatch.Await();
             if (i >= 8) frames.push_back({scenery.still, scenery.solid, scenery.view.ToClip()});
         }
         constexpr char kPixels[] = "in vec3 ink; out vec4 pixel; void main() { pixel = vec4(ink, 1.0); }";
@@ -172,8 +172,8 @@ void DrawBare(benchmark::State& state, const char* map) {
         glBindVertexArray(layout);
         glBindBuffer(GL_ARRAY_BUFFER, buffers[0]);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers[1]);
-        using Corner = Landscape::Corner;
-        const auto& corners = scenery.landscape.Corners();
+        using Corner = StaticBatch::Corner;
+        const auto& corners = scenery.staticBatch.Corners();
         glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(Corner)),
                      corners.data(), GL_STATIC_DRAW);
         glEnableVertexAttribArray(0), glEnableVertexAttribArray(2);

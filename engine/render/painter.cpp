@@ -117,10 +117,11 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     Upload(instances_,
            {&kPlain, &scenery_->solid.instances, &scenery_->casting.instances, &scenery_->instances});
     if (!scenery_->corners.empty()) Upload(corners_, {&scenery_->corners});
-    const Landscape& landscape = scenery_->landscape;
-    if (!landscape.Empty() && std::exchange(landscapeChanges_, landscape.Changes()) != landscape.Changes()) {
-        OpenLandscape();
-        TakeLandscape(landscape.Corners(), landscape.Light());
+    const StaticBatch& staticBatch = scenery_->staticBatch;
+    if (!staticBatch.Empty() &&
+        std::exchange(staticBatchChanges_, staticBatch.Changes()) != staticBatch.Changes()) {
+        OpenStaticBatch();
+        TakeStaticBatch(staticBatch.Corners(), staticBatch.Light());
     }
     DrawShadows();
 
@@ -159,7 +160,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         Take(shadows | (draw.look.texture ? Picture : 0));
         Draw(draw, 0);
     }
-    if (!scenery_->held) DrawLandscape();
+    if (!scenery_->held) DrawStaticBatch();
     const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
     const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
     if (hasSky) DrawSky(reach);
@@ -230,7 +231,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     };
     const Quality& quality = Quality::Now();
     const unsigned sun = Shadows | (quality.soft ? Soft : 0),
-                   ground = OfLandscape | sun | Ground | (quality.corners ? 0 : Even);
+                   ground = OfStaticBatch | sun | Ground | (quality.corners ? 0 : Even);
     const Use uses[] = {{kDepthVertices, kDepthPixels, 0, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid, true},
                         {kSurfaceVertices, kSurfacePixels, sun, Copies, Solid},
@@ -241,12 +242,12 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
                         {kSurfaceVertices, kSurfacePixels, sun | Picture, Copies, Solid},
                         {kSkyVertices, kSkyPixels, 0, None, Behind},
                         {kSkyVertices, kSkyPixels, Sun, None, Behind},
-                        {kDepthVertices, kDepthPixels, OfLandscape, Still, Shadow},
+                        {kDepthVertices, kDepthPixels, OfStaticBatch, Still, Shadow},
                         {kMendVertices, kMendPixels, 0, None, Mended},
-                        {kLandscapeVertices, kSurfacePixels, OfLandscape | sun, Still, Solid},
-                        {kLandscapeVertices, kSurfacePixels, OfLandscape, Still, Solid},
-                        {kLandscapeVertices, kSurfacePixels, ground, Still, Solid},
-                        {kLandscapeVertices, kSurfacePixels, ground | Line, Still, Solid},
+                        {kStaticBatchVertices, kSurfacePixels, OfStaticBatch | sun, Still, Solid},
+                        {kStaticBatchVertices, kSurfacePixels, OfStaticBatch, Still, Solid},
+                        {kStaticBatchVertices, kSurfacePixels, ground, Still, Solid},
+                        {kStaticBatchVertices, kSurfacePixels, ground | Line, Still, Solid},
                         {kSurfaceVertices, kSurfacePixels, Held, Copies, Solid},
                         {kSurfaceVertices, kSurfacePixels, Held | Picture, Copies, Shadow},
                         {kSurfaceVertices, kSurfacePixels, Held | Picture, Copies, Sheer},
@@ -254,7 +255,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     if (step >= std::size(uses)) return false;
     const Use& use = uses[step];
 
-    OpenLandscape();
+    OpenStaticBatch();
     if (!present_.frame) present_.Fit(glm::ivec2(quality.shadows | kUneven));
     if (!standing_.frame) FitStanding();
     hasDepths_ = quality.soft && world.Frame() != 0;
@@ -287,7 +288,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
     if (use.corners == Copies) {
         Draw({{least_, white_}, 0, 1}, 0);
     } else if (use.corners == Still) {
-        glBindVertexArray(landscape_);
+        glBindVertexArray(staticBatch_);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, 3 * sizeof(std::uint32_t), least_->triangles.data(),
                      GL_STREAM_DRAW);
         glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
@@ -302,7 +303,7 @@ bool Painter::MakeReady(std::size_t step, const Target& world, const Target& amo
 GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skills) {
     GLuint& program = programs_[{vertices, skills}];
     if (program) return program;
-    constexpr std::pair<unsigned, const char*> kNames[] = {{OfLandscape, "LANDSCAPE"},
+    constexpr std::pair<unsigned, const char*> kNames[] = {{OfStaticBatch, "STATIC_BATCH"},
                                                            {Ground, "GROUND"},
                                                            {Picture, "PICTURE"},
                                                            {Shadows, "SHADOWS"},
@@ -327,7 +328,7 @@ GLuint Painter::Program(const char* vertices, const char* pixels, unsigned skill
 
 GLuint Painter::Take(unsigned skills) {
     const GLuint program =
-        Program(skills & OfLandscape ? kLandscapeVertices : kSurfaceVertices, kSurfacePixels, skills);
+        Program(skills & OfStaticBatch ? kStaticBatchVertices : kSurfaceVertices, kSurfacePixels, skills);
     glUseProgram(program);
     if (std::ranges::find(lit_, program) != lit_.end()) return program;
     lit_.push_back(program);
@@ -359,17 +360,17 @@ void Painter::SetLight(GLuint program) {
     Set(program, "haze", sky ? glm::vec4(Of(sky->haze), sky->hazeMost) : glm::vec4(0));
     Set(program, "hazeRange",
         sky ? glm::vec2(sky->hazeFrom, 1 / std::max(sky->hazeTo - sky->hazeFrom, 1e-3f)) : glm::vec2(0, 1));
-    const auto& [area, pictureSize, pixels, isEven] = scenery_->landscape.Light();
+    const auto& [area, pictureSize, pixels, isEven] = scenery_->staticBatch.Light();
     Set(program, "area", glm::vec4(area.low, 1.0f / glm::max(area.Size(), 1e-3f)));
     if (isEven && !pixels.empty())
         Set(program, "evenLight",
             glm::vec3(pixels[0] & 1023, pixels[0] >> 10 & 1023, pixels[0] >> 20 & 1023) / 1023.0f);
-    const Landscape::Corner& ground = scenery_->landscape.GroundCorner();
+    const StaticBatch::Corner& ground = scenery_->staticBatch.GroundCorner();
     Set(program, "groundShade", Of(ground.shade));
     Set(program, "groundSunny", Of(ground.sunny));
     Set(program, "pixels", glm::vec2(pixels_) / 2.0f);
     const bool hasFigures =
-        !scenery_->landscape.Empty() || scenery_->camera->clear != Camera::Clear::Everything;
+        !scenery_->staticBatch.Empty() || scenery_->camera->clear != Camera::Clear::Everything;
     Set(program, "rim", Quality::Now().rim && hasFigures ? 0.35f : 0);
 
     // What is held turns with its holder, though it stands somewhere else.
@@ -414,17 +415,17 @@ void Painter::SetLight(GLuint program) {
     glUniform3fv(glGetUniformLocation(program, "lampColours"), kMostLamps, &colours[0].x);
 }
 
-// ---- the landscape ----
+// ---- the static batch ----
 
-void Painter::OpenLandscape() {
-    if (landscape_) return;
-    glGenVertexArrays(1, &landscape_);
-    glGenBuffers(1, &landscapeCorners_);
-    glGenBuffers(1, &landscapeTriangles_);
-    glBindVertexArray(landscape_);
-    glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, landscapeTriangles_);
-    using Corner = Landscape::Corner;
+void Painter::OpenStaticBatch() {
+    if (staticBatch_) return;
+    glGenVertexArrays(1, &staticBatch_);
+    glGenBuffers(1, &staticBatchCorners_);
+    glGenBuffers(1, &staticBatchTriangles_);
+    glBindVertexArray(staticBatch_);
+    glBindBuffer(GL_ARRAY_BUFFER, staticBatchCorners_);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, staticBatchTriangles_);
+    using Corner = StaticBatch::Corner;
     const auto take = [](GLuint place, GLint count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(place);
         glVertexAttribPointer(place, count, type, type != GL_FLOAT, sizeof(Corner),
@@ -436,12 +437,12 @@ void Painter::OpenLandscape() {
     take(3, 4, GL_UNSIGNED_BYTE, offsetof(Corner, sunny));
     glBindVertexArray(0);
     glGenTextures(1, &groundLight_);
-    TakeLandscape({Landscape::Corner()}, {{}, {3, 3}, std::vector<std::uint32_t>(9)});
+    TakeStaticBatch({StaticBatch::Corner()}, {{}, {3, 3}, std::vector<std::uint32_t>(9)});
 }
 
-void Painter::TakeLandscape(const std::vector<Landscape::Corner>& corners,
-                            const Landscape::GroundLight& light) {
-    glBindBuffer(GL_ARRAY_BUFFER, landscapeCorners_);
+void Painter::TakeStaticBatch(const std::vector<StaticBatch::Corner>& corners,
+                              const StaticBatch::GroundLight& light) {
+    glBindBuffer(GL_ARRAY_BUFFER, staticBatchCorners_);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(corners.size() * sizeof(corners[0])),
                  corners.data(), GL_STATIC_DRAW);
     glActiveTexture(GL_TEXTURE3);
@@ -456,12 +457,12 @@ void Painter::TakeLandscape(const std::vector<Landscape::Corner>& corners,
     glActiveTexture(GL_TEXTURE0);
 }
 
-void Painter::DrawLandscape() {
+void Painter::DrawStaticBatch() {
     const auto& still = scenery_->still;
     std::size_t count = 0;
     for (const auto& side : still) count += side.size();
-    if (scenery_->landscape.Empty() || !count) return;
-    glBindVertexArray(landscape_);
+    if (scenery_->staticBatch.Empty() || !count) return;
+    glBindVertexArray(staticBatch_);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * sizeof(std::uint32_t)), nullptr,
                  GL_STREAM_DRAW);
     glFrontFace(GL_CW);
@@ -475,12 +476,12 @@ void Painter::DrawLandscape() {
         first += triangles.size();
     }
     first = 0;
-    const unsigned ground = shadows | Ground | (scenery_->landscape.Light().isEven ? Even : 0);
-    const unsigned kSkills[Landscape::kSides] = {shadows, 0, ground, ground | Line};
-    for (int side = 0; side < Landscape::kSides; ++side) {
+    const unsigned ground = shadows | Ground | (scenery_->staticBatch.Light().isEven ? Even : 0);
+    const unsigned kSkills[StaticBatch::kSides] = {shadows, 0, ground, ground | Line};
+    for (int side = 0; side < StaticBatch::kSides; ++side) {
         const auto& triangles = still[static_cast<std::size_t>(side)];
         if (triangles.empty()) continue;
-        Take(OfLandscape | kSkills[side]);
+        Take(OfStaticBatch | kSkills[side]);
         glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(triangles.size()), GL_UNSIGNED_INT,
                        reinterpret_cast<const void*>(first * sizeof(std::uint32_t)));
         first += triangles.size();
@@ -528,7 +529,7 @@ void Painter::DrawShadows() {
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);
-    if (scenery_->landscape.Empty()) {
+    if (scenery_->staticBatch.Empty()) {
         standingFor_ = 0;
         glBindFramebuffer(GL_FRAMEBUFFER, present_.frame);
         glDisable(GL_SCISSOR_TEST);
@@ -558,12 +559,12 @@ void Painter::DrawStanding(const Rect& part) {
     limit(low, high);
     glClear(GL_DEPTH_BUFFER_BIT);
     limit(glm::max(low, 1), glm::min(high, standing_.size - 1));
-    const auto casting = scenery_->landscape.Casting({glm::vec2(low) / size, glm::vec2(high) / size});
-    const GLuint program = Program(kDepthVertices, kDepthPixels, OfLandscape);
+    const auto casting = scenery_->staticBatch.Casting({glm::vec2(low) / size, glm::vec2(high) / size});
+    const GLuint program = Program(kDepthVertices, kDepthPixels, OfStaticBatch);
     glUseProgram(program);
     Set(program, "toClip", scenery_->sunView.ToClip());
     glFrontFace(GL_CW);
-    glBindVertexArray(landscape_);
+    glBindVertexArray(staticBatch_);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(casting.size() * sizeof(casting[0])),
                  casting.data(), GL_STREAM_DRAW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(casting.size()), GL_UNSIGNED_INT, nullptr);
@@ -572,18 +573,18 @@ void Painter::DrawStanding(const Rect& part) {
 // In each frame only those parts are mended that were shaded by what moves, or where somebody has come or
 // gone.
 void Painter::DrawStandingShadows() {
-    const Landscape& landscape = scenery_->landscape;
+    const StaticBatch& staticBatch = scenery_->staticBatch;
     std::vector<Rect> parts = std::exchange(shaded_, scenery_->shaded);
     FitStanding();
-    const auto& changes = landscape.ShadowChanges();
+    const auto& changes = staticBatch.ShadowChanges();
     constexpr std::size_t kMany = 16;  // then it takes no longer to draw all
-    const bool isNew = std::exchange(standingFor_, landscape.Changes()) != landscape.Changes();
+    const bool isNew = std::exchange(standingFor_, staticBatch.Changes()) != staticBatch.Changes();
     if (isNew || changes.size() - standingChanges_ > kMany) {
         parts = {{{0, 0}, {1, 1}}};
         DrawStanding(parts[0]);
     } else {
         for (std::size_t i = standingChanges_; i < changes.size(); ++i) {
-            parts.push_back(landscape.SunView().Part(changes[i]));
+            parts.push_back(staticBatch.SunView().Part(changes[i]));
             DrawStanding(parts.back());
         }
     }

@@ -22,7 +22,7 @@ public:
 private:
     // What a program can do beyond the plainest, see shaders.h.
     enum Skill : unsigned {
-        OfLandscape = 1,
+        OfStaticBatch = 1,
         Ground = 2,
         Picture = 4,
         Shadows = 8,
@@ -51,9 +51,10 @@ private:
     void DrawShadows();
     void DrawStandingShadows();
     void DrawStanding(const Rect& part);
-    void DrawLandscape();
-    void OpenLandscape();
-    void TakeLandscape(const std::vector<Landscape::Corner>& corners, const Landscape::GroundLight& light);
+    void DrawStaticBatch();
+    void OpenStaticBatch();
+    void TakeStaticBatch(const std::vector<StaticBatch::Corner>& corners,
+                         const StaticBatch::GroundLight& light);
     void DrawSky(const glm::vec2& reach);
     void DrawFlashes();
     void TakeDepths(const Target& target);
@@ -75,12 +76,12 @@ private:
 
     // The sun's pictures: of what stands still, and with what moves on top.
     SunPicture standing_, present_;
-    unsigned standingFor_ = 0;         // the landscape's changes when it was drawn
+    unsigned standingFor_ = 0;         // the static batch's changes when it was drawn
     std::size_t standingChanges_ = 0;  // since then
     std::vector<Rect> shaded_;         // by what moved in the last frame
 
-    GLuint landscape_ = 0, landscapeCorners_ = 0, landscapeTriangles_ = 0, groundLight_ = 0;
-    unsigned landscapeChanges_ = 0;
+    GLuint staticBatch_ = 0, staticBatchCorners_ = 0, staticBatchTriangles_ = 0, groundLight_ = 0;
+    unsigned staticBatchChanges_ = 0;
 
     GLuint behindFrame_ = 0, behindPicture_ = 0;  // how far away the solid things are
     glm::ivec2 behindSize_{0, 0};

@@ -1,5 +1,5 @@
-// The surface of all that stands still. Its light is worked out once, corner by corner: that takes long, so
-// it can be made on any thread, and knows neither the world nor a graphics library.
+// The static batch's surface with its baked light, as a light map has it, but by corners. That takes long to
+// work out, so it can be made on any thread, and knows neither the world nor a graphics library.
 #pragma once
 
 #include <array>

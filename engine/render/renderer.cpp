@@ -73,7 +73,7 @@ void MeshRenderer::OnSwitchedOff() {
 }
 
 void MeshRenderer::Show(Scenery& scenery) const {
-    if (!mesh || inLandscape) return;
+    if (!mesh || inStaticBatch) return;
     placement_.Follow(Owner(), *mesh);
     scenery.Add(*this, mesh, placement_, 0);
     for (std::size_t i = 1; i < materials.size(); ++i)

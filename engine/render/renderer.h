@@ -67,7 +67,7 @@ public:
 
     Box Bounds() const override;
 
-    mutable bool inLandscape = false;  // which draws it, see there
+    mutable bool inStaticBatch = false;  // which draws it, see there
 
 private:
     void OnSwitchedOn() override;

@@ -198,11 +198,11 @@ void Scenery::Gather(const Camera& from) {
     const auto& skies = Roll<Sky>::All();
     sky = skies.empty() ? nullptr : skies.back();
 
-    landscape.Follow(frame, lighting);
-    held = from.clear == Camera::Clear::Depth && worldFrame_ == frame && !landscape.Empty();
+    staticBatch.Follow(frame, lighting);
+    held = from.clear == Camera::Clear::Depth && worldFrame_ == frame && !staticBatch.Empty();
     if (!held) {
         const glm::vec2 size = Screen::Now().size;
-        landscape.Look(view, eye, layers, size.y * Quality::Now().Part(size), still);
+        staticBatch.Look(view, eye, layers, size.y * Quality::Now().Part(size), still);
         holder = {eye, pose.rotation, {1, 1, 1}};
         worldFrame_ = from.clear == Camera::Clear::Everything ? frame : -1;
         FindSun();
@@ -217,9 +217,9 @@ void Scenery::Gather(const Camera& from) {
 void Scenery::FindSun() {
     const Light* const sun = lighting.from;
     if (!sun || sun->shadows == Light::Shadows::None) return;
-    if (!landscape.Empty()) {
-        sunView = landscape.SunView();
-        sunSize = landscape.SunSize();
+    if (!staticBatch.Empty()) {
+        sunView = staticBatch.SunView();
+        sunSize = staticBatch.SunSize();
         return;
     }
     // What lies before the camera, seen from the sun. It moves by whole pixels, or edges would crawl.
@@ -274,7 +274,7 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
     const Box& box = placement.box;
     const Light* const sun = lighting.from;
     const bool seen = from.shadows != Renderer::Shadows::Only && view.Sees(box) &&
-                      (held || landscape.Empty() || !landscape.Hides(box));
+                      (held || staticBatch.Empty() || !staticBatch.Hides(box));
     const bool casts = !held && from.shadows != Renderer::Shadows::Off && sun &&
                        sun->shadows != Light::Shadows::None && sunView.Sees(box) &&
                        view.Sees(WithShadow(box, lighting.sunWay));
@@ -293,7 +293,7 @@ void Scenery::Add(const Renderer& from, const std::shared_ptr<Mesh>& mesh, const
         return solid.Add({mesh, nullptr, !placement.mirrored}, instance);
     }
     if (casts && !isSheer) {
-        casting.Add({mesh, nullptr, placement.mirrored, landscape.Empty() ? 0 : 2}, instance);
+        casting.Add({mesh, nullptr, placement.mirrored, staticBatch.Empty() ? 0 : 2}, instance);
         Shade(from, box);
     }
     if (!seen || surface->colour.a <= 0) return;

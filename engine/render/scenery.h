@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "engine/render/camera.h"
-#include "engine/render/landscape.h"
 #include "engine/render/lighting.h"
 #include "engine/render/renderer.h"
 #include "engine/render/sky.h"
+#include "engine/render/static_batch.h"
 #include "engine/render/view.h"
 
 namespace engine {
@@ -87,8 +87,8 @@ public:
     // ---- what was found ----
 
     const Camera* camera = nullptr;
-    Landscape landscape;
-    Landscape::Triangles still;  // of the landscape
+    StaticBatch staticBatch;
+    StaticBatch::Triangles still;  // of the static batch
     Crowd solid, casting;        // that doesn't belong to it
     std::vector<Rect> shaded;    // the parts of the sun's picture where those cast shadows
     std::vector<Draw> sheer;     // in this order; their instances and corners:

@@ -98,7 +98,7 @@ void main() {
     gl_Position = toClip * vec4(place, 1.0);
 })";
 
-inline constexpr char kLandscapeVertices[] = R"(
+inline constexpr char kStaticBatchVertices[] = R"(
 uniform mat4 toClip;
 uniform mat4 toSun;
 uniform float sunPixel;
@@ -171,7 +171,7 @@ float Sunlit() {
 float Sunlit() { return 1.0; }
 #endif
 
-#if defined(GROUND) || !defined(LANDSCAPE)
+#if defined(GROUND) || !defined(STATIC_BATCH)
 uniform vec4 haze;
 uniform vec2 hazeRange;
 in vec3 way;
@@ -191,7 +191,7 @@ void main() {
     vec3 colour = shade * Light() * 2.0 + sunny * Sunlit();
     pixel = vec4(mix(colour, haze.rgb, Hidden()), 1.0);
 }
-#elif defined(LANDSCAPE)
+#elif defined(STATIC_BATCH)
 void main() { pixel = vec4(shade + sunny * Sunlit(), 1.0); }
 #elif !defined(PICTURE)
 void main() { pixel = vec4(mix(shade + sunny * Sunlit(), haze.rgb, Hidden()), 1.0); }
@@ -233,7 +233,7 @@ void main() {
 inline constexpr char kDepthVertices[] = R"(
 uniform mat4 toClip;
 layout(location = 0) in vec3 position;
-#ifdef LANDSCAPE
+#ifdef STATIC_BATCH
 void main() { gl_Position = toClip * vec4(position, 1.0); }
 #else
 layout(location = 4) in vec4 rowX;

@@ -1,5 +1,5 @@
-// A picture that lies on whatever surfaces are there, round corners and on ribs, as paint does: a bullet's
-// hole, a splash. It looks along the object's z, away from the surface, and moves on with nobody.
+// A decal: a picture that lies on whatever surfaces are there, round corners and on ribs, as paint does, like
+// a bullet's hole. It looks along the object's z, away from the surface, and moves on with nobody.
 #pragma once
 
 #include "engine/render/renderer.h"

@@ -1,4 +1,4 @@
-// The part of space that a picture shows.
+// The part of space that a picture shows, its frustum, for culling.
 #pragma once
 
 #include <array>

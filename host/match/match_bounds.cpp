@@ -1,5 +1,6 @@
-// What clients say is believed as far as it can be true: bounds follow from a weapon's row, and from how fast
-// one runs. Messages may come late and many at once, and an honest player must notice nothing of all this.
+// Bounds for what clients say, and lag compensation: they are believed as far as it can be true, by a
+// weapon's row and by how fast one runs, and whoever aims hits where his line still shows somebody. Messages
+// may come late and many at once, and an honest player must notice nothing of all this.
 #include <glm/geometric.hpp>
 
 #include "host/match/match.h"

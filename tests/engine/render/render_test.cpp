@@ -333,7 +333,7 @@ TEST_F(DrawTest, WhatStandsStillIsDrawnAsBeforeUntilItMoves) {
     const auto before = std::array{look(30), look(40), look(52)};
     EXPECT_LT(before[0][1].r, before[0][2].r * 0.9) << "in the box's shadow";
     rest();
-    EXPECT_TRUE(boxes[40]->inLandscape);
+    EXPECT_TRUE(boxes[40]->inStaticBatch);
     const auto after = std::array{look(30), look(40), look(52)};
     for (std::size_t box = 0; box < 3; ++box)
         for (std::size_t place = 0; place < 3; ++place)
@@ -384,7 +384,7 @@ TEST_F(DrawTest, RibsShowFromNearByAndLeaveNoDashesFromAfar) {
         return all.size();
     };
     EXPECT_GT(colours(3), 1u);
-    EXPECT_TRUE(wall->inLandscape);
+    EXPECT_TRUE(wall->inStaticBatch);
     EXPECT_EQ(colours(12), 1u);
 }
 

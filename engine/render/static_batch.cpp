@@ -1,4 +1,4 @@
-#include "engine/render/landscape.h"
+#include "engine/render/static_batch.h"
 
 #include <algorithm>
 #include <chrono>
@@ -15,7 +15,7 @@ namespace engine {
 
 namespace {
 
-constexpr std::size_t kFewest = 64;  // things that make a landscape
+constexpr std::size_t kFewest = 64;  // things that are worth it
 constexpr int kRest = 3;             // frames until it is taken in
 constexpr std::size_t kMostCovers = 24;
 constexpr float kUsualLens = 1.73f;  // for 60 degrees from top to bottom
@@ -33,16 +33,16 @@ bool IsPlain(const MeshRenderer& renderer) {
 
 // ---- who belongs to it ----
 
-void Landscape::Clear() {
+void StaticBatch::Clear() {
     for (const Piece& piece : pieces_)
-        if (piece.of) piece.of->inLandscape = false;
+        if (piece.of) piece.of->inStaticBatch = false;
     static_cast<Relief&>(*this) = {};
     covers_.clear(), seen_.clear();
     ++changes_;
     shadowChanges_.clear();
 }
 
-void Landscape::Follow(long frame, const Lighting& lighting) {
+void StaticBatch::Follow(long frame, const Lighting& lighting) {
     if (std::exchange(frame_, frame) == frame) return;
     if (making_.valid() && making_.wait_for(std::chrono::seconds(0)) == std::future_status::ready) Take();
     for (Piece& piece : pieces_) {
@@ -52,7 +52,7 @@ void Landscape::Follow(long frame, const Lighting& lighting) {
             if (renderer.Owner().Moves() != piece.moves || !IsPlain(renderer) ||
                 renderer.materials[0].get() != piece.material ||
                 !(renderer.materials[0]->colour == piece.colour)) {
-                renderer.inLandscape = false;
+                renderer.inStaticBatch = false;
                 piece.of = nullptr;
                 stands = false;
             }
@@ -65,10 +65,10 @@ void Landscape::Follow(long frame, const Lighting& lighting) {
 }
 
 // Whether there is something new, and it has come to rest.
-bool Landscape::Settles(const Lighting& lighting) {
+bool StaticBatch::Settles(const Lighting& lighting) {
     const auto& all = Roll<MeshRenderer>::All();
     const auto alone = static_cast<std::size_t>(
-        std::ranges::count_if(all, [](const MeshRenderer* renderer) { return !renderer->inLandscape; }));
+        std::ranges::count_if(all, [](const MeshRenderer* renderer) { return !renderer->inStaticBatch; }));
     const bool isNew = alone >= kFewest && alone > (all.size() - alone) / 2;
     const bool isLitAnew = !pieces_.empty() && !(lighting == lighting_);
     if (!isNew && !isLitAnew) {
@@ -85,7 +85,7 @@ bool Landscape::Settles(const Lighting& lighting) {
 }
 
 // That takes longer than a frame may, so it is done beside the frames.
-void Landscape::Make() {
+void StaticBatch::Make() {
     members_.clear();
     for (const Piece& piece : pieces_)
         if (piece.of && !piece.of->Running() && IsPlain(*piece.of))
@@ -114,18 +114,18 @@ void Landscape::Make() {
     });
 }
 
-void Landscape::Take() {
+void StaticBatch::Take() {
     Relief made = making_.get();
     Clear();
     static_cast<Relief&>(*this) = std::move(made);
     for (std::size_t i = 0; i < pieces_.size(); ++i) {
         pieces_[i].of = members_[i];
-        if (members_[i]) members_[i]->inLandscape = true;
+        if (members_[i]) members_[i]->inStaticBatch = true;
     }
     members_.clear();
 }
 
-std::vector<std::uint32_t> Landscape::Casting(const Rect& around) const {
+std::vector<std::uint32_t> StaticBatch::Casting(const Rect& around) const {
     std::vector<std::uint32_t> all;
     for (const Piece& piece : pieces_) {
         if (!piece.stands || piece.of->shadows == Renderer::Shadows::Off) continue;
@@ -142,14 +142,14 @@ std::vector<std::uint32_t> Landscape::Casting(const Rect& around) const {
 // ---- what is seen of it ----
 
 // How wide a trimming's edges seem from there, one metre away.
-float Landscape::Width(const Part& part, const glm::vec3& eye) {
+float StaticBatch::Width(const Part& part, const glm::vec3& eye) {
     const glm::vec3 way = eye - part.middle;
     const float distance = glm::length(way), facing = glm::dot(part.normal, way) / distance;
     return part.width * (part.isFront ? std::sqrt(std::max(1 - facing * facing, 0.0f)) : facing) / distance;
 }
 
-void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height,
-                     Triangles& seen) {
+void StaticBatch::Look(const View& view, const glm::vec3& eye, std::uint32_t layers, float height,
+                       Triangles& seen) {
     for (auto& side : seen) side.clear();
     covers_.clear(), seen_.clear();
     for (const Piece& piece : pieces_)
@@ -176,7 +176,7 @@ void Landscape::Look(const View& view, const glm::vec3& eye, std::uint32_t layer
 }
 
 // The nearest large blocks. Seen from the eye, what lies within a block's outline and behind it is hidden.
-void Landscape::FindCovers(const glm::vec3& eye) {
+void StaticBatch::FindCovers(const glm::vec3& eye) {
     constexpr float kLarge = 1.2f, kMargin = 0.05f;
     for (const auto& [distance, piece] : seen_) {
         for (std::uint32_t i = 0; i < piece->blocks.count; ++i) {
@@ -220,7 +220,7 @@ void Landscape::FindCovers(const glm::vec3& eye) {
     }
 }
 
-bool Landscape::Hides(const Box& box) const {
+bool StaticBatch::Hides(const Box& box) const {
     return std::ranges::any_of(covers_, [&](const Cover& cover) {
         for (int i = 0; i < cover.count; ++i) {
             const glm::vec4& side = cover.sides[static_cast<std::size_t>(i)];

@@ -1,5 +1,5 @@
-// All that stands still, as one surface: a frame only lists the triangles that may show. What moves, changes
-// or goes leaves it, and is drawn by itself from then on.
+// A static batch with culling: all that stands still is one surface, and a frame only lists the triangles
+// that may show. What moves, changes or goes leaves it, and is drawn by itself from then on.
 //
 // A scene is taken in once it has come to rest. Until its surface is made everything is drawn by itself.
 // Knows no graphics library.
@@ -13,16 +13,16 @@
 
 namespace engine {
 
-class Landscape : private Relief {
+class StaticBatch : private Relief {
 public:
     using Relief::Corner, Relief::GroundLight, Relief::kLineWidth, Relief::kSides;
     using Relief::Ground, Relief::Lines, Relief::Shaded, Relief::Sunny;
     using Triangles = std::array<std::vector<std::uint32_t>, kSides>;
 
-    Landscape() = default;
-    ~Landscape() { Clear(); }
-    Landscape(const Landscape&) = delete;
-    Landscape& operator=(const Landscape&) = delete;
+    StaticBatch() = default;
+    ~StaticBatch() { Clear(); }
+    StaticBatch(const StaticBatch&) = delete;
+    StaticBatch& operator=(const StaticBatch&) = delete;
 
     // Takes in a new scene, lets go what no longer stands there. Once a frame is enough.
     void Follow(long frame, const Lighting& lighting);
