@@ -17,7 +17,6 @@
 #include "client/world/models/qiv_pv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
-#include "engine/render/screen.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -40,12 +39,6 @@ struct PvPlayerViewer::Parts {
 };
 
 namespace {
-
-// Across in radians, as weapons give it, to upright in degrees, as cameras take it.
-float GetScreenRatioFov(float value) {
-    const glm::vec2& screen = Screen::Now().size;
-    return glm::degrees(value * screen.y / screen.x);
-}
 
 void Restart(RoutineHandle& running, Routine next) {
     running.Stop();
@@ -339,7 +332,7 @@ void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
     _parts->gameFov.Stop();
     _parts->pvFov.Stop();
     auto& cameras = Cameras::Instance();
-    cameras.SetCameraFov(CameraType::GameCamera, GetScreenRatioFov(Define::_DEFAULT_FOV));
+    cameras.SetGameCameraFov(Define::_DEFAULT_FOV);
     cameras.SetCameraFov(CameraType::PvCamera,
                          weapon._pvModelFov[0] > 0 ? weapon._pvModelFov[0] : Define::DefaultPVFov);
 }
@@ -347,21 +340,21 @@ void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
 void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
     const float factor = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
     const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && factor > 0;
-    const float target = GetScreenRatioFov(zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV);
+    const float target = zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV;
     const float speed = toZoomStep != 0 ? weapon.fZoomInSpeedFOV : weapon.fZoomOutSpeedFOV;
     _parts->gameFov.Stop();
     if (isImmediate || speed <= 0)
-        Cameras::Instance().SetCameraFov(CameraType::GameCamera, target);
+        Cameras::Instance().SetGameCameraFov(target);
     else
-        Restart(_parts->gameFov, ZoomGameCamera(target, GetScreenRatioFov(speed)));
+        Restart(_parts->gameFov, ZoomGameCamera(target, speed));
 }
 
 Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
-    for (float fov = cameras.GetCameraFov(CameraType::GameCamera); fov != target;) {
+    for (float fov = cameras.GetGameCameraFov(); fov != target;) {
         const float step = static_cast<float>(World::now->clock.delta) * speed;
         fov = std::abs(target - fov) <= step ? target : fov + (target > fov ? step : -step);
-        cameras.SetCameraFov(CameraType::GameCamera, fov);
+        cameras.SetGameCameraFov(fov);
         co_await NextFrame();
     }
 }

@@ -51,6 +51,7 @@ void GameCameraManager::Initialize(const Camera& pvCamera, const Camera& gameCam
     make(CameraState::ObservePV, new PvObserverCameraMode);
     make(CameraState::ObserveGV, new GvObserverCameraMode);
     pvObserveObject = Create("observed");
+    ResetCameraFov();
     _isInitialized = true;
 }
 
@@ -85,6 +86,7 @@ void GameCameraManager::SetCameraMode(CameraState state) {
 
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
+    SetGameCameraFov(_gameFov);  // the window may have another shape
     if (currentState != CameraState::Max) {
         const auto& mode = cameraModes[static_cast<std::size_t>(currentState)];
         if (!mode)
@@ -142,9 +144,13 @@ float GameCameraManager::GetCameraFov(CameraType type) const {
 void GameCameraManager::SetCameraFov(CameraType type, float toFov) {
     if (const auto& camera = CameraOf(type)) camera->fieldOfView = toFov;
 }
-void GameCameraManager::ResetCameraFov() {
+void GameCameraManager::SetGameCameraFov(float across) {
+    _gameFov = across;
     const glm::vec2& screen = Screen::Now().size;
-    SetCameraFov(CameraType::GameCamera, glm::degrees(Define::_DEFAULT_FOV * screen.y / screen.x));
+    SetCameraFov(CameraType::GameCamera, glm::degrees(across * screen.y / screen.x));
+}
+void GameCameraManager::ResetCameraFov() {
+    SetGameCameraFov(Define::_DEFAULT_FOV);
     SetCameraFov(CameraType::PvCamera, Define::DefaultPVFov);
 }
 

@@ -65,6 +65,9 @@ public:
 
     float GetCameraFov(CameraType type) const;
     void SetCameraFov(CameraType type, float toFov);
+    // How far the game is seen to the sides, in radians: the same in a window of any shape.
+    float GetGameCameraFov() const { return _gameFov; }
+    void SetGameCameraFov(float across);
     void ResetCameraFov();
     glm::vec3 GetWorldToScreenPoint(CameraType type, const glm::vec3& position) const;
     glm::vec3 GetScreenToWorldPoint(CameraType type, const glm::vec3& position) const;
@@ -93,5 +96,6 @@ private:
     Camera _pvCamera, _gameCamera;
     engine::Ref<engine::SceneObject> pvObserveObject;
     engine::RoutineHandle _coCameraShake;
+    float _gameFov = 0;
     bool _isInitialized = false;
 };

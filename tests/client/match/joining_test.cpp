@@ -331,6 +331,24 @@ TEST_F(Joining, NobodyIsNamedBelowTheTickingBomb) {
     EXPECT_FALSE(At("watched/panel")->Active());
 }
 
+TEST_F(Joining, AWindowOfAnotherShapeShowsAsMuchToTheSides) {
+    Begin(ModeIndex_TeamDeath);
+    auto& cameras = GameCameraManager::Instance();
+    const auto fov = [&](int who) {
+        cameras.SetPlayer(who, GameCameraManager::CameraState::ObservePV);
+        Screen::Now().size = {1600, 800};
+        cameras.Update();
+        const float flat = cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera);
+        Screen::Now().size = {800, 800};
+        cameras.Update();
+        return cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera) / flat;
+    };
+    Who(Mate)->ChangeWeapon(items.at("sniper"));
+    Push("SYNC_USER_ZOOM_STEP", R"({"charIndex":1,"zoomStep":1})");
+    EXPECT_FLOAT_EQ(fov(Mate), 2) << "through a scope";
+    EXPECT_FLOAT_EQ(fov(Foe), 2);
+}
+
 TEST_F(Joining, AScopeStaysWithTheSniper) {
     using enum GameCameraManager::CameraState;
     Begin(ModeIndex_TeamDeath);
