@@ -329,7 +329,8 @@ void CompleteClips(const Workshop& shop, const Workshop::File& file, Source& set
     if (!of) return;
     const auto like = shop.content / "animation" / (of->text + ".json");
     if (!fs::exists(like)) throw SourceError(file.name, of->line, "no animation is called " + of->text);
-    const Source base = ParseSource(of->text, ReadFile(like));
+    Source base = ParseSource(of->text, ReadFile(like));
+    CompleteClips(shop, file, base);
     set.Remove("of");
     if (const Source* poses = base.Find("poses"))
         for (const auto& [name, pose] : poses->members)

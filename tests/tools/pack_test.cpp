@@ -11,6 +11,7 @@
 #include "client/data/tables/map_data_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/login/service_manager.h"
+#include "engine/animation/clip.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/files.h"
@@ -72,6 +73,22 @@ TEST_F(PackedContent, ItemsWeaponsModesAndMapsFitTogether) {
 }
 
 // What the map of assets promises is there: every bundle opens, and holds what it should.
+// Else presses come to nothing while the gun looks ready. Whoever shoots through a scope may move it meanwhile.
+TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
+    Load(eLocalizing::en);
+    const auto anim = engine::Bundle::Open("anim", *engine::ReadFile(Packed() / "files/anim"));
+    for (const auto& gun : GameData::getWeaponInfoTable()->Infos.Info) {
+        const std::string& arms = gun.PVManAnimController;
+        if (gun.GunAttributeType_LeftClick != "singlefire" || gun.AmmoPerMagazine < 2 ||
+            gun.GunAttributeType_Zoom.ends_with("singlefireinzoom") || arms == "pv_clips")
+            continue;
+        const auto moves = anim->Find<engine::ClipSet>("pv_moves" + arms.substr(arms.rfind('_')));
+        ASSERT_TRUE(moves) << arms;
+        const auto fire = std::ranges::find(moves->clips, "Fire", [](const auto& clip) { return clip->name; });
+        EXPECT_NEAR((*fire)->seconds, 60.0 / gun.ShotsPerMinute, 0.05) << gun.ID;
+    }
+}
+
 TEST_F(PackedContent, EveryAssetCanBeOpened) {
     engine::Stage stage;
     NameLayers(stage.world.layers);
