@@ -19,7 +19,6 @@ using Clock = std::chrono::steady_clock;
 constexpr std::size_t kLongestAnswer = 64 * 1024;
 constexpr std::size_t kLongestFrame = 4 * 1024 * 1024;
 constexpr Milliseconds kFirstPause{250}, kLongestPause{2000};
-constexpr double kDoubt = 8;  // seconds of silence, a question included, after which a new socket is tried
 
 Milliseconds Seconds(double seconds) {
     return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, 3600.0) * 1000));
@@ -30,8 +29,7 @@ class HubLine : public std::enable_shared_from_this<HubLine> {
 public:
     HubLine(asio::io_context& io, std::string url, const std::vector<std::string>& hubs,
             const HubLink::Query& query)
-        : io_(io), url_(std::move(url)), settings_(NetSettings::Now()) {
-        settings_.readWait = std::min(settings_.readWait, Seconds(kDoubt));  // its questions are small
+        : io_(io), url_(std::move(url)), settings_(NetSettings::Now()), patience_(settings_.readWait) {
         std::string data;
         for (const auto& hub : hubs) {
             data += data.empty() ? "[{\"name\":" : ",{\"name\":";
@@ -101,10 +99,13 @@ private:
         self->Tell({{.news = News::Down, .text = trouble}});
     }
 
-    // What fails in passing is tried again for so long; a server that plainly refuses isn't asked twice.
+    // What fails in passing is tried again for so long; a server that plainly refuses isn't asked twice. A
+    // silence may be that of a dead line, and is soon given up; one that goes on is that of a slow server.
     Task<> Insist(Task<> (HubLine::*step)(), Milliseconds patience) {
-        const auto end = Clock::now() + patience;
+        const auto begin = Clock::now(), end = begin + patience;
         for (auto wait = kFirstPause; !over_; wait = std::min(wait * 2, kLongestPause)) {
+            const bool goesOn = Clock::now() - begin > settings_.hubDoubt;
+            settings_.readWait = goesOn ? patience_ : std::min(patience_, settings_.hubDoubt);
             try {
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
@@ -168,13 +169,13 @@ private:
     Task<> Dial(std::string step, std::string more) {
         // Where a new socket costs nothing, a silent one is soon asked whether it is alive.
         const bool asks = offer_.TakesCallsAgain;
-        const double silence = asks ? std::min(offer_.KeepAliveTimeout, kDoubt) : offer_.KeepAliveTimeout;
-        const Socket socket =
-            co_await WebSocket::To(Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
-                                   {.opening = Seconds(offer_.TransportConnectTimeout),
-                                    .silence = Seconds(silence),
-                                    .asks = asks,
-                                    .longest = kLongestFrame});
+        const Milliseconds longest = Seconds(offer_.KeepAliveTimeout);
+        const Socket socket = co_await WebSocket::To(
+            Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
+            {.opening = std::max(Seconds(offer_.TransportConnectTimeout), settings_.readWait),
+             .silence = asks ? std::min(longest, settings_.hubDoubt) : longest,
+             .asks = asks,
+             .longest = kLongestFrame});
         StopIfOver();
         socket_ = socket;
         ++sockets_;
@@ -263,6 +264,7 @@ private:
     asio::io_context& io_;
     const std::string url_;
     NetSettings settings_;
+    const Milliseconds patience_;  // for an answer
     std::string query_;
 
     HubOffer offer_;

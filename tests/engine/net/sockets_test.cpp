@@ -174,6 +174,18 @@ TEST_F(Sockets, AFileGoesOnWhereItsLineBroke) {
     EXPECT_TRUE(Get(Address() + "/big").body == files.at("big"));
 }
 
+TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
+    NetSettings::Now().hubDoubt = std::chrono::milliseconds(200);
+    NetSettings::Now().hubWait = std::chrono::seconds(2);
+    Serve();
+    relay->Delay(std::chrono::milliseconds(150), std::chrono::milliseconds(150));  // each way
+    HubConnection hub(Address() + "/hub", {&lobby});
+    hub.Open();
+    ASSERT_TRUE(Until([&] { return hub.Now() != State::Negotiating; }));
+    relay->Delay({}, {});
+    EXPECT_TRUE(Until([&] { return hub.Now() == State::Connected; }));
+}
+
 TEST_F(Sockets, AHubAnswersRefusesAndPushes) {
     Serve();
     const auto hub = Connect();
