@@ -30,6 +30,7 @@ using QivData::GameData;
 namespace {
 
 constexpr int kLongestPause = 30;                           // seconds between two tries
+constexpr std::chrono::seconds kGlance{4};                  // for what one can do without
 constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
 constexpr float kAfterTables = 1, kAfterAgreements = 2,
                 kAfterBundles = 7;  // of the 10 that the patch scene shows
@@ -251,7 +252,8 @@ void BundlePatcher::FollowUpdate(engine::Handler<> otherwise) {
         if (!*isNew) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
-    engine::Http::Get({.url = config.Url, .priority = kFilePriority}, {patcher, answered});
+    engine::Http::Get({.url = config.Url, .priority = kFilePriority, .patience = kGlance},
+                      {patcher, answered});
 }
 
 // ---- the patch scene ----

@@ -84,6 +84,11 @@ private:
 
     Task<HttpAnswer> Fetch(HttpRequest request, NetSettings settings) {
         const Url url = Url::Read(request.url);
+        // There is no time to find out that an old line is dead.
+        if (request.patience > request.patience.zero()) {
+            settings.connectWait = settings.readWait = request.patience;
+            co_return co_await AskOnce("GET", request.url, request.largest, settings);
+        }
         // A server may have hung up on a line that lay idle: then a fresh one gets the request. So it does
         // when the line broke in the middle of the file; if there is none, whoever asks again gets the rest.
         for (;;) {

@@ -6,6 +6,7 @@
 // owner that is gone by then hears nothing.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <string>
@@ -20,6 +21,7 @@ struct HttpRequest {
     int priority = 0;                        // of those that wait for their turn, the highest goes first
     std::size_t largest = 64 * 1024 * 1024;  // a longer body is a failure
     std::function<bool(std::string_view body)> check = {};  // done beside the frames
+    std::chrono::milliseconds patience{};  // for a new line, and for an answer; 0: as for large files
 };
 
 struct HttpAnswer {

@@ -87,9 +87,10 @@ struct Sockets : testing::Test, Object {
         }
         return true;
     }
-    HttpAnswer Get(const std::string& url) {
+    HttpAnswer Get(const std::string& url, std::chrono::milliseconds patience = {}) {
         std::optional<HttpAnswer> answer;
-        Http::Get({.url = url, .largest = 4'000'000}, {this, [&](const HttpAnswer& a) { answer = a; }});
+        Http::Get({.url = url, .largest = 4'000'000, .patience = patience},
+                  {this, [&](const HttpAnswer& a) { answer = a; }});
         EXPECT_FALSE(answer) << "inside the call";
         EXPECT_TRUE(Until([&] { return answer.has_value(); })) << url;
         return answer.value_or(HttpAnswer{});
@@ -172,6 +173,17 @@ TEST_F(Sockets, AFileGoesOnWhereItsLineBroke) {
     relay->Refuse(false);
     relay->CutAfter(1'500'000);  // enough for the rest
     EXPECT_TRUE(Get(Address() + "/big").body == files.at("big"));
+}
+
+TEST_F(Sockets, WhoeverHasLittlePatienceTrustsNoOldLine) {
+    Serve();
+    const std::string file = Address() + "/json/a b.json";
+    Get(file);
+    relay->Kill();
+    EXPECT_EQ(Get(file, std::chrono::seconds(5)).body, "[1]");
+    relay->HoldBack(true);
+    EXPECT_EQ(Get(file, std::chrono::milliseconds(100)).status, 0);
+    log.clear();
 }
 
 TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
