@@ -14,6 +14,8 @@ namespace engine {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 void Check(const HttpRequest& request, HttpAnswer& answer) {
     answer.isGood = answer.Ok() && request.check && request.check(answer.body);
 }
@@ -58,7 +60,8 @@ private:
     using Lines = std::list<HttpLine>;
 
     void StartNext() {
-        while (!waiting_.empty() && running_ < waiting_.begin()->second.settings.downloads) {
+        while (!waiting_.empty() &&
+               running_ < std::min(waiting_.begin()->second.settings.downloads, sideBySide_)) {
             ++running_;
             Job job = std::move(waiting_.extract(waiting_.begin()).mapped());
             asio::co_spawn(io_, Run(shared_from_this(), std::move(job)), asio::detached);
@@ -107,7 +110,11 @@ private:
             HttpPart part = std::exchange(parts_[request.url], {});
             const std::size_t before = part.bytes.size();
             float here = 0;
-            const auto grow = [&](float now) { underWay_ = underWay_ + now - std::exchange(here, now); };
+            auto begin = Clock::now();
+            const auto grow = [&](float now) {
+                if (here == 0) begin = Clock::now();  // a server that thinks for long is no slow line
+                underWay_ = underWay_ + now - std::exchange(here, now);
+            };
             try {
                 answer =
                     co_await line->Ask("GET", url.target, request.largest, settings.readWait, &part, grow);
@@ -115,6 +122,7 @@ private:
                 error = std::current_exception();
             }
             grow(0);
+            if (!error) Adapt(answer.body.size(), Clock::now() - begin, settings);
             const bool grew = error && part.bytes.size() > before;
             const bool again = (error && !fresh && line->Silent()) || grew;
             if (error && !part.bytes.empty())
@@ -131,6 +139,15 @@ private:
         }
     }
 
+    // Whoever leaves in the middle keeps only whole files: over a slow line few come side by side.
+    void Adapt(std::size_t size, std::chrono::duration<double> time, const NetSettings& settings) {
+        constexpr std::size_t kTelling = 50'000;  // bytes
+        constexpr double kFew = 2;
+        if (size < kTelling) return;
+        const double speed = static_cast<double>(size) / time.count() * running_;  // of all together
+        sideBySide_ = static_cast<int>(std::clamp(speed / settings.slowFile, kFew, 1000.0));
+    }
+
     static constexpr std::size_t kIdleLines = 16;
     // A phone that has changed its network since then would wait half a minute for each of its old lines.
     static constexpr std::chrono::seconds kLasts{5};
@@ -140,6 +157,7 @@ private:
     Lines idle_, busy_;
     std::unordered_map<std::string, HttpPart> parts_;  // by address
     int running_ = 0;
+    int sideBySide_ = NetSettings().downloads;  // as the line is now
     std::atomic<float> underWay_ = 0;
 
     std::mutex mutex_;

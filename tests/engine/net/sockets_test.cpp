@@ -186,6 +186,24 @@ TEST_F(Sockets, WhoeverHasLittlePatienceTrustsNoOldLine) {
     log.clear();
 }
 
+// What is half here when the player leaves is lost.
+TEST_F(Sockets, OverASlowLineFilesComeFewAtATime) {
+    limits.line = 30'000'000;
+    NetSettings::Now().downloads = 4;
+    NetSettings::Now().slowFile = 15'000'000;
+    Serve();
+    int done = 0;
+    float most = 0;
+    for (int i = 0; i < 12; ++i)
+        Http::Get({.url = Address() + "/big?" + std::to_string(i)},
+                  {this, [&](const HttpAnswer& a) { done += a.Ok(); }});
+    ASSERT_TRUE(Until([&] {
+        if (done >= 4) most = std::max(most, Http::UnderWay());
+        return done == 12;
+    }));
+    EXPECT_LE(most, 2);
+}
+
 TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
     NetSettings::Now().hubDoubt = std::chrono::milliseconds(200);
     NetSettings::Now().hubWait = std::chrono::seconds(2);
