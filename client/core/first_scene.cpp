@@ -111,17 +111,20 @@ Routine FirstScene::SetUp() {
 }
 
 // The texts of the game are still to come.
-void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number) {
+void FirstScene::Say(const char* inEnglish, const char* inPortuguese, int number, const std::string& name) {
     const bool isBrazilian = ServiceManager::Instance().localizingType() == eLocalizing::br;
-    if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, number);
+    if (_status) _status->text = Format(isBrazilian ? inPortuguese : inEnglish, number, name);
 }
 
-void FirstScene::OnWaiting(int seconds, const std::string&) {
-    if (seconds > 0)
+void FirstScene::OnWaiting(int seconds, const std::string& missing) {
+    if (seconds == 0)
+        Say("Connecting to the server", "Conectando ao servidor");
+    else if (missing.empty())
         Say("The server doesn't answer. Next try in {0} s",
             "O servidor não responde. Nova tentativa em {0} s", seconds);
     else
-        Say("Connecting to the server", "Conectando ao servidor");
+        Say("The server lacks {1}. Next try in {0} s", "O servidor não tem {1}. Nova tentativa em {0} s",
+            seconds, missing);
 }
 
 void FirstScene::OnFinishDownloadConfig(const std::string& configJson) {

@@ -55,9 +55,7 @@ void FetchFromHost(const std::string& bundle, const std::string& hash, int prior
                    engine::BundleCache::Answer answer) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto fetched = [bundle, answer = std::move(answer)](const engine::HttpAnswer& file) {
-        const auto type = file.headers.find("content-type");
-        const bool isPage = type != file.headers.end() && type->second.starts_with("text/html");
-        if (file.status == 404 || (file.Ok() && !isPage))
+        if (file.IsFile() || file.IsMissing())
             Now().unreached.erase(bundle);
         else
             Now().unreached.insert(bundle);
@@ -116,8 +114,10 @@ std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& a
 int AssetBundleManager::GetErrorKey() { return static_cast<int>(Now().downloadErrorList.size()); }
 void AssetBundleManager::ClearErrors() { Now().downloadErrorList.clear(); }
 
+bool AssetBundleManager::IsReached(const std::string& abName) { return !Now().unreached.contains(abName); }
+
 bool AssetBundleManager::IsWorthAnotherTry(const std::string& abName) {
-    if (Now().unreached.contains(abName) || ++Now().triesInVain[abName] < kMostTries) return true;
+    if (!IsReached(abName) || ++Now().triesInVain[abName] < kMostTries) return true;
     QivLog::LogError("the host doesn't have the bundle " + abName);
     return false;
 }

@@ -48,14 +48,13 @@ Fetched Fetch(const engine::Object* owner, const std::string& url) {
     return fetched;
 }
 
-// A web page is what a hotel's network answers in place of any file.
-bool IsFile(const engine::HttpAnswer& answer) {
-    const auto type = answer.headers.find("content-type");
-    return answer.Ok() && (type == answer.headers.end() || !type->second.starts_with("text/html"));
+// None if it isn't known whether the host has it.
+std::string MissingThere(const std::string& file, const engine::HttpAnswer& answer) {
+    return answer.IsFile() || answer.IsMissing() ? file : "";
 }
 
 bool Take(const DownloadFileSettingInfo& file, const engine::HttpAnswer& answer) {
-    if (IsFile(answer)) return file.Take(answer.body);
+    if (answer.IsFile()) return file.Take(answer.body);
     QivLog::LogError("not fetched: " + file.FileName + " " + std::to_string(answer.status) + " " +
                      answer.error);
     return false;
@@ -139,7 +138,7 @@ std::vector<DownloadFileSettingInfo> Agreements() {
     const auto text = [&](const char* name, DownloadFileSettingInfo::OnText set) {
         auto file =
             Table(std::string("agreements/") + name + kLanguages[language - 1] + ".txt", std::move(set));
-        file.IsEncrypt = false;
+        file.IsEncrypt = file.IsNeeded = false;
         return file;
     };
     return {text("ToS_", &PopupManager::SetTermsOfService), text("PP_", &PopupManager::SetPrivacyPolicy)};
@@ -181,12 +180,12 @@ void BundlePatcher::Report(float progress) {
 
 // ---- one file, or many ----
 
-engine::Routine BundlePatcher::WaitForNextTry(int failures, std::string file) {
+engine::Routine BundlePatcher::WaitForNextTry(int failures, std::string missing) {
     for (int left = std::min(1 << std::min(failures - 1, 5), kLongestPause); left > 0; --left) {
-        waiting(left, file);
+        waiting(left, missing);
         co_await engine::Seconds(1);
     }
-    waiting(0, file);
+    waiting(0, missing);
     FollowUpdate({});  // the host may have something else by now
 }
 
@@ -209,8 +208,8 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
         Report(from + step * static_cast<float>(i));
         for (int failures = 0; answer;) {
             for (; !*answer; co_await engine::NextFrame()) ReportOthers();
-            if (Take(file, **answer)) break;
-            co_await WaitForNextTry(++failures, file.FileName);
+            if (Take(file, **answer) || (!file.IsNeeded && (*answer)->IsMissing())) break;
+            co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
             answer = Fetch(this, file.Url);
         }
         answer = nullptr;
@@ -248,7 +247,7 @@ void BundlePatcher::FollowUpdate(engine::Handler<> otherwise) {
     };
     const auto config = ConfigFile(patcher->_configAssetPath, compare);
     const auto answered = [config, isNew, otherwise](const engine::HttpAnswer& answer) {
-        if (IsFile(answer)) config.Take(answer.body);
+        if (answer.IsFile()) config.Take(answer.body);
         if (!*isNew) return otherwise();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
     };
@@ -319,7 +318,9 @@ engine::Routine DownloadedBundlePatcher::PreDownload() {
     for (int failures = 0; _bundles->done < _bundles->total;) {
         ReportOthers();
         if (_bundles->asked == 0) {
-            co_await WaitForNextTry(++failures, _bundles->missing.front()->QivABData);
+            const std::string& first = _bundles->missing.front()->QivABData;
+            const bool isReached = AssetBundles::AssetBundleManager::IsReached(first);
+            co_await WaitForNextTry(++failures, isReached ? first : "");
             Fetch();
         }
         co_await engine::NextFrame();

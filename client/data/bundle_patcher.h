@@ -1,8 +1,8 @@
 // Fetches what the client can't start without: configuration, texts, tables, agreements, bundles.
 //
 // What can't be fetched or read is tried again, after 1, 2, 4, ... 30 seconds, until it is there: nothing
-// goes on with half the data, but for bundles that the host turns out not to have. `waiting` tells who shows
-// it to the player.
+// goes on with half the data, but for bundles and agreements that the host turns out not to have. `waiting`
+// tells who shows it to the player.
 #pragma once
 
 #include <functional>
@@ -47,8 +47,10 @@ public:
     engine::Routine DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer);
 
     // The longer, the more failures there were.
-    engine::Routine WaitForNextTry(int failures, std::string file);
-    engine::Signal<int /*seconds until the next try*/, const std::string& /*file*/> waiting;  // 0: trying
+    engine::Routine WaitForNextTry(int failures, std::string missing);
+    // Seconds until the next try, 0 while it lasts, and the file that the host has not, or only damaged; none
+    // if it doesn't answer.
+    engine::Signal<int, const std::string&> waiting;
 
     using Files = std::vector<DownloadFileSettingInfo>;
     static Files AllFiles();  // what a start fetches besides bundles, in the chosen language

@@ -16,6 +16,7 @@ struct DownloadFileSettingInfo {
     std::string FileName;      // below the host's address: "json/ShopTable_Client.json"
     std::string TableVersion;  // the program's own version: the copy shipped with it is used, if there is one
     bool IsEncrypt;
+    bool IsNeeded = true;  // the game can't do without
     OnText OnHandleDownloadData;
 
     std::optional<std::string> LoadByResources() const;  // that copy

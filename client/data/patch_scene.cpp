@@ -23,7 +23,7 @@ FIELDS(PatchScene, void, versionLabel, percentageLabel, progressbar)
 REGISTER_COMPONENT(PatchScene)
 
 namespace {
-constexpr int kNoAnswerYet = 110003;  // with the seconds until the next try
+constexpr int kNoAnswerYet = 110003, kMissingThere = 110009;  // with the seconds until the next try
 }
 
 void PatchScene::OnStart() {
@@ -44,9 +44,10 @@ void PatchScene::SetProgressValue(float value) {
     if (progressbar) progressbar->value = value / 10;
 }
 
-void PatchScene::OnWaiting(int seconds, const std::string&) {
+void PatchScene::OnWaiting(int seconds, const std::string& missing) {
     if (seconds == 0) return SetProgressValue(value);
-    if (percentageLabel) percentageLabel->text = engine::Format(UILabelEx::GetString(kNoAnswerYet), seconds);
+    const std::string text = UILabelEx::GetString(missing.empty() ? kNoAnswerYet : kMissingThere);
+    if (percentageLabel) percentageLabel->text = engine::Format(text, seconds, missing);
 }
 
 engine::Routine PatchScene::Initialize() {

@@ -16,6 +16,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+bool IsPage(const HttpAnswer& answer) {
+    const auto type = answer.headers.find("content-type");
+    return type != answer.headers.end() && type->second.starts_with("text/html");
+}
+
 void Check(const HttpRequest& request, HttpAnswer& answer) {
     answer.isGood = answer.Ok() && request.check && request.check(answer.body);
 }
@@ -205,6 +210,12 @@ struct Requests : Object {
 };
 
 }  // namespace
+
+bool HttpAnswer::IsFile() const { return Ok() && !IsPage(*this); }
+
+bool HttpAnswer::IsMissing() const {
+    return status == 404 || status == 410 || (status == 403 && !IsPage(*this));
+}
 
 void Http::Get(HttpRequest request, Handler<const HttpAnswer&> answer) {
     auto& all = ProcessState::Lasting<Requests>();

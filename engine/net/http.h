@@ -32,6 +32,8 @@ struct HttpAnswer {
     bool isGood = false;  // so says the request's check
 
     bool Ok() const { return status == 200; }
+    bool IsFile() const;     // and no web page: a hotel's network answers with one in place of any file
+    bool IsMissing() const;  // the server says that it has no such file
 };
 
 class Http {

@@ -208,6 +208,8 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         {"a bundle cut in the middle", FileServer::Cut, "page"},
         {"a damaged manifest", FileServer::Damaged, "Android"},
     };
+    static constexpr FileServer::Trouble kAnswered[] = {FileServer::Missing, FileServer::Damaged,
+                                                        FileServer::Empty};
     FileServer::Trouble trouble = FileServer::None;
     std::atomic<int> left = 0;
     std::string file;
@@ -227,7 +229,9 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         onFrame();
         ASSERT_TRUE(StartUp());
         ExpectAllThere();
-        const Lines expected{file + " 1", file + " 0", file + " 2", file + " 1", file + " 0"};
+        const bool isThere = std::ranges::count(kAnswered, trouble) > 0;  // the player reads what is missing
+        const std::string says = isThere ? file : "";
+        const Lines expected{says + " 1", says + " 0", says + " 2", says + " 1", says + " 0"};
         EXPECT_EQ(waited, expected);
         EXPECT_GE(log.size(), 2u);
         log.clear();
@@ -249,17 +253,22 @@ TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
 }
 
 TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
-    host.trouble = [](const std::string& asked) {
-        return asked == "page" ? FileServer::Missing : FileServer::None;
-    };
-    ASSERT_TRUE(StartUp());
-    EXPECT_EQ(waited, (Lines{"page 1", "page 0", "page 2", "page 1", "page 0", "page 4", "page 3", "page 2",
-                             "page 1", "page 0"}));
-    EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
-    EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
-    EXPECT_FALSE(AssetBundles::AssetBundleManager::AreErrorsWorthAnotherTry());
-    EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
-    log.clear();
+    for (const auto lack : {FileServer::Missing, FileServer::Gone, FileServer::Forbidden}) {
+        SCOPED_TRACE(lack);
+        host.trouble = [lack](const std::string& asked) {
+            return asked == "page" || asked == "agreements/ToS_en.txt" ? lack : FileServer::None;
+        };
+        ASSERT_TRUE(StartUp());
+        EXPECT_EQ(waited, (Lines{"page 1", "page 0", "page 2", "page 1", "page 0", "page 4", "page 3",
+                                 "page 2", "page 1", "page 0"}));
+        EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
+        EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
+        EXPECT_FALSE(AssetBundles::AssetBundleManager::AreErrorsWorthAnotherTry());
+        EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
+        log.clear();
+        waited.clear();
+        ProcessState::ResetGame();
+    }
 }
 
 }  // namespace
