@@ -6,6 +6,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "engine/core/text.h"
+#include "engine/net/http.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -205,6 +206,12 @@ void Workshop::OpenBundles() {
 }
 
 void Workshop::WriteFiles() {
+    const std::size_t largest = HttpRequest().largest;
+    for (const auto& [name, bytes] : served_)
+        if (bytes.size() > largest)
+            report.mistakes.push_back(
+                Format("{0} has {1} MB, and players can't load more than {2} in one file", name,
+                       bytes.size() >> 20, largest >> 20));
     if (!report.mistakes.empty()) return;
     report.changed = true;
     for (const auto& [name, bytes] : served_) WriteChanged(out / "files" / name, bytes);

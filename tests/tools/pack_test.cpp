@@ -296,6 +296,7 @@ TEST_F(Workbench, MistakesAreShownWhereTheyStand) {
         {{{"atlas/icons/a.json", "{\"a\": \"~M0 0\",\n\"b\": {\"as\": \"c\"}}"}},
          "atlas/icons/a.json:2: b: there is no picture called c"},
         {{{"pictures/a.png", "no picture"}}, "pictures/a.png: no picture"},
+        {{{"agreements/ToS_en.txt", std::string(65 << 20, 'x')}}, "agreements/ToS_en.txt has 65 MB"},
         {{{"tables/a.json", R"({"MapInfoTable": [{"ID": 5, "MapData": "map_a"}],
 "ModeInfoTable": [{"ID": 0, "MapList": "4,5"}, {"ID": 8, "like": 0}]})"},
           {"layouts/scenes/map_a.json", R"({"children": [{"name": "BombSite1"}]})"}},
