@@ -110,7 +110,7 @@ bool InventoryEquipPopup::Show() {
     SetLable->Owner().SetActive(!where.empty());
     SetLable->SetText(where);
     const bool ticks = Opened::Now().by != eItemLocate::attendance;
-    if (item->ItemCount > 1)
+    if (item->ItemCount > 1 || item->kind == Kind::fixedItem)  // those are used up
         DateLable->SetText(Format(UILabelEx::GetString(100462), item->ItemCount));
     else if (item->remainTime == -1 && item->expiredHour == -1)
         DateLable->SetText(UILabelEx::GetString(403));
