@@ -200,8 +200,9 @@ void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {
 
 void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
     const auto item = Opened::Now().item;
+    if (!item) return OnClickUiBtn_Close();  // it has run out meanwhile
     ItemManager::EventLog log;
-    if (item) ItemManager::Instance().UnEquipWeapon(item->UID, true, &log);
+    ItemManager::Instance().UnEquipWeapon(item->UID, true, &log);
     Report(log);
 }
 
