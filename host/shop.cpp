@@ -231,7 +231,8 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
     const auto steps = realm_.facts.packages.GetPackagesByPackageGroup(asked.GID);
     const auto step =
         std::ranges::find(steps, std::max(asked.LV, 0), &QivData::PackageInfoTable::Info::GetLevel);
-    const bool isMonthly = asked.LV < 0;
+    const bool isMonthly =
+        !steps.empty() && steps.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
     const bool isTaken = isMonthly ? Date{open->LD}.ToLocal().Midnight() == realm_.Local().Midnight()
                                    : std::ranges::find(open->LSL, asked.LV) != open->LSL.end();
     if (isTaken)

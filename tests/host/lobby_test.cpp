@@ -141,7 +141,8 @@ TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
     EXPECT_EQ(anna.lobby->Push(), "SYNC_NEW_MAIL {}");
     const std::string bought = anna.lobby->Push();
     EXPECT_EQ(Field(bought, "GID") + " " + Field(bought, "LSL"), "7 [1") << bought;
-    EXPECT_EQ(Field(anna.Lobby("ANS_PACKAGE_REWARD", R"("GID":7,"LV":-1)"), "RS"), "3405");
+    for (const std::string level : {"-1", "0"})
+        EXPECT_EQ(Field(anna.Lobby("ANS_PACKAGE_REWARD", "\"GID\":7,\"LV\":" + level), "RS"), "3405") << level;
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[8") << "no calendar before the first gift";
     anna.Lobby("ANS_CHANGE_USER_BLOB_DATA", R"("blobIndex":0)");
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[9") << "today's attendance, and packages";
