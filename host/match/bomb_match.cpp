@@ -95,7 +95,7 @@ void BombMatch::LetGo(Fighter& fighter) {
 
 void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
-    workingSince_[from.index] = realm_.timers.Now();
+    workingSince_[from.index] = Now();
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -150,7 +150,7 @@ void BombMatch::Explode() {
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    const bool goesOn = !workingSince_.insert_or_assign(from.index, realm_.timers.Now()).second;
+    const bool goesOn = !workingSince_.insert_or_assign(from.index, Now()).second;
     if (goesOn) return;  // clients count who works at it, and hear it until all have stopped
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
@@ -188,7 +188,7 @@ void BombMatch::Reward(Fighter& worker) {
 bool BombMatch::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
     const auto begun = workingSince_.find(from.index);
     if (begun == workingSince_.end()) return false;
-    const double since = begun->second, wait = since + seconds - realm_.timers.Now();
+    const double since = begun->second, wait = since + seconds - Now();
     if (wait > 0.001) {
         InThisRound(wait, [this, since, index = from.index, later = std::move(later)] {
             const auto goesOn = workingSince_.find(index);

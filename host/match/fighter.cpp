@@ -1,8 +1,88 @@
 #include "host/match/fighter.h"
 
 #include <algorithm>
+#include <glm/geometric.hpp>
 
 namespace host {
+
+namespace {
+
+constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
+constexpr double kHeard = 1.5;   // seconds that a line may be behind over which something has just come
+constexpr float kFastest = 20;   // units a second; falling has no limit
+constexpr double kFuse = 3;      // seconds from a throw to its bang …
+constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
+constexpr float kLongestThrow = 120 + kReach, kLongestShot = 150;  // from where he was last heard of
+
+}  // namespace
+
+double PauseAfter(const Weapon& weapon) {
+    return kSlack * 60 / std::max({weapon.ShotsPerMinute, weapon.ZoomInFireAnimMultiplier, 1});
+}
+
+// Less than the quickest hands need.
+double TimeToLoad(const Weapon& weapon) {
+    if (weapon.Class == kKnives) return 0;
+    const bool isOneByOne = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
+    return (isOneByOne ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
+}
+
+// ---- where he is ----
+
+// His client puts him there as soon as it hears of it.
+void Fighter::Put(const glm::vec3& there, double now) {
+    place = start = there;
+    walked = started = now;
+    way = 0;
+    hasStrayed = false;
+    trail = {{now, there}};
+}
+
+// What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
+// to wait: nobody stands still for ever because of a mistake.
+bool Fighter::Walk(const glm::vec3& to, double now) {
+    constexpr float kNear = 8;       // he has moved on since he was put there
+    constexpr double kArrives = 20;  // later than that nobody leaps back to it
+    const double passed = now - std::exchange(walked, now);
+    const Connection* line = player->lines[int(Hub::Game)];
+    strayed = hasStrayed ? strayed + passed : 0;
+    const double late = std::clamp(line ? line->late : 0, kHeard, kLate) + strayed;
+    way = std::min(way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
+    const glm::vec3 step = to - place;
+    const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
+    const bool isThere = length <= way,
+               isAtStart = now - started <= kArrives && glm::distance(to, start) <= kNear;
+    hasStrayed = !isThere && !isAtStart;
+    if (hasStrayed) return false;
+    way = isThere ? way - length : 0;
+    place = to;
+    trail.emplace_back(now, to);
+    while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
+    return true;
+}
+
+// As near as they can have seen each other: whoever shoots aims at where the line shows somebody.
+float Fighter::GapTo(const glm::vec3& from, double now) const {
+    constexpr double kSeen = 1.5;  // seconds ago
+    float gap = glm::distance(from, place);
+    for (std::size_t i = 1; i < trail.size(); ++i)  // he was at each place until the next one
+        if (trail[i].first >= now - kSeen) gap = std::min(gap, glm::distance(from, trail[i - 1].second));
+    return gap;
+}
+
+// Where he has been in the last seconds, the newest first, and nothing twice.
+std::vector<glm::vec3> Fighter::LastPlaces(double seconds, double now) const {
+    constexpr float kApart = 2;
+    std::vector<glm::vec3> places{place};
+    double left = now;  // each place for the next one
+    for (auto at = trail.rbegin(); at != trail.rend() && left >= now - seconds; ++at) {
+        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
+        left = at->first;
+    }
+    return places;
+}
+
+// ---- what he has in his hands ----
 
 const EquipWeaponInfo* Fighter::WeaponIn(int wanted) const {
     const auto weapon = std::ranges::find(weapons, wanted, &EquipWeaponInfo::ES);
@@ -14,9 +94,104 @@ const EquipWeaponInfo* Fighter::Holds(int item) const {
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
+int Fighter::InHand() const {
+    const EquipWeaponInfo* weapon = WeaponIn(slot);
+    return weapon ? weapon->WID : 0;
+}
+
 void Fighter::Take(const EquipWeaponInfo& weapon) {
     std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == weapon.ES; });
     weapons.insert(std::ranges::upper_bound(weapons, weapon.ES, {}, &EquipWeaponInfo::ES), weapon);
+}
+
+void Fighter::Load() {
+    rounds.clear();
+    for (const auto& weapon : weapons) rounds[weapon.WID] += weapon.CMA + weapon.MG;
+    for (auto& [item, gun] : guns) gun.shots = 0;
+}
+
+bool Fighter::Use(int item, const Weapon& weapon) {
+    if (!isAlive || !Holds(item)) return false;
+    if (weapon.Class == kKnives) return true;
+    int& left = rounds[item];
+    if (left <= 0) return false;
+    --left;
+    return true;
+}
+
+// Those that arrive together come out one after the other, as fast as the weapon shoots and is loaded.
+std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazine, double now) {
+    Gun& gun = guns[item];
+    const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
+    if (now >= full) gun.shots = 0;
+    if (gun.shots >= magazine) gun = {.again = full};
+    constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
+    if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
+    const double wait = std::max(gun.again - now, 0.0);
+    if (wait > kLate) return std::nullopt;
+    lastShot = now + wait;
+    gun.again = lastShot + PauseAfter(weapon);
+    ++gun.shots;
+    return wait;
+}
+
+void Fighter::BeginToLoad(const Weapon& inHand, double now) {
+    Gun& gun = guns[InHand()];
+    gun.loads = std::max(now, gun.again - PauseAfter(inHand));
+}
+
+void Fighter::EndToLoad(const Weapon& inHand) {
+    Gun& gun = guns[InHand()];
+    if (gun.loads > 0) gun = {.again = std::max(gun.again, gun.loads + TimeToLoad(inHand))};
+}
+
+// ---- what he has thrown or launched ----
+
+void Fighter::Launch(int item, const Weapon& weapon, double now) {
+    std::erase_if(thrown, [now](const Thrown& one) { return now > one.when + kLandsBy; });
+    const bool isThrown = weapon.Class == kThrown;
+    if (weapon.AmmoDamage > 0)
+        thrown.push_back({.item = item,
+                          .from = place,
+                          .reach = isThrown ? kLongestThrow : kLongestShot,
+                          .when = now + (isThrown ? kFuse : 0)});
+}
+
+bool Thrown::CanExplodeAt(const glm::vec3& place, double now) const {
+    return !Burns(now) && now <= when + kLandsBy && glm::distance(from, place) <= reach;
+}
+
+// Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody
+// once.
+bool Fighter::Explodes(int item, const glm::vec3& there, int victim, double now) {
+    constexpr float kRounding = 0.1f;
+    const auto isIt = [&](const Thrown& one) {
+        return one.item == item && one.CanExplodeAt(there, now) && !one.hurt.contains(victim);
+    };
+    auto found = std::ranges::find_if(thrown, [&](const Thrown& one) {
+        return one.exploded && glm::distance(*one.exploded, there) <= kRounding && isIt(one);
+    });
+    if (found == thrown.end())
+        found = std::ranges::find_if(thrown, [&](const Thrown& one) { return !one.exploded && isIt(one); });
+    if (found == thrown.end()) return false;
+    found->exploded = there;
+    found->hurt.insert(victim);
+    return true;
+}
+
+// The same where only the victim's place is known.
+const Thrown* Fighter::ExplodedNear(const glm::vec3& victimsPlace, int victim, double now) {
+    for (Thrown& one : thrown)
+        if (one.CanExplodeAt(victimsPlace, now) && one.hurt.insert(victim).second) return &one;
+    return nullptr;
+}
+
+// A line that was held up brings a throw and its bang together. Nobody is hurt twice by one, so one news of
+// each is enough to keep.
+std::optional<double> Fighter::NextBang(int victim, double now) {
+    const auto next = std::ranges::find_if(
+        thrown, [&](Thrown& one) { return one.Burns(now) && one.awaited.insert(victim).second; });
+    return next == thrown.end() ? std::nullopt : std::optional(next->when - now);
 }
 
 }  // namespace host

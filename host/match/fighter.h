@@ -1,4 +1,8 @@
-// Who takes part in a match, and what he has done in it.
+// Who takes part in a match, bounds for what his client says, and lag compensation.
+//
+// A client is believed as far as it can be true, by a weapon's row and by how fast one runs, and whoever aims
+// hits where his line still shows somebody. Messages may come late and many at once, and an honest player must
+// notice nothing of all this.
 #pragma once
 
 #include <array>
@@ -15,20 +19,29 @@
 namespace host {
 
 using QivServerCommon::BaseProtocol::EquipWeaponInfo;
+using Weapon = QivData::WeaponInfo::Info;  // its row
 
 inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
 inline constexpr int kNobody = -1;
 inline constexpr int kFullArmour = 100;
+inline constexpr double kLate = 5;   // seconds that a line may be behind
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
+
+double PauseAfter(const Weapon& weapon);  // seconds until it can be used again
+double TimeToLoad(const Weapon& weapon);
 
 // A grenade, or whatever else goes off later.
 struct Thrown {
     int item = 0;
     glm::vec3 from{};
-    double when = 0;                         // it goes off, or later
+    float reach = 0;                         // so far away from there it can go off
+    double when = 0;                         // it does so, or later
     std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
     std::optional<glm::vec3> exploded = {};  // there
     bool isSeen = false;                     // its explosion
+
+    bool Burns(double now) const { return when - now > 0.001; }
+    bool CanExplodeAt(const glm::vec3& place, double now) const;
 };
 
 // A weapon as he uses it.
@@ -82,9 +95,30 @@ struct Fighter {
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
+
+    // ---- where he is: all times are the host's, `now` is one of them ----
+    void Put(const glm::vec3& place, double now);
+    bool Walk(const glm::vec3& place, double now);  // answers whether he can have got there
+    float GapTo(const glm::vec3& from, double now) const;
+    std::vector<glm::vec3> LastPlaces(double seconds, double now) const;
+
+    // ---- what he has in his hands ----
     const EquipWeaponInfo* WeaponIn(int slot) const;
     const EquipWeaponInfo* Holds(int item) const;
+    int InHand() const;                        // an item, or 0
     void Take(const EquipWeaponInfo& weapon);  // in place of what he had there
+    void Load();                               // all that he has
+    bool Use(int item, const Weapon& weapon);  // its next round; answers whether there is one
+    void BeginToLoad(const Weapon& inHand, double now);
+    void EndToLoad(const Weapon& inHand);
+    // The seconds until a shot that has arrived comes out; none if that would be too late.
+    std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double now);
+
+    // ---- what he has thrown or launched ----
+    void Launch(int item, const Weapon& weapon, double now);
+    bool Explodes(int item, const glm::vec3& place, int victim, double now);
+    const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
+    std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
 };
 
 // What an account's record counts, by place.

@@ -86,7 +86,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
-    fighter.since = realm_.timers.Now();
+    fighter.since = Now();
     fighter.kit = KitOf(player);
     fighter.trail.clear();
     Arm(fighter);
@@ -135,7 +135,7 @@ std::vector<UserEquipData> Match::Kits() const {
     return kits;
 }
 
-const QivData::WeaponInfo::Info* Match::WeaponRow(int item) const { return realm_.facts.WeaponRow(item); }
+const Weapon* Match::WeaponRow(int item) const { return realm_.facts.WeaponRow(item); }
 
 EquipWeaponInfo Match::Loaded(int slot, int item) const {
     const auto rounds = realm_.facts.RoundsOf(item);
@@ -148,7 +148,7 @@ Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
 }
 
 // Some matches are for one class of weapons and knives.
-bool Match::Allows(const QivData::WeaponInfo::Info& weapon) const {
+bool Match::Allows(const Weapon& weapon) const {
     const auto& rules = room_.info.RO;
     return weapon.Class == kKnives || !rules.SPW || weapon.Class == rules.SPWT;
 }
@@ -163,6 +163,12 @@ std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
     return weapons;
 }
 
+void Match::Arm(Fighter& fighter) {
+    fighter.weapons = WeaponsOf(fighter);
+    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    fighter.Load();
+}
+
 void Match::After(double seconds, std::function<void()> action) {
     realm_.timers.After(seconds, [alive = std::weak_ptr(alive_), action = std::move(action)] {
         if (!alive.expired()) action();
@@ -173,6 +179,12 @@ void Match::InThisRound(double seconds, std::function<void()> action) {
     After(seconds, [this, round = round_, action = std::move(action)] {
         if (round == round_ && phase_ != Phase::Between && phase_ != Phase::Waiting && phase_ != Phase::Over)
             action();
+    });
+}
+
+void Match::InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action) {
+    InThisRound(seconds, [this, index = who.index, action = std::move(action)] {
+        if (Fighter* still = At(index)) action(*still);
     });
 }
 
@@ -210,14 +222,14 @@ void Match::Leave(Player& player, bool mayReturn) {
     const int index = fighter->index;
     LetGo(*fighter);
     constexpr int kMostBreaks = 3;  // nobody keeps the others waiting again and again
-    mayReturn = mayReturn && CanReturn() && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;
+    mayReturn = mayReturn && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;
     mayReturn ? TellOfBreak(*fighter) : TellOut(*fighter);
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
     if (mayReturn || (isDecided_ && fighter->team != kObservers)) {
         fighter->isAlive = false;
         fighter->played = Played(*fighter);
         fighter->player = nullptr;
-        fighter->leftAt = realm_.timers.Now();
+        fighter->leftAt = Now();
         fighter->awaitedUntil = 0;
         Await(*(away_[player.account.id] = std::move(*place)));
     } else if (!isForsaken_) {
@@ -229,7 +241,7 @@ void Match::Leave(Player& player, bool mayReturn) {
     if (!EndIfAlone()) CheckSides();
 }
 
-bool Match::IsAwaited(const Fighter& away) const { return realm_.timers.Now() < away.awaitedUntil; }
+bool Match::IsAwaited(const Fighter& away) const { return Now() < away.awaitedUntil; }
 
 // His own place waits for him only as long as the others do. Later he gets one like anybody who comes late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
@@ -277,7 +289,7 @@ void Match::WaitFor(const Player& player) {
 
 void Match::Await(Fighter& away) {
     constexpr double kSoon = 5;  // clients ask as often
-    const double now = realm_.timers.Now();
+    const double now = Now();
     const double until = std::min(now + kPatience, away.leftAt + kMostPatience);
     if (until < away.awaitedUntil + kSoon) return;
     away.awaitedUntil = until;
@@ -363,8 +375,7 @@ void Match::BeginWhenLoaded() {
 // Clients believe the earliest end that they hear of, so nobody hears of one too early.
 int Match::TimeLeft() const {
     constexpr double kMoment = 0.001;
-    return phase_ == Phase::Playing ? static_cast<int>(std::ceil(ends_ - realm_.timers.Now() - kMoment))
-                                    : RoundTime();
+    return phase_ == Phase::Playing ? static_cast<int>(std::ceil(ends_ - Now() - kMoment)) : RoundTime();
 }
 
 int Match::WhyNotJoin(const Player& player) const {
@@ -385,7 +396,7 @@ std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {
 }
 
 GameSnapshotInfo Match::Snapshot() const {
-    const double now = realm_.timers.Now();
+    const double now = Now();
     GameSnapshotInfo seen;
     seen.ATS = score_[0];
     seen.BTS = score_[1];
@@ -465,7 +476,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
 void Match::BeginRound() {
     ++round_;
     phase_ = Phase::Ready;
-    if (round_ == 1) began_ = realm_.timers.Now();
+    if (round_ == 1) began_ = Now();
     const auto& rules = room_.info.RO;
     SYNC_GAME_REPLICATION_INFO_ALL state;
     state.blScore = static_cast<std::int16_t>(score_[0]);
@@ -489,7 +500,7 @@ void Match::BeginRound() {
     ready.goalRoundWin = rules.GRW;
     ready.HBCI = static_cast<std::int16_t>(Carrier());
     Tell(ready);
-    ends_ = realm_.timers.Now() + kReady;
+    ends_ = Now() + kReady;
     InThisRound(kReady, [this] {
         if (EndIfAlone()) return;  // the others left while it loaded
         phase_ = Phase::Playing;
@@ -500,7 +511,7 @@ void Match::BeginRound() {
 }
 
 void Match::EndIn(double seconds, std::function<void()> end) {
-    ends_ = realm_.timers.Now() + seconds;
+    ends_ = Now() + seconds;
     InThisRound(seconds, std::move(end));
     KeepTime();
 }
@@ -556,7 +567,7 @@ void Match::Place(Fighter& fighter) {
         back.rot.y = std::sin(half);
         back.rot.w = std::cos(half);
     }
-    Put(fighter, back.vPos);
+    fighter.Put(back.vPos, Now());
     fighter.look = back.rot;
     fighter.pose = 0;
     Arm(fighter);  // what he had dropped or found is forgotten
@@ -564,7 +575,7 @@ void Match::Place(Fighter& fighter) {
     fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
     fighter.lastAttacker = fighter.attackerBefore = 0;
-    fighter.safeUntil = realm_.timers.Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
+    fighter.safeUntil = Now() + kSafe + (phase_ == Phase::Ready ? kReady : 0);
     Tell(back);
 }
 
@@ -593,8 +604,15 @@ void Match::EndRound(int winner, int how) {
 
 // ---- what is passed on ----
 
+// Below the ground nobody could hit him, and he everybody.
+bool Match::IsOnMap(const glm::vec3& place) const {
+    constexpr glm::vec3 kBelow{4, 1.5f, 4}, kAbove{4, 10, 4};  // he jumps onto things without ground
+    const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
+    return !ground || ground->Holds(place, kBelow, kAbove);
+}
+
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
-    if (!Walk(from, notice.vPos)) return;
+    if (!IsOnMap(notice.vPos) || !from.Walk(notice.vPos, Now())) return;
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
     const bool stops = std::exchange(from.moves, moves) && !moves;  // that has to arrive: he may stay there
@@ -620,11 +638,11 @@ void Match::Zoom(Fighter& from, const UPDATE_USER_ZOOM_STEP& notice) {
     Relay<SYNC_USER_ZOOM_STEP>(from, [&](auto& push) { push.zoomStep = notice.zoomStep; });
 }
 void Match::Reload(Fighter& from, const UPDATE_RELOAD&) {
-    BeginToLoad(from);
+    if (const auto* weapon = WeaponRow(from.InHand())) from.BeginToLoad(*weapon, Now());
     Relay<SYNC_RELOAD>(from, [](auto&) {});
 }
 void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
-    EndToLoad(from);
+    if (const auto* weapon = WeaponRow(from.InHand())) from.EndToLoad(*weapon);
     SYNC_RELOAD_FINISH push;
     push.characterIndex = from.index;
     Tell(push, from.player);

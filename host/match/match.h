@@ -15,9 +15,6 @@
 
 namespace host {
 
-double PauseAfter(const QivData::WeaponInfo::Info& weapon);  // seconds until it can be used again
-double TimeToLoad(const QivData::WeaponInfo::Info& weapon);
-
 game::InGamePos Falling(const glm::vec3& place);  // straight down
 
 class Match {
@@ -86,13 +83,12 @@ protected:
     virtual void Begin() { BeginRound(); }
     virtual void Introduce(const Fighter& newcomer);  // tells him who he is, and who else plays
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
-    virtual bool Allows(const QivData::WeaponInfo::Info& weapon) const;
+    virtual bool Allows(const Weapon& weapon) const;
     virtual int StartsFor(const Fighter& fighter) const { return fighter.team; }  // a kind of start point
     virtual void Deal() {}                           // what a round has besides players
     virtual int Carrier() const { return kNobody; }  // of the bomb
     virtual void LetGo(Fighter&) {}                  // he dies or leaves
     virtual void HasLeft(int /*index*/) {}
-    virtual bool CanReturn() const { return true; }                         // who has lost his line
     virtual void TellOfBreak(const Fighter& fighter) { TellOut(fighter); }  // of his line
     virtual bool LosesRound() const { return false; }  // with his line: else one could get out of any
     virtual int RoundTime() const { return room_.info.RO.GT; }
@@ -115,6 +111,7 @@ protected:
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- for all modes ----
+    double Now() const { return realm_.timers.Now(); }
     template <engine::HasFields Push>
     void Tell(const Push& push, const Player* sender = nullptr,
               Connection::Weight weight = Connection::Weight::Kept) {
@@ -134,13 +131,14 @@ protected:
     game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
+    void InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action);
     void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
     void TellOut(const Fighter& fighter);
     Fighter& Add(Player& player, int team);
     Fighter* At(int index) const;
     int Living(int team) const;
     bool IsAwaited(const Fighter& away) const;
-    const QivData::WeaponInfo::Info* WeaponRow(int item) const;
+    const Weapon* WeaponRow(int item) const;
     EquipWeaponInfo Loaded(int slot, int item) const;
     Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
     int TimeLeft() const;
@@ -152,22 +150,13 @@ protected:
     void End(int winner);   // a team, or the number of a player who fights for himself
     double Lasted() const;  // seconds
 
-    // ---- what can be true ----
-    void Arm(Fighter& fighter);
+    // ---- fighting ----
+    void Arm(Fighter& fighter);  // with what he has brought
     void TakeInHand(Fighter& from, int slot);
-    void Load(Fighter& fighter);
-    void Put(Fighter& fighter, const glm::vec3& place);
-    std::vector<glm::vec3> LastPlaces(const Fighter& fighter, double seconds) const;
     bool CanSee(const Fighter& from, const Fighter& victim) const;
-    float Gap(const glm::vec3& from, const Fighter& victim) const;
-    const QivData::WeaponInfo::Info* Use(Fighter& from, int item);
+    const Weapon* Use(Fighter& from, int item);  // none if he can't
     void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
-    bool Burns(const Thrown& one) const;
     void AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
-    bool CanExplodeAt(const Thrown& one, const glm::vec3& place) const;
-    bool Explodes(Fighter& from, int item, const glm::vec3& place, int victim) const;
-    const Thrown* ExplodedNear(Fighter& from, const glm::vec3& place, int victim);
-
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
     static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
@@ -218,10 +207,6 @@ private:
                                std::size_t& next) const;
 
     bool IsOnMap(const glm::vec3& place) const;
-    bool Walk(Fighter& fighter, const glm::vec3& place);
-    void BeginToLoad(Fighter& from);
-    void EndToLoad(Fighter& from);
-    void Launch(Fighter& from, int item);
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
     double TakenByArmour(const Fighter& victim, int node, double damage) const;

@@ -82,11 +82,11 @@ bool Match::Write(Player& player, const std::function<void()>& work) const {
     }
 }
 
-double Match::Lasted() const { return round_ > 0 ? realm_.timers.Now() - began_ : 0; }
+double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
 
 double Match::Played(const Fighter& fighter) const {
     const bool isHere = fighter.player && Find(*fighter.player) == &fighter;
-    return fighter.played + (isHere ? std::min(realm_.timers.Now() - fighter.since, Lasted()) : 0);
+    return fighter.played + (isHere ? std::min(Now() - fighter.since, Lasted()) : 0);
 }
 
 // Who only stands there with his friends earns nothing; whoever meets somebody better does.

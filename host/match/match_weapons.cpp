@@ -43,6 +43,32 @@ void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
     });
 }
 
+// Whether no wall was between them. He may have stepped back since, and the other one have gone as long ago
+// as a line may be behind.
+bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
+    constexpr float kJump = 2.3f;  // of which news is still to come
+    auto places = from.LastPlaces(0.5, Now());
+    const auto& start = from.trail.front().second;
+    if (std::ranges::any_of(from.trail,
+                            [&](const auto& at) { return std::abs(at.second.y - start.y) > 0.2f; }))
+        places.push_back(places.front() + glm::vec3(0, kJump, 0));
+    return realm_.facts.walls.LetHit(room_.info.MI, places, victim.LastPlaces(kLate, Now()));
+}
+
+const Weapon* Match::Use(Fighter& from, int item) {
+    const auto* row = phase_ == Phase::Playing ? WeaponRow(item) : nullptr;
+    return row && from.Use(item, *row) ? row : nullptr;
+}
+
+void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
+    const auto wait = from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, Now());
+    if (wait) *wait > 0 ? InThisRound(*wait, from, std::move(shoot)) : shoot(from);
+}
+
+void Match::AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {
+    if (const auto wait = from.NextBang(victim, Now())) InThisRound(*wait, from, std::move(hurt));
+}
+
 bool Match::IsPossible(const UPDATE_FIRE& notice) const {
     const auto* gun = WeaponRow(notice.weaponIndex);
     return gun && std::ssize(notice.bulletList) <= std::max(gun->ShotsPerAmmo, 1);
@@ -61,7 +87,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     for (const auto& bullet : notice.bulletList) {
         const Fighter* victim = At(bullet.hitCharIndex);
         if (!victim || victim->team == kObservers || !AreEnemies(*victim, from)) continue;
-        const double distance = Gap(from.place, *victim);
+        const double distance = victim->GapTo(from.place, Now());
         if (distance > gun->Range + kReachSlack) continue;
         const auto [way, isNew] = isOpen.try_emplace(victim->index);
         if (isNew) way->second = CanSee(from, *victim);
@@ -82,7 +108,7 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     if (!row || row->Class != kKnives) return;
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
-                      Gap(from.place, *victim) <= row->StabRange(notice.attackType) + kReachSlack &&
+                      victim->GapTo(from.place, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
                       CanSee(from, *victim);
     const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
     InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
@@ -102,7 +128,7 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     if (!row || row->Class != kThrown || glm::distance(glm::vec3(notice.shotPos), from.place) > kReach ||
         !Use(from, notice.weaponIndex))
         return;
-    Launch(from, notice.weaponIndex);
+    from.Launch(notice.weaponIndex, *row, Now());
     ++from.weaponLog[kThrows];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(from.index);
@@ -121,8 +147,8 @@ void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     if (!row || row->Class != kLaunchers || glm::distance(glm::vec3(notice.SP), from.place) > kReach ||
         !Use(from, notice.WI))
         return;
-    InTurn(from, notice.WI, [this, notice](Fighter& shooter) {
-        Launch(shooter, notice.WI);
+    InTurn(from, notice.WI, [this, notice, row](Fighter& shooter) {
+        shooter.Launch(notice.WI, *row, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(shooter.index);
         push.WI = notice.WI;
@@ -137,13 +163,10 @@ void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
     const auto gun = from.guns.find(notice.WI);
     const auto* row = WeaponRow(notice.WI);
     if (!row || row->Class != kLaunchers || gun == from.guns.end()) return;
-    const double wait = gun->second.again - PauseAfter(*row) - realm_.timers.Now();
-    if (wait > 0)
-        return InThisRound(wait, [this, notice, index = from.index] {
-            if (Fighter* still = At(index)) BlowUp(*still, notice);
-        });
+    const double wait = gun->second.again - PauseAfter(*row) - Now();
+    if (wait > 0) return InThisRound(wait, from, [this, notice](Fighter& still) { BlowUp(still, notice); });
     const auto rocket = std::ranges::find_if(from.thrown, [&](const Thrown& one) {
-        return one.item == notice.WI && !one.isSeen && CanExplodeAt(one, notice.EP);
+        return one.item == notice.WI && !one.isSeen && one.CanExplodeAt(notice.EP, Now());
     });
     if (rocket == from.thrown.end()) return;
     rocket->isSeen = true;
@@ -160,10 +183,11 @@ void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
 void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index) {
     Fighter* victim = At(index);
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
-    if (!Explodes(from, item, place, index))
+    if (!from.Explodes(item, place, index, Now()))
         return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
     const bool isMate = victim != &from && !AreEnemies(*victim, from);
-    Hurt(*victim, from, WeaponRow(item)->BlastAt(Gap(place, *victim)) * (isMate ? 0.2 : 1), item, kBody);
+    Hurt(*victim, from, WeaponRow(item)->BlastAt(victim->GapTo(place, Now())) * (isMate ? 0.2 : 1), item,
+         kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
@@ -204,7 +228,7 @@ int Match::Wound(Fighter& victim, int node, double damage) const {
 }
 
 void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, int node) {
-    if (damage <= 0 || !victim.isAlive || realm_.timers.Now() < victim.safeUntil) return;
+    if (damage <= 0 || !victim.isAlive || Now() < victim.safeUntil) return;
     if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
         victim.attackerBefore = std::exchange(victim.lastAttacker, by);
     const int dealt = Wound(victim, node, damage);
@@ -235,7 +259,7 @@ void Match::Count(const Fighter& fighter, eUserReplicationInfoType what, int val
 void Match::Remember(Fighter& attacker, int node) {
     constexpr double kInARow = 7;  // seconds from one to the next
     constexpr int kStreak = 5;     // in one life
-    const double now = realm_.timers.Now();
+    const double now = Now();
     const auto add = [&](int place, bool holds) { attacker.baseLog[place] += holds; };
     attacker.killsInARow = now - attacker.lastKill < kInARow ? attacker.killsInARow + 1 : 1;
     attacker.lastKill = now;
@@ -333,7 +357,7 @@ void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
     if (notice.ON < 0 || notice.ON >= kMost ||
         !realm_.allowances.Take(kMoves, "moves of things by " + from.player->account.key))
         return;
-    const double now = realm_.timers.Now();
+    const double now = Now();
     Moved& moved = moved_[notice.ON];
     if (moved.times > 0 && moved.by != from.index && now - moved.last < kAtOnce) return;
     moved = {moved.times + 1, from.index, now};
@@ -344,7 +368,7 @@ void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
 
 void Match::Leave(int number, Dropped thing) {
     constexpr double kFalls = 3;  // and rolls: clients count from then on
-    thing.until = realm_.timers.Now() + kDropLives;
+    thing.until = Now() + kDropLives;
     dropped_[number] = thing;
     InThisRound(kDropLives + kFalls, [this, number] { dropped_.erase(number); });
 }

@@ -145,7 +145,7 @@ void RaidMatch::Begin() {
     if (stages_.empty()) return End(1);
     phase_ = Phase::Ready;
     round_ = 1;
-    began_ = realm_.timers.Now();
+    began_ = Now();
     for (const auto& fighter : fighters_) Rise(*fighter);
     SYNC_STAGE_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kReady);
@@ -160,18 +160,15 @@ void RaidMatch::Begin() {
     });
 }
 
-int RaidMatch::Progress() const {
-    return phase_ == Phase::Playing ? static_cast<int>(realm_.timers.Now() - began_) : 0;
-}
+int RaidMatch::Progress() const { return phase_ == Phase::Playing ? static_cast<int>(Now() - began_) : 0; }
 
 // Lost is a raid when nobody stands, may get up again, or is on his way back to do so.
 std::optional<int> RaidMatch::WinnerIfAlone() const {
-    const double now = realm_.timers.Now();
+    const double now = Now();
     const auto goesOn = [&](const auto& one) { return one->isAlive || one->decidesUntil > now; };
     const auto comesBack = [&](const auto& his) {
         const Fighter& away = *his.second;
-        return IsAwaited(away) &&
-               (fighters_.empty() || away.health > 0 || away.decidesUntil > away.leftAt);
+        return IsAwaited(away) && (fighters_.empty() || away.health > 0 || away.decidesUntil > away.leftAt);
     };
     return std::ranges::any_of(fighters_, goesOn) || std::ranges::any_of(away_, comesBack) ? std::nullopt
                                                                                            : std::optional(1);
@@ -186,16 +183,14 @@ void RaidMatch::BeginStage() {
     kills_ = 0;
     for (const auto& fighter : fighters_) {  // some clients begin there
         fighter->start = StartOf(*fighter);
-        fighter->started = realm_.timers.Now();
+        fighter->started = Now();
     }
-    stageBegan_ = emptySince_ = realm_.timers.Now();
+    stageBegan_ = emptySince_ = Now();
     CheckClock();
 }
 
 // Nobody sits out a siege in the lobby.
-double RaidMatch::StageTime() const {
-    return (fighters_.empty() ? emptySince_ : realm_.timers.Now()) - stageBegan_;
-}
+double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageBegan_; }
 
 void RaidMatch::CheckClock() {
     constexpr double kMoment = 0.01;
@@ -239,9 +234,9 @@ void RaidMatch::Rise(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
-    fighter.safeUntil = realm_.timers.Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
+    fighter.safeUntil = Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
-    Put(fighter, StartOf(fighter));
+    fighter.Put(StartOf(fighter), Now());
     Arm(fighter);  // clients give him back what he came with
 }
 
@@ -277,7 +272,7 @@ RaidMatch::Monster* RaidMatch::Alive(int monster) {
 glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
     const float way = glm::distance(monster.place, monster.goal);
     const double speed = monster.row->MoveSpeed * (monster.whirls ? 1.5 : 1);
-    const float gone = static_cast<float>((realm_.timers.Now() - monster.left) * speed);
+    const float gone = static_cast<float>((Now() - monster.left) * speed);
     return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
 }
 
@@ -292,7 +287,7 @@ void RaidMatch::Lead(const Fighter& fighter) {
 // Monsters stand still while their leader's client does: on a phone, somebody calls him.
 void RaidMatch::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
     constexpr double kSilence = 10;
-    from.lastFrame = realm_.timers.Now();
+    from.lastFrame = Now();
     const Fighter* leader = At(leader_);
     if (phase_ == Phase::Playing && leader && from.lastFrame - leader->lastFrame > kSilence) Lead(from);
 }
@@ -303,7 +298,7 @@ void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATIO
     if (!monster || from.index != leader_) return;
     monster->place = notice.vFromPos;
     monster->goal = notice.vToPos;
-    monster->left = realm_.timers.Now();
+    monster->left = Now();
     SYNC_MONSTER_VELOCITY_ROTATION push;
     push.UID = notice.UID;
     push.vFromPos = notice.vFromPos;
@@ -328,7 +323,7 @@ void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER
 }
 
 void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
-    const double now = realm_.timers.Now();
+    const double now = Now();
     if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
         glm::distance(victim.place, WhereIs(monster)) > static_cast<float>(monster.row->Attack_Range) + kArm)
         return;
@@ -365,7 +360,7 @@ void RaidMatch::Die(Fighter& victim) {
 void RaidMatch::OfferRevival(Fighter& fallen) {
     const bool hasCoin = fallen.player->account.counts[kCoins] > 0;
     constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
-    fallen.decidesUntil = hasCoin ? realm_.timers.Now() + kEnds : 0;
+    fallen.decidesUntil = hasCoin ? Now() + kEnds : 0;
     After(kEnds, [this] { CheckSides(); });
 }
 
@@ -382,7 +377,7 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
     Player& player = *from.player;
     int& coins = player.account.counts[kCoins];
     const bool mayReturn =
-        phase_ == Phase::Playing && !from.isAlive && from.decidesUntil > realm_.timers.Now() && coins > 0;
+        phase_ == Phase::Playing && !from.isAlive && from.decidesUntil > Now() && coins > 0;
     ANS_PLAYER_REVIVAL answer;
     answer.UT = asked.UT;
     if (asked.UT == kPaysCoin && mayReturn) {
@@ -400,8 +395,8 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
 
 void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
     Rise(fighter);
-    fighter.safeUntil = realm_.timers.Now() + kSafeAgain;
-    Put(fighter, PlaceToReturn(fighter));
+    fighter.safeUntil = Now() + kSafeAgain;
+    fighter.Put(PlaceToReturn(fighter), Now());
     SYNC_PLAYER_REVIVAL back;
     back.UT = kPaysCoin;  // what clients have a word for
     back.CI = static_cast<std::int16_t>(fighter.index);
@@ -415,7 +410,7 @@ void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
 
 void RaidMatch::HasLeft(int index) {
     if (fighters_.empty())
-        emptySince_ = realm_.timers.Now();
+        emptySince_ = Now();
     else if (index == leader_)
         Lead(*fighters_.front());
 }
@@ -452,7 +447,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     const bool wasEmpty = fighters_.empty();
     Fighter& back = Add(player, team);
     if (wasEmpty) {
-        stageBegan_ += realm_.timers.Now() - emptySince_;
+        stageBegan_ += Now() - emptySince_;
         CheckClock();
     }
     if (!At(leader_)) Lead(back);
@@ -542,7 +537,7 @@ void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& m
     for (const std::int16_t number : monsters) {
         const Monster* monster = Alive(number);
         if (!monster) continue;
-        const Thrown* grenade = ExplodedNear(from, WhereIs(*monster), number);
+        const Thrown* grenade = from.ExplodedNear(WhereIs(*monster), number, Now());
         if (!grenade) {
             AtNextBang(from, number, [=, this](Fighter& still) { BlowUpMonsters(still, {number}); });
             continue;
@@ -614,7 +609,7 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     Box& box = found->second;
     box.isFull = false;
     if (box.row->FuncType == kHeals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
-    if (box.row->FuncType == kRefills) Load(from);
+    if (box.row->FuncType == kRefills) from.Load();
     SYNC_STAGE_GET_ITEM push;
     push.UID = notice.UID;
     push.CI = static_cast<std::int16_t>(from.index);

@@ -23,7 +23,7 @@ public:
     using RoundMatch::RoundMatch;
 
 private:
-    bool Allows(const QivData::WeaponInfo::Info& weapon) const override { return weapon.Class == kKnives; }
+    bool Allows(const Weapon& weapon) const override { return weapon.Class == kKnives; }
     void Deal() override;
     void TimeIsUp() override;
     std::vector<int> WinsAt() const override { return {kWon, kWonLastOnes}; }
