@@ -85,13 +85,16 @@ struct Fighter {
     std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
     double decidesUntil = 0;                            // whether he gets up again
     double lastFrame = 0;                               // when his client last said how far his raid is
-    double since = 0;                                   // when he came …
-    double played = 0;                                  // … and seconds before that
+    std::optional<double> since;                        // he is here …
+    double played = 0;                                  // … and was for so many seconds before
     int breaks = 0;                                     // of his line
     double leftAt = 0;                                  // when it had broken for good …
     double awaitedUntil = 0;                            // … and how long the others wait for him
     int blow = 0;                                       // the last of his blade, as its row counts them
 
+    double Played(double now, double lasted) const {  // seconds, of those that the match has lasted
+        return played + (since ? std::min(now - *since, lasted) : 0);
+    }
     int Score() const { return 300 * (kills + bombs) + 100 * assists; }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }

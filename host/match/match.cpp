@@ -1,14 +1,15 @@
 #include "host/match/match.h"
 
 #include <glm/geometric.hpp>
+#include <ranges>
 
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/round_protocol.h"
-#include "host/bonus.h"
 #include "host/match/bomb_match.h"
+#include "host/match/match_end.h"
 #include "host/match/raid_match.h"
 #include "host/match/round_match.h"
 #include "host/match/team_match.h"
@@ -227,13 +228,14 @@ void Match::Leave(Player& player, bool mayReturn) {
     const auto place = std::ranges::find(fighters_, fighter, &std::unique_ptr<Fighter>::get);
     if (mayReturn || (isDecided_ && fighter->team != kObservers)) {
         fighter->isAlive = false;
-        fighter->played = Played(*fighter);
+        fighter->played = fighter->Played(Now(), Lasted());
+        fighter->since.reset();
         fighter->player = nullptr;
         fighter->leftAt = Now();
         fighter->awaitedUntil = 0;
         Await(*(away_[player.account.id] = std::move(*place)));
-    } else if (!isForsaken_) {
-        GiveUp(player, *fighter);
+    } else if (!isForsaken_ && phase_ != Phase::Over && fighter->team != kObservers) {
+        Ending().GiveUp(player, *fighter);
     }
     fighters_.erase(place);
     HasLeft(index);
@@ -299,7 +301,7 @@ void Match::Await(Fighter& away) {
 void Match::Forget(Player& player) {
     if (phase_ == Phase::Over || !TeamToReturnTo(player)) return;  // he has been paid, or will be
     const auto his = away_.extract(player.account.id);
-    if (round_ > 0) PayAbsent(his.key(), *his.mapped(), Outcome::Lost, Bonus(realm_.Local()));
+    if (round_ > 0) Ending().PayAbsent(his.key(), *his.mapped(), Outcome::Lost);
     EndIfAlone();
 }
 
@@ -600,6 +602,48 @@ void Match::EndRound(int winner, int how) {
         if (isDecided_) return End(Ahead());
         if (phase_ == Phase::Between) BeginRound();
     });
+}
+
+// ---- the end ----
+
+double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
+
+MatchEnd Match::Ending() const {
+    const auto hasScored = [](const auto& one) { return one->Score() > 0; };
+    return {realm_,
+            {.mode = room_.info.eMI,
+             .hasBegun = round_ > 0,
+             .lasted = Lasted(),
+             .isForsaken = isForsaken_,
+             .wasFought = !isFirstKill_ || std::ranges::any_of(fighters_, hasScored),
+             .scoreForGain = ScoreForGain(),
+             .winsAt = WinsAt(),
+             .prizes = [this](const Fighter& fighter, bool hasWon) { return RewardOf(fighter, hasWon); }}};
+}
+
+void Match::End(int winner) {
+    constexpr const char* kCountsForNothing = "#110742";
+    if (phase_ == Phase::Over) return;
+    phase_ = Phase::Over;
+    After(0, onOver_);  // whatever goes wrong until then
+    const auto outcome = [&](const Fighter& one) {
+        return winner == kNobody ? Outcome::Even : HasWon(one, winner) ? Outcome::Won : Outcome::Lost;
+    };
+    const auto plays = [](const auto& one) { return one->team != kObservers; };
+    MatchEnd end = Ending();
+    for (const auto& fighter : fighters_ | std::views::filter(plays)) end.Pay(*fighter, outcome(*fighter));
+    for (const auto& fighter : fighters_) {
+        SYNC_GAME_END news = end.ListFor(*fighter->player);
+        news.winTeam = WinnerFor(*fighter, winner);
+        news.teamAScore = score_[0];
+        news.teamBScore = score_[1];
+        fighter->player->Tell(Hub::Game, news);
+    }
+    if (round_ > 0 && !end.CountsVictories())
+        for (const auto& fighter : fighters_) realm_.news.Tell(*fighter->player, kCountsForNothing);
+    for (const auto& fighter : fighters_ | std::views::filter(plays))
+        end.CountDeeds(*fighter->player, *fighter, outcome(*fighter));
+    for (const auto& [account, fighter] : away_) end.PayAbsent(account, *fighter, outcome(*fighter));
 }
 
 // ---- what is passed on ----

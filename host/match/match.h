@@ -17,6 +17,8 @@ namespace host {
 
 game::InGamePos Falling(const glm::vec3& place);  // straight down
 
+class MatchEnd;
+
 class Match {
 public:
     Match(Realm& realm, Room& room) : realm_(realm), room_(room) {}
@@ -190,12 +192,6 @@ protected:
     std::map<std::int64_t, std::unique_ptr<Fighter>> away_;  // by account: they have lost their lines
 
 private:
-    using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
-    enum class Outcome { Lost, Even, Won };
-    struct Reward {
-        Items won, received;  // some of it he may have had already
-    };
-
     void Open(std::function<void()> onOver);
     std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void BeginWhenLoaded();
@@ -215,22 +211,7 @@ private:
     Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;
     void Leave(int number, Dropped thing);  // on the ground, for a while
 
-    // ---- its end ----
-    double Played(const Fighter& fighter) const;
-    bool HasFought(const Fighter& fighter) const;
-    bool IsVictoryWhole() const;  // not if the others have left at once: two friends could farm that
-    Outcome OutcomeFor(const Fighter& fighter, int winner) const;
-    game::UserGameResult ResultOf(const Fighter& fighter, Outcome outcome, const Bonus& bonus) const;
-    std::vector<Gift> PrizesOf(const Fighter& fighter, Outcome outcome) const;
-    Reward Pay(Fighter& fighter, Outcome outcome, game::UserGameResult& result);
-    void Total(game::UserGameResult& result, const Player& player, int level) const;
-    void PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome, const Bonus& bonus);
-    void GiveUp(Player& player, Fighter& fighter);
-    bool Write(Player& player, const std::function<void()>& work) const;
-    void Record(Player& player, Fighter& fighter, Outcome outcome) const;
-    void TellEnd(const game::SYNC_GAME_END& end, const std::map<const Player*, Reward>& rewards);
-    void CountDeeds(const Fighter& fighter, Outcome outcome) const;
-    std::vector<Deed> DeedsOf(const Fighter& fighter, Outcome outcome) const;
+    MatchEnd Ending() const;  // as it would be now
 
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
