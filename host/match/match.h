@@ -1,5 +1,9 @@
-// A match: who is where, who hits whom, and who wins. Clients say what they do and see; this keeps the score.
-// Each mode is a class of its own, with what it does differently.
+// A match: who takes part, who hits whom, and who wins. Clients say what they do and see; this keeps the
+// score. Each mode is a class of its own, with what it does differently.
+//
+//     match.cpp           its rounds, its end, and what is only passed on
+//     match_joining.cpp   who comes, leaves, loses his line and comes back
+//     match_weapons.cpp   shots, stabs and grenades, and what lies about
 #pragma once
 
 #include <optional>
@@ -34,6 +38,11 @@ public:
     QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
     std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
         const;  // in the order of the room's seats
+    // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
+    bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
+    int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
+
+    // ---- coming and going ----
     void Leave(Player& player, bool mayReturn = false);
     // For somebody who has lost his line here: none if he hasn't, or if there is no place left for him.
     std::optional<int> TeamToReturnTo(const Player& player) const;
@@ -43,10 +52,6 @@ public:
     bool IsSomebodyAwaited() const;       // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
-    // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
-    bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
-    int HealthOf(int index) { return At(index) ? At(index)->health : 0; }
-
     // Somebody whose client has loaded comes into the running match.
     virtual game::ANS_INTRUSION_LOADING_END Join(Player& player, int team);
 
@@ -129,31 +134,34 @@ protected:
         fill(push);
         Tell(push, from.player, weight);
     }
-    game::GameSnapshotInfo Snapshot() const;  // of the match, and of one who plays in it
-    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
     void InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action);
-    void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
-    void TellOut(const Fighter& fighter);
-    Fighter& Add(Player& player, int team);
     Fighter* At(int index) const;
     int Living(int team) const;
-    bool IsAwaited(const Fighter& away) const;
-    const Weapon* WeaponRow(int item) const;
-    EquipWeaponInfo Loaded(int slot, int item) const;
-    Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
-    int TimeLeft() const;
 
+    // ---- rounds ----
     void BeginRound();
+    void EndIn(double seconds, std::function<void()> end);  // what the round runs towards now
+    int TimeLeft() const;
+    void Place(Fighter& fighter);
     int Ahead() const;  // the team with the higher score, or kNobody
     void EndRound(int winner, int how);
-    void Place(Fighter& fighter);
     void End(int winner);   // a team, or the number of a player who fights for himself
     double Lasted() const;  // seconds
 
+    // ---- coming and going ----
+    Fighter& Add(Player& player, int team);
+    void TellOut(const Fighter& fighter);
+    bool IsAwaited(const Fighter& away) const;
+    game::GameSnapshotInfo Snapshot() const;  // of the match, and of one who plays in it
+    game::PlayerSnapshotInfo Snapshot(const Player& viewer, const Fighter& fighter) const;
+
     // ---- fighting ----
-    void Arm(Fighter& fighter);  // with what he has brought
+    const Weapon* WeaponRow(int item) const;
+    EquipWeaponInfo Loaded(int slot, int item) const;
+    Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
+    void Arm(Fighter& fighter);                                     // with what he has brought
     void TakeInHand(Fighter& from, int slot);
     bool CanSee(const Fighter& from, const Fighter& victim) const;
     const Weapon* Use(Fighter& from, int item);  // none if he can't
@@ -193,16 +201,20 @@ protected:
 
 private:
     void Open(std::function<void()> onOver);
-    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
-    void BeginWhenLoaded();
-    bool EndIfAlone();
-    void Await(Fighter& away);
-    void Pause();
     void KeepTime();
     std::size_t FarFromEnemies(const Fighter& fighter, const std::vector<StartPoint>& starts,
                                std::size_t& next) const;
-
+    MatchEnd Ending() const;  // as it would be now
     bool IsOnMap(const glm::vec3& place) const;
+
+    // ---- coming and going ----
+    void BeginWhenLoaded();
+    void Await(Fighter& away);
+    bool EndIfAlone();
+    void Pause();
+
+    // ---- fighting ----
+    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
     double TakenByArmour(const Fighter& victim, int node, double damage) const;
@@ -210,8 +222,6 @@ private:
     void Remember(Fighter& attacker, int node);
     Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;
     void Leave(int number, Dropped thing);  // on the ground, for a while
-
-    MatchEnd Ending() const;  // as it would be now
 
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);

@@ -1,4 +1,4 @@
-// Shots, stabs, grenades, and weapons that lie about.
+// What everybody has in his hands, shots, stabs and grenades, and weapons that lie about.
 #include <glm/geometric.hpp>
 
 #include "client/net/protocol/action_protocol.h"
@@ -9,6 +9,7 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
+using QivServerCommon::LobbyProtocol::UserEquipData;
 using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
@@ -26,6 +27,98 @@ constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
 constexpr int kStabs = 12, kThrows = 14;
 
 }  // namespace
+
+// ---- what everybody has ----
+
+// The items of his current bag. For one that has run out he gets what everybody has.
+UserEquipData Match::KitOf(const Player& player) const {
+    const Account& account = player.account;
+    const auto bag = realm_.accounts.InBags(account.id).at(account.bag);
+    const auto owned = realm_.accounts.Items(account.id);
+    const auto usable = [&](const Item& item, const auto& fits) {
+        if (!item.HasEnded(realm_.Now())) return item.id;
+        const auto usual = std::ranges::find_if(
+            owned, [&](const Item& one) { return Accounts::IsStarter(one) && fits(one.id); });
+        return usual == owned.end() ? 0 : usual->id;
+    };
+    UserEquipData kit;
+    for (const Item& item : owned) {
+        if (item.uid == account.character)
+            kit.CID = usable(item, [&](int id) { return realm_.facts.KindOf(id) == ItemKind::Character; });
+        for (int slot = 0; slot < kBagSlots; ++slot)
+            if (bag.UID[slot] == item.uid)
+                kit.BID[slot] = usable(item, [&](int id) {
+                    return realm_.facts.Fits(id, slot) && std::ranges::count(kit.BID, id) == 0;
+                });
+    }
+
+    // Who has no weapon of the one class that counts here is lent one.
+    const auto& rules = room_.info.RO;
+    const auto counts = [&](int item) {
+        const auto* row = WeaponRow(item);
+        return row && row->Class == rules.SPWT;
+    };
+    if (!rules.SPW || std::ranges::any_of(kit.BID, counts)) return kit;
+    const auto& items = realm_.facts.items.Infos.Info;
+    const auto lent = std::ranges::find_if(items, counts, &QivData::ItemInfoTable::Info::ID);
+    if (lent != items.end())
+        kit.BID.at(std::clamp(WeaponRow(lent->ID)->TargetSlot, 0, kWeaponSlots - 1)) = lent->ID;
+    return kit;
+}
+
+std::vector<UserEquipData> Match::Kits() const {
+    std::vector<UserEquipData> kits;
+    for (const auto& fighter : fighters_) kits.push_back(fighter->kit);
+    return kits;
+}
+
+const Weapon* Match::WeaponRow(int item) const { return realm_.facts.WeaponRow(item); }
+
+EquipWeaponInfo Match::Loaded(int slot, int item) const {
+    const auto rounds = realm_.facts.RoundsOf(item);
+    return {slot, item, rounds.spare, rounds.magazine};
+}
+
+Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
+    const auto rounds = realm_.facts.RoundsOf(item);
+    return {item, rounds.magazine, rounds.spare, place};
+}
+
+// Some matches are for one class of weapons and knives.
+bool Match::Allows(const Weapon& weapon) const {
+    const auto& rules = room_.info.RO;
+    return weapon.Class == kKnives || !rules.SPW || weapon.Class == rules.SPWT;
+}
+
+std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
+    std::vector<EquipWeaponInfo> weapons;
+    for (int slot = 0; slot < kWeaponSlots; ++slot) {
+        const int item = fighter.kit.BID[slot];
+        const auto* row = WeaponRow(item);
+        if (row && Allows(*row)) weapons.push_back(Loaded(slot, item));
+    }
+    return weapons;
+}
+
+void Match::Arm(Fighter& fighter) {
+    fighter.weapons = WeaponsOf(fighter);
+    if (!fighter.weapons.empty()) fighter.slot = fighter.weapons.front().ES;
+    fighter.Load();
+}
+
+void Match::TakeInHand(Fighter& from, int slot) {
+    const auto* weapon = from.WeaponIn(slot);
+    const bool isBomb = slot == kWeaponSlots && from.index == Carrier();
+    if (!weapon && !isBomb) return;
+    from.slot = slot;
+    SYNC_WEAPON_INFO push;
+    push.charIndex = static_cast<std::int16_t>(from.index);
+    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;
+    push.WS = slot;
+    Tell(push);
+}
+
+// ---- attacks ----
 
 void Match::CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all) {
     const bool isShot = kind >= 0 && kind < std::ssize(kShotsByClass);
