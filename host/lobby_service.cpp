@@ -267,8 +267,9 @@ void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& ev
     if (std::ranges::any_of(events,
                             [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
         deeds.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id),
-                            [](const auto& bag) { return bag.UID[kMainSlot] != 0; }))
+    if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), [](const auto& bag) {
+            return bag.UID[kMainSlot] != 0 || bag.UID[kSecondMainSlot] != 0;
+        }))
         deeds.push_back({eMissionConditionType::eBagpack});
     realm_.missions.Count(player, deeds);
 }

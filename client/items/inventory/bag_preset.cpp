@@ -59,8 +59,10 @@ void BagPreset::Exit() {
     _filling.Stop();
     const ItemManager& mine = ItemManager::Instance();
     const auto hasGun = [&mine](int bag) {
-        return mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_MAIN_1, bag) ||
-               mine.GetItemByEquipInfo(eEquipSlot::WEAPONSLOT_PISTOL, bag);
+        using enum eEquipSlot;
+        return mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_1, bag) ||
+               mine.GetItemByEquipInfo(WEAPONSLOT_MAIN_2, bag) ||
+               mine.GetItemByEquipInfo(WEAPONSLOT_PISTOL, bag);
     };
     const int chosen = mine.currentBagIndex;
     if (hasGun(chosen) || std::exchange(Last::Now().without, chosen) == chosen) return;
