@@ -106,7 +106,10 @@ bool Clans::IsTaken(const std::string& name) {
     return isTaken;
 }
 std::optional<ClanInfo> Clans::LedBy(const std::string& player) {
-    return FirstOf(Read("SELECT * FROM shown_clan WHERE leader = ? COLLATE NOCASE", player));
+    return FirstOf(
+        Read("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
+             " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
+             engine::ToLower(player)));
 }
 std::vector<ClanInfo> Clans::WithRoom() {
     return Read("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",

@@ -77,6 +77,10 @@ TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
         founded.push_back(clans.Found(wish, 0));
         clans.Add(players.back(), founded.back(), host::kLeader, 0);
     }
+    host::Account joao = *accounts.OfId(players[1]);
+    EXPECT_TRUE(accounts.Name(joao, "João"));
+    EXPECT_EQ(clans.LedBy("JOÃO").value_or(host::Clans::Info()).CN, "Foxes");
+
     const auto win = [&](int player, int matches) {
         host::Account account = *accounts.OfId(players[player]);
         account.baseLog[1] += matches;
