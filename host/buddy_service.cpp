@@ -228,15 +228,18 @@ void BuddyService::Watch() {
 }
 
 // Who plays with him can be found again after the match, until the next one; and he, if he comes late, by who
-// is there already.
+// is there already. Whoever has lost his line, and is back, still knows who has left since.
 void BuddyService::RememberMates(Player& player) {
     const std::int64_t account = player.account.id;
     const auto remember = [this](std::int64_t one, std::int64_t mate) {
         const eBuddyState known = realm_.friends.Of(one, mate);
         if (known == None || known == eBuddyState::Recommend) Set(one, mate, Temp);
     };
-    realm_.friends.Forget(account, Temp);
-    player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
+    const int company = player.room->company;
+    if (std::exchange(companies_[account], company) != company) {
+        realm_.friends.Forget(account, Temp);
+        player.Tell(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
+    }
     for (const Seat& seat : player.room->seats) {
         const std::int64_t mate = seat.player->account.id;
         if (mate == account) continue;

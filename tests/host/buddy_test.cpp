@@ -1,5 +1,5 @@
 // Friends on the host: they find, ask and answer each other, see who is here, and part.
-#include "tests/host/small_host.h"
+#include "tests/host/still_host.h"
 
 namespace {
 
@@ -80,6 +80,24 @@ TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
     anna.Hears(R"(SYNC_NEW_REQUEST_BUDDY {"bi":{"UKey":"p3","NN":"Clara","BS":2)");
     EXPECT_NE(anna.Record("Bruno").find("\"BS\":2"), std::string::npos);
     EXPECT_NE(clara.Record("Anna").find("\"BS\":2"), std::string::npos);
+}
+
+TEST_F(StillHost, WhoComesBackIntoAMatchStillKnowsWhoHasLeftIt) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara");
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    clara.Game("UPDATE_EXIT_WORLD");
+    hubs->Left(bruno.game);
+    Wait(2);
+    hubs->Came(bruno.game);
+    for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
+        EXPECT_EQ(SmallHost::Field(bruno.Game(step, R"("RN":1,"PW":"")"), "RS"), "0") << step;
+    Wait(2);
+    Line buddy{"buddyhub"};
+    bruno.Ask(buddy, "ANS_LOGIN", R"("NN":"Bruno")");
+    const std::string known = bruno.Ask(buddy, "ANS_BUDDY_LIST");
+    for (const char* mate : {"Anna", "Clara"})
+        EXPECT_NE(known.find("\"NN\":\"" + std::string(mate) + "\",\"BS\":2"), std::string::npos) << known;
+    hubs->Left(buddy);
 }
 
 TEST_F(Buddies, WhoChangesHisNameIsStillKnown) {
