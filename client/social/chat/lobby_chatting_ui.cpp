@@ -61,7 +61,7 @@ void LobbyChattingUI::OnFrame() {
 
 void LobbyChattingUI::SendChatting() {
     const std::string line = TextInput->text;
-    if (line.empty()) return;
+    if (!ChattingManager::SaysAnything(line)) return;
     _TextList->scroll = 1;  // he sees what he said
     if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Lobby))
         SetChatString(ChattingManager::NextLine(line));

@@ -211,6 +211,13 @@ TEST_F(Chat, TheWindowShowsWhatCameBeforeItAndWhatIsWritten) {
     window->TextInput->Submit();
     EXPECT_NE(lines().find("Heron_7 : hello"), std::string::npos);
     EXPECT_EQ(window->TextInput->text, "");
+    for (const char* nothing : {"/w Kim ", "  "}) {
+        stage.Advance(1);
+        window->TextInput->text = nothing;
+        window->TextInput->Submit();
+        EXPECT_EQ(window->TextInput->text, nothing) << "what comes next is still for her";
+    }
+    EXPECT_EQ(Sent("UPDATE_USER_CHAT").size(), 1u);
     Tap("usual");
     EXPECT_EQ(lines().find("early"), std::string::npos);
     Tap("usual");
