@@ -139,6 +139,7 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
 }
 
 void MailBoxLetterUI::OnClickTap(Type type) {
+    if (type == SendLetter && _sendLetter._root->SwitchedOn()) return;  // what he has written stays
     const auto open = _currentMailData;
     Show(type, type == SendLetter && open ? &*open : nullptr);
 }

@@ -330,6 +330,7 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
     Tap("letters/open/reply");
     page->_letterSystem->_sendLetter._msg->text = "Yes";
+    Tap("letters/write");
     Tap("letters/letter/send");
     EXPECT_EQ(Sent("ANS_SEND_NOTE"), Lines{R"({"UKey":"me","H":0,"SN":"[b]Kim","DES":"Yes"})"});
     Tap("one/okay");
