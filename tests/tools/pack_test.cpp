@@ -73,7 +73,8 @@ TEST_F(PackedContent, ItemsWeaponsModesAndMapsFitTogether) {
 }
 
 // What the map of assets promises is there: every bundle opens, and holds what it should.
-// Else presses come to nothing while the gun looks ready. Whoever shoots through a scope may move it meanwhile.
+// Else presses come to nothing while the gun looks ready. Whoever shoots through a scope may move it
+// meanwhile.
 TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
     Load(eLocalizing::en);
     const auto anim = engine::Bundle::Open("anim", *engine::ReadFile(Packed() / "files/anim"));
@@ -84,7 +85,8 @@ TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
             continue;
         const auto moves = anim->Find<engine::ClipSet>("pv_moves" + arms.substr(arms.rfind('_')));
         ASSERT_TRUE(moves) << arms;
-        const auto fire = std::ranges::find(moves->clips, "Fire", [](const auto& clip) { return clip->name; });
+        const auto fire =
+            std::ranges::find(moves->clips, "Fire", [](const auto& clip) { return clip->name; });
         EXPECT_NEAR((*fire)->seconds, 60.0 / gun.ShotsPerMinute, 0.05) << gun.ID;
     }
 }
