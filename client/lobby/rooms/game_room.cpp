@@ -135,6 +135,8 @@ void SetGoal(RoomInfo& room, int goal) {
 }
 
 void SetMode(RoomInfo& room, int mode) {
+    const int before = room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI;
+    if (mode == before) return;  // chosen again: its rules stay
     room.RO.SPW = mode == ModeIndex_SpecialWarfare;  // team death match with one kind of weapon
     if (room.RO.SPW) {
         room.RO.SPWT = WEAPON_CLASS_SNIPER;

@@ -100,10 +100,12 @@ TEST_F(Rooms, TheMasterChangesTheRules) {
     } changes[] = {
         {Setting::Mode, 8, "mode 8 map 65 time 120 kills 3 rounds 3"},
         {Setting::ChangeRule, 0, "mode 8 map 65 time 120 kills 4 rounds 4 sides"},
+        {Setting::Mode, 8, "mode 8 map 65 time 120 kills 4 rounds 4 sides"},  // it was that already
         {Setting::ChangeRule, 1, "mode 8 map 65 time 120 kills 3 rounds 3"},
         {Setting::Mode, 12, "mode 0 map 63 time 300 kills 40 rounds 40 only 4"},
         {Setting::CustomWeapon, 2, "mode 0 map 63 time 300 kills 40 rounds 40 only 7"},
         {Setting::CustomWeapon, 3, "mode 0 map 63 time 300 kills 40 rounds 40 only 7"},
+        {Setting::Mode, 12, "mode 0 map 63 time 300 kills 40 rounds 40 only 7"},
         {Setting::SpecialWarfereMode, 2, "mode 2 map 64 time 180 kills 20 rounds 40 only 7"},
         {Setting::Mode, 0, "mode 0 map 64 time 300 kills 40 rounds 40"},  // that mode has the map, too
         {Setting::Map, 63, "mode 0 map 63 time 300 kills 40 rounds 40"},
