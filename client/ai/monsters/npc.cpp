@@ -187,7 +187,8 @@ void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
 
 void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
     if (_isDead) return;
-    if (event == eSyncFrameEvent::move) ChangeState(eAiState::move, sync);
+    if (event == eSyncFrameEvent::move && !_curState->Follows(static_cast<const SyncMove&>(*sync)))
+        ChangeState(eAiState::move, sync);
     if (event == eSyncFrameEvent::attack) ChangeState(eAiState::attack, sync);
     if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, sync);
 }

@@ -122,6 +122,12 @@ void DecidingState::SendMove(const glm::vec3& to) {
     PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
 }
 
+// It stops there on all clients, so all have to know where that is.
+void DecidingState::Strike(std::int16_t how) {
+    SendMove(Agent().NextPosition());
+    SendState(how);
+}
+
 // None stands there to be shot from farther away than it can see.
 int DecidingState::Shooter(const PlayerList& playerList) const {
     const auto* player = Living(playerList, _subject->attacker);
@@ -133,7 +139,7 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
     if (!player) return ChangeTo(eAiState::idle);
-    if (CanStrike(*player)) return SendState(NormalZombieSyncObject::kStrike);
+    if (CanStrike(*player)) return Strike(NormalZombieSyncObject::kStrike);
     SendMove(PlaceBy(*player));
 }
 
@@ -214,7 +220,7 @@ void MoveZomebieState::Follow(const PlayerList& playerList) {
         _subject->targetIndex = -1;
         SendMove(Agent().NextPosition());  // it stops, on all clients
     } else if (CanStrike(*player)) {
-        SendState(NormalZombieSyncObject::kStrike);
+        Strike(NormalZombieSyncObject::kStrike);
     } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray ||
                SinceEntered() > kTellsAgain) {
         SendMove(PlaceBy(*player));
@@ -226,7 +232,7 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
         const auto* player = Living(playerList, i);
         if (!player || !CanStrike(*player)) continue;
         _subject->targetIndex = i;
-        return SendState(NormalZombieSyncObject::kStrikeInPassing);
+        return Strike(NormalZombieSyncObject::kStrikeInPassing);
     }
     Follow(playerList);
 }
@@ -269,6 +275,13 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
         _targetIndex = -1;
     }
     if (SinceEntered() >= Row().Attack_rate) ChangeTo(eAiState::idle);
+}
+
+// One that leads nowhere tells where the host's client has it: it gets there while it strikes.
+bool AttackZomebieState::Follows(const SyncMove& move) {
+    if (move._start != move._goal) return false;
+    Agent().stopped = false;
+    return Agent().SetDestination(move._goal);
 }
 
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {

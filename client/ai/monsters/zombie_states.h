@@ -16,6 +16,7 @@ public:
     virtual void Enter(NPC& npc, const Sync& sync) = 0;
     virtual void Update(const PlayerList& playerList) = 0;
     virtual void Exit() = 0;
+    virtual bool Follows(const SyncMove& /*move*/) { return false; }  // and goes on meanwhile
 };
 
 class BaseZombieState : public BaseAiState {
@@ -75,6 +76,7 @@ protected:
     virtual void Decide(const PlayerList& playerList) = 0;
     void SendState(std::int16_t state);
     void SendMove(const glm::vec3& to);
+    void Strike(std::int16_t how);
     void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
     int FirstInSight(const PlayerList& playerList) const;
     int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
@@ -136,6 +138,7 @@ public:
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
     void Exit() override { _subject->targetIndex = -1; }
+    bool Follows(const SyncMove& move) override;
 
 private:
     int _targetIndex = -1;

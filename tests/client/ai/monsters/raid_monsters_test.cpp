@@ -42,7 +42,7 @@ constexpr int kMe = 9;
 struct RaidMonsters : MatchRules {
     std::shared_ptr<Bundle> bundle = std::make_shared<Bundle>("models");
     std::vector<std::string> blows;  // as the server hears of them
-    std::vector<Sync> moves;         // that it has passed on
+    std::vector<Sync> orders;        // that it has passed on
     std::size_t heard = 0;
     bool passesOn = true;
     std::string goals;  // of stage 1
@@ -128,10 +128,17 @@ struct RaidMonsters : MatchRules {
             for (; heard < servers.sent.size(); ++heard) {
                 const auto& [hub, method, text] = servers.sent[heard];
                 if (method == "FUNC_UPDATE_MONSTER_ATTACK_PLAYER") blows.push_back(text);
+                if (method == "FUNC_UPDATE_MONSTER_CHANGE_STATE") {  // which its own client has obeyed
+                    const auto change =
+                        FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_CHANGE_STATE>(text);
+                    const auto order = std::make_shared<SyncState>(change.UID, change.State);
+                    order->_frame = Manager::Instance()._gameFrame;
+                    orders.push_back(order);
+                }
                 if (method != "FUNC_UPDATE_MONSTER_VELOCITY_ROTATION" || !passesOn) continue;
                 const auto move =
                     FromJson<QivServerCommon::GameProtocol::UPDATE_MONSTER_VELOCITY_ROTATION>(text);
-                Manager::Instance().AddSyncInfo(moves.emplace_back(std::make_shared<SyncMove>(
+                Manager::Instance().AddSyncInfo(orders.emplace_back(std::make_shared<SyncMove>(
                     move.UID, Manager::Instance()._gameFrame + 0.3f, move.vFromPos, move.vToPos)));
             }
         }
@@ -143,9 +150,9 @@ struct RaidMonsters : MatchRules {
         std::vector<glm::vec3> places;
         for (const bool decides : {true, false}) {
             PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = decides ? kMe : 0;
-            const auto heard = std::exchange(moves, {});
+            const auto heard = std::exchange(orders, {});
             auto& monster = Begin(kind, {{0, 0, 38}});
-            for (const Sync& move : heard) Manager::Instance().AddSyncInfo(move);
+            for (const Sync& order : heard) Manager::Instance().AddSyncInfo(order);
             Run(2);
             happens(monster, decides);
             places.push_back(monster.GetPos());
@@ -254,6 +261,16 @@ TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
         Run(2.5);
     };
     for (const int kind : {kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, isHeldUp), 4) << kind;
+}
+
+TEST_F(RaidMonsters, StrikeWhereTheirLeadersOnesDo) {
+    const auto isPushedAside = [this](auto& monster, bool decides) {
+        Put(0, {0, 0, 16});
+        Run(3);
+        if (!decides) monster._navMeshAgent->Owner().SetPosition({8, 0, 10});
+        Run(6);
+    };
+    for (const int kind : {kProwler, kDrifter, kHauler}) EXPECT_LT(Apart(kind, isPushedAside), 3) << kind;
 }
 
 TEST_F(RaidMonsters, TheTitanWhirlsThroughEverybodyNearIt) {
