@@ -44,7 +44,7 @@ constexpr std::pair<int, int> kRefusals[] = {
     {eRtn_Server_Exception, 110145},        {QivSignalR::kNoAnswer, 100459}};
 
 constexpr int kOutdated[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist, eRtn_DB_Clan_Another_Join,
-                             eRtn_Clan_Another_Join};
+                             eRtn_Clan_Another_Join,       eRtn_DB_Clan_Dont_Break, eRtn_DB_Clan_Dont_Leave};
 
 std::string TextOf(int code) {
     const std::string number = std::to_string(code);

@@ -283,6 +283,19 @@ TEST_F(ClanPage, LeadersDecideAndOthersCanOnlyLeave) {
     EXPECT_TRUE(At("manageWindow/exit")->Active()) << "he leads no longer";
 }
 
+TEST_F(ClanPage, WhoIsNoLongerAloneSeesWhoHasCome) {
+    Joined(1, 250);
+    Open();
+    Press("info/manage");
+    Tap("manageWindow/leave");
+    Tap("exit/breakUp");
+    Joined(2, 250);
+    servers.answers["FUNC_ANS_BREAK_CLAN"] = R"({"RS":300})";
+    Press("confirm/okay");
+    Press("alert/okay");
+    EXPECT_EQ(TextOf("manageWindow/member2/name"), "Player2");
+}
+
 TEST_F(ClanPage, RefusalsAreSaid) {
     Open();
     const struct {
