@@ -329,6 +329,12 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     EXPECT_EQ(TextOf("letters/open/words"), "Join us tonight?");
     EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
     Tap("letters/open/reply");
+    stage.Key(keys::Escape, true);
+    stage.Frames(2);
+    stage.Key(keys::Escape, false);
+    EXPECT_FALSE(At("letters/letter")->Active()) << "back to the list";
+    Tap("noteRows/row1/words");
+    Tap("letters/open/reply");
     page->_letterSystem->_sendLetter._msg->text = "Yes";
     Tap("letters/write");
     Tap("letters/letter/send");
