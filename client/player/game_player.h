@@ -125,7 +125,7 @@ public:
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void Face(const glm::quat& rot);  // straight ahead
+    void Face(const glm::quat& rot);                                                 // straight ahead
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});  // of whoever he watches
     void OnDie();
     void OnExitWorld() {}
@@ -367,8 +367,8 @@ protected:
     // hands
     Trigger _trigger;
     bool isFire = false, _isBlowLetGo = false;
-    double m_dwShootTime = 0, m_dwPreviousShotTime = 0;  // ms, as the next
-    double m_dwPreheated = 0;                            // when heavy barrels turn fast enough; 0: they rest
+    double m_dwPreviousShotTime = 0;  // ms, as the next
+    double m_dwPreheated = 0;         // when heavy barrels turn fast enough; 0: they rest
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0;  // shots of this pull, and of the one before
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
     bool m_bLeftOrRight = true, m_bZoomSettingReady = false;

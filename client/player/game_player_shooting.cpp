@@ -191,8 +191,9 @@ void GamePlayer::OnAttackKeyDownShot() {
     const bool isFirst = _trigger.Begins();
     if (FiresOnce(weapon)) _trigger.Use();  // too early, it comes to nothing
     const double now = Milliseconds();
-    if (m_dwShootTime > 0 && now - m_dwShootTime < ShotInterval(weapon) - 1) return;
-    m_dwShootTime = now;
+    double& last = _curWeapon->m_dwShootTime;
+    if (last > 0 && now - last < ShotInterval(weapon) - 1) return;
+    last = now;
     _trigger.Use();
     if (isFirst && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
     ProcessClientShooting();

@@ -13,6 +13,7 @@ void PlayerWeapon::Initialize(int itemID) {
     weaponItemID = itemID;
     weaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
     enable = weaponInfo != nullptr;
+    m_dwShootTime = 0;
 }
 
 void PlayerWeapon::SetAmmo(int maxAmmo, int curAmmo, int magazine) {

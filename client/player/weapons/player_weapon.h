@@ -30,9 +30,10 @@ public:
     int weaponItemID = 0;
     const WEAPONINFO* weaponInfo = nullptr;
     bool enable = true;
-    int CurMaxAmmo = 0;  // beside the magazine
-    int CurAmmo = 0;     // in it
-    int Magazine = 0;    // its size
+    int CurMaxAmmo = 0;        // beside the magazine
+    int CurAmmo = 0;           // in it
+    int Magazine = 0;          // its size
+    double m_dwShootTime = 0;  // of its last shot, in ms
     eEquipSlot CurrentEquipedSlot = eEquipSlot::None;
     engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
 };

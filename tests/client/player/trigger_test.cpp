@@ -120,6 +120,16 @@ TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
     EXPECT_EQ(next->CurAmmo, 30) << "it wants a pull of its own";
 }
 
+TEST_F(Triggers, WaitForNoOtherWeapon) {
+    Begin(ModeIndex_TeamDeath);
+    for (const char* name : {"pistol", "sniper", "pistol", "rocket"}) {
+        const auto weapon = Hold(name);
+        stage.Key(keys::Mouse0, true), Frames(0.1);
+        stage.Key(keys::Mouse0, false), Frames(0.1);
+        EXPECT_EQ(weapon->CurAmmo, 29) << name;
+    }
+}
+
 TEST_F(Triggers, GoOnWithTheBurstBeforeIfPulledAgainAtOnce) {
     Begin(ModeIndex_TeamDeath);
     const auto weapon = Hold("rifle");
