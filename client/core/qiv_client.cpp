@@ -32,13 +32,9 @@
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/application/application.h"
-#include "engine/assets/bundle.h"
-#include "engine/assets/template.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
-#include "engine/ui/label.h"
-#include "engine/ui/tweens.h"
 #include "engine/ui/ui.h"
 
 using namespace engine;
@@ -86,6 +82,7 @@ void QivClient::OnStart() {
 }
 
 void QivClient::OnFrame() {
+    SubLoading::Update();
     if (Controls::Now().Pressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
     if (!IsStart) return;
     auto& match = GameModeAdapter::Instance();
@@ -331,28 +328,7 @@ void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full;
 bool QivClient::GetIsFullScreen() const { return Application::Now().fullScreen; }
 
 void QivClient::SpawnSubLoading(bool show, const std::string& message) {
-    if (!_goSubloading && !show) return;
-    if (!_goSubloading)
-        if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
-            _goSubloading = overlay->Copy(World::now->Scene().Find("UI Root"));
-    if (!_goSubloading)
-        return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
-    const auto fade = _goSubloading->Get<AlphaTween>();
-    if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
-    fade->from = show ? 0 : fade->Value();
-    fade->to = show ? 1 : 0;
-    fade->finished.Clear();
-    if (const auto veil = _goSubloading->Get<SubLoading>()) veil->OfferWayOut(false);
-    if (show) {
-        _goSubloading->SetActive(true);
-        if (const auto label = _goSubloading->GetBelow<Label>()) label->text = message;
-    } else {
-        fade->finished.Set({&*_goSubloading, [overlay = _goSubloading] { overlay->SetActive(false); }});
-    }
-    fade->Restart();
+    _subLoading = show ? SubLoading::HoldFor(message) : nullptr;
 }
 
-void QivClient::ShowReconnecting() {
-    SpawnSubLoading(true, "Reconnecting!!!");
-    if (const auto veil = _goSubloading ? _goSubloading->Get<SubLoading>() : nullptr) veil->OfferWayOut(true);
-}
+void QivClient::ShowReconnecting() { _subLoading = SubLoading::HoldForLine(); }

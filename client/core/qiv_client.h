@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "client/core/ui/sub_loading.h"
 #include "engine/net/hub_client.h"
 #include "engine/scene/scene_object.h"
 
@@ -81,7 +82,8 @@ public:
     void SetScreenMode(bool full);
     bool GetIsFullScreen() const;
 
-    // A veil over everything, with a text.
+    // A veil over everything, with a text, until a line is back or the session is over. Whoever knows himself
+    // how long he waits holds it himself (SubLoading).
     void SpawnSubLoading(bool show, const std::string& message);
     void ShowReconnecting();  // the same, and the player may give up
 
@@ -105,5 +107,5 @@ private:
     double _pausedAt = 0;  // on the real-time clock
     std::unique_ptr<::QivSceneManager> _QivSceneManager;
     engine::Ref<::SceneSwitcher> _sceneSwitcher;
-    SceneObject _goSubloading;
+    SubLoading::Hold _subLoading;
 };

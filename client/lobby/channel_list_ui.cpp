@@ -184,7 +184,7 @@ void ChannelListUi::EnterChannel(int chNum) {
     if (std::ranges::count(channels.chList, chNum, &ChannelInfo::ChNum) == 0)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", chNum));
-    Define::QivClient()->SpawnSubLoading(true, UILabelEx::GetString(1200));
+    _loading = SubLoading::HoldFor(UILabelEx::GetString(1200));
     SetButtonsEnabled(false);
     MyInfo::Instance().channelNum = chNum;
     channels.SetConnectionAddress(chNum);
@@ -273,13 +273,12 @@ void ChannelListUi::ConnectingGameHub() {
 }
 
 void ChannelListUi::OnFailLogin(int code) {
-    const auto client = Define::QivClient();
-    client->SpawnSubLoading(false, "");
+    _loading = nullptr;
     const int text = code == eRtn_User_Duplicate_Connection ? 100457
                      : code == eRtn_User_Invalid_Session || code == eRtn_User_Exceed_Max_Session
                          ? kFromTheBeginning
                          : kLoginFailed;
     PopupManager::ShowCommonPopup(ePopupType::OneButton, kNotice, text,
-                                  {client.Get(), &QivClient::ReturnToLogin}, {});
+                                  {Define::QivClient().Get(), &QivClient::ReturnToLogin}, {});
     SetButtonsEnabled(true);
 }

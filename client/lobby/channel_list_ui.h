@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/core/ui/page_buttons.h"
+#include "client/core/ui/sub_loading.h"
 #include "client/net/channel_list_manager.h"
 #include "engine/ui/tweens.h"
 
@@ -68,4 +69,5 @@ private:
     bool enableInput = false;  // once the list has opened
     int failedTries = 0;       // to reach the login's server
     int sendingMessageID = -1;
+    SubLoading::Hold _loading;  // until the lobby is there
 };

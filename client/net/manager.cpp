@@ -20,7 +20,6 @@
 #include "client/net/request_patience.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
-#include "engine/ui/label.h"
 
 namespace QivSignalR {
 
@@ -69,12 +68,11 @@ struct Manager::State : engine::Object {
     std::map<std::string, engine::Owned<SignalR>> dicSignalR;
     std::map<std::uint64_t, Call> calls;  // that have not ended
     std::uint64_t lastCall = 0;
-    bool saysThatItWaits = false;
+    SubLoading::Hold veil;
     engine::HubProxy nowhere{""};  // whose answer it is when the hub was never made
 
     // While a request holds back the player's touches, or signs him in, he is told why nothing comes of them;
-    // unless something else says already what he waits for, or he is in a match, where he can do more than
-    // touch.
+    // unless he is in a match, where he can do more than touch.
     void SayThatItWaits() {
         constexpr double kNoticed = 1;  // seconds
         constexpr int kWaiting = 110004;
@@ -87,16 +85,7 @@ struct Manager::State : engine::Object {
                     call.block || call.hub.Get() == dicHub[static_cast<int>(eHubType::auth)].get();
                 return isMissed && now > call.due - kPatience + kNoticed;
             });
-        if (!client || (!waits && !saysThatItWaits)) return;
-        const std::string text = UILabelEx::GetString(kWaiting);
-        const auto screens = engine::World::now->Scene().Find("UI Root");
-        const auto veil = screens ? screens->Child("subloading") : nullptr;
-        const auto label = veil && veil->Active() ? veil->GetBelow<engine::Label>() : nullptr;
-        if (waits && !label)
-            client->SpawnSubLoading(true, text);
-        else if (!waits && label && label->text == text)
-            client->SpawnSubLoading(false, "");
-        saysThatItWaits = waits;
+        if (waits != bool(veil)) veil = waits ? SubLoading::HoldFor(UILabelEx::GetString(kWaiting)) : nullptr;
     }
 
     // The one place where a request ends.
@@ -203,6 +192,7 @@ void Manager::CloseAll() {
     for (const auto& [name, connection] : state.dicSignalR) connection->Close();
     for (const auto& hub : state.dicHub)
         if (hub) hub->OffAll();
+    SubLoading::Clear();
 }
 
 // ---- messages ----

@@ -7,6 +7,7 @@
 #include "client/net/hub.h"
 #include "client/net/manager.h"
 #include "client/net/request_patience.h"
+#include "engine/scene/world.h"
 
 namespace QivSignalR {
 
@@ -48,6 +49,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->closed.Add({this, &SignalR::OnClosed});
     connection->error.Add({this, &SignalR::OnFailed});
     connection->Open();
+    engine::World::now->onInput.Add({this, &SignalR::HoldVeil});
 }
 
 void SignalR::HangUp() {
@@ -63,19 +65,26 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// What the player does comes to nothing meanwhile, so he is told why. A match goes on without the lobby's
-// server, and a training without any.
+// What the player does comes to nothing meanwhile. A match goes on without the lobby's server, and a training
+// without any.
 bool SignalR::IsMissed() const {
     const auto client = ::Define::QivClient();
     if (!client || serverType > eConnectAddressType::game) return false;
-    return !client->IsStart || (serverType == eConnectAddressType::game && !::Define::AIBotLocalServer());
+    if (!connection || connection->Now() != State::Reconnecting) return false;
+    const bool plays =
+        client->UserSceneStays == QivClient::eGame || client->UserSceneStays == QivClient::eLoading;
+    return !plays || (serverType == eConnectAddressType::game && !::Define::AIBotLocalServer());
+}
+
+// In each frame: a match may begin or end meanwhile.
+void SignalR::HoldVeil() {
+    const bool holds = IsMissed();
+    if (holds != bool(veil)) veil = holds ? SubLoading::HoldForLine() : nullptr;
 }
 
 void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
     if (now == State::Reconnecting || old == State::Reconnecting) WaitForLine(*this, now == State::Connected);
-    if (now == State::Reconnecting && IsMissed())
-        ::Define::QivClient()->ShowReconnecting();
 }
 
 void SignalR::OnConnected() { onConnected(); }

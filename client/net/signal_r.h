@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "client/core/ui/sub_loading.h"
 #include "client/net/hub_types.h"
 #include "engine/net/hub_client.h"
 
@@ -39,6 +40,7 @@ private:
 
     void HangUp();
     bool IsMissed() const;
+    void HoldVeil();
     void OnStateChanged(State old, State now);
     void OnConnected();
     void OnReconnected();
@@ -53,6 +55,7 @@ private:
     engine::Handler<> onConnected, onReConnected;
     OnClose onClose;
     OnError onError;
+    SubLoading::Hold veil;
 };
 
 }  // namespace QivSignalR

@@ -1,14 +1,84 @@
 #include "client/core/ui/sub_loading.h"
 
+#include <algorithm>
+#include <optional>
+#include <vector>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/core/qiv_log.h"
+#include "engine/assets/bundle.h"
+#include "engine/assets/template.h"
+#include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/label.h"
+#include "engine/ui/tweens.h"
 
 using namespace engine;
 
 FIELDS(SubLoading, void, _leave)
 METHODS(SubLoading, Leave, OnBack)
 REGISTER_COMPONENT(SubLoading)
+
+struct SubLoading::Reason {
+    std::string text;
+    bool offersWayOut = false;
+
+    bool operator==(const Reason&) const = default;
+};
+
+struct SubLoading::State {
+    std::vector<std::weak_ptr<const Reason>> held;
+    std::optional<Reason> told;
+    Ref<SceneObject> veil;  // of this scene
+
+    static State& Now() { return ProcessState::Of<State>(); }
+
+    Hold Take(Reason reason) {
+        const auto hold = std::make_shared<const Reason>(std::move(reason));
+        held.push_back(hold);
+        return hold;
+    }
+
+    // Without a line nothing else can go on either.
+    std::optional<Reason> Foremost() {
+        std::erase_if(held, [](const auto& hold) { return hold.expired(); });
+        const auto line =
+            std::ranges::find_if(held, [](const auto& hold) { return hold.lock()->offersWayOut; });
+        if (held.empty()) return std::nullopt;
+        return *(line == held.end() ? held.front() : *line).lock();
+    }
+};
+
+SubLoading::Hold SubLoading::HoldFor(const std::string& text) { return State::Now().Take({text}); }
+SubLoading::Hold SubLoading::HoldForLine() { return State::Now().Take({"Reconnecting!!!", true}); }
+void SubLoading::Clear() { State::Now().held.clear(); }
+
+void SubLoading::Update() {
+    State& state = State::Now();
+    Ref<SceneObject>& veil = state.veil;
+    const auto reason = state.Foremost();
+    if (std::exchange(state.told, reason) == reason && (veil || !reason)) return;
+    if (!veil && !reason) return;  // it went with its scene
+    if (!veil)
+        if (const auto overlay = Bundle::BuiltIn().Find<Template>("subloading"))
+            veil = overlay->Copy(World::now->Scene().Find("UI Root"));
+    if (!veil) return QivLog::LogError("[ QivClient ] SubloadingTest. subloading gameobject is null");
+    const auto fade = veil->Get<AlphaTween>();
+    if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
+    fade->from = fade->Value();
+    fade->to = reason ? 1 : 0;
+    fade->finished.Clear();
+    if (const auto waits = veil->Get<SubLoading>()) waits->OfferWayOut(reason && reason->offersWayOut);
+    if (reason) {
+        veil->SetActive(true);
+        if (const auto label = veil->GetBelow<Label>()) label->text = reason->text;
+    } else {
+        fade->finished.Set({&*veil, [veil = veil] { veil->SetActive(false); }});
+    }
+    fade->Restart();
+}
 
 void SubLoading::OfferWayOut(bool offers) {
     constexpr double kPatience = 3;  // seconds: most lines are back by then

@@ -104,27 +104,66 @@ TEST_F(Hubs, EveryRequestEndsOnce) {
     }
 }
 
-TEST_F(Hubs, WhoseTouchesWaitIsToldSo) {
-    const auto veil = engine::Template::Read("subloading", [](const std::string&) {
-        return std::optional<std::string>(
-            R"({"name": "subloading", "AlphaTween": {"duration": 0.1, "enabled": false}, "children": [{"Label": {}}]})");
-    });
-    const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("subloading", veil);
-    const auto screens = engine::Create("UI Root");
-    const auto isTold = [&] {
+struct Veil : Hubs {
+    engine::Ref<engine::SceneObject> screens;
+
+    Veil() {
+        const auto veil = engine::Template::Read("subloading", [](const std::string&) {
+            return std::optional<std::string>(
+                R"({"name": "subloading", "AlphaTween": {"duration": 0.1, "enabled": false}, "children": [{"Label": {}}]})");
+        });
+        const_cast<engine::Bundle&>(engine::Bundle::BuiltIn()).Add("subloading", veil);
+        EnterScene(QivClient::eLobby);
+        Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game");
+        Manager::Connect(eConnectAddressType::game, {eHubType::game}, {});
+        Connect();
+    }
+    ~Veil() override { stage.TakeLog(); }
+
+    void EnterScene(QivClient::USER_STAYS_SCENE scene) {
+        client->UserSceneStays = scene;
+        if (screens) engine::DestroyNow(screens);
+        screens = engine::Create("UI Root");
+    }
+    std::string Says() {
+        stage.Advance(0.2);
         const auto shown = screens->Child("subloading");
-        return shown && shown->Active();
-    };
-    Connect();
+        return shown && shown->Active() ? shown->GetBelow<engine::Label>()->text : "";
+    }
+};
+
+TEST_F(Veil, TellsWhoseTouchesWait) {
     AskMails();
-    stage.Advance(0.9);
-    EXPECT_FALSE(isTold());
-    stage.Advance(0.3);
-    EXPECT_TRUE(isTold());
+    stage.Advance(0.7);
+    EXPECT_EQ(Says(), "");
+    stage.Advance(0.1);
+    EXPECT_NE(Says(), "");
     servers.Say("LobbyHub", News::Down);
-    stage.Advance(0.5);
-    EXPECT_FALSE(isTold());
-    stage.TakeLog();
+    EXPECT_EQ(Says(), "");
+}
+
+TEST_F(Veil, StaysUntilTheLastLineIsBack) {
+    for (const char* hub : {"LobbyHub", "GameHub"}) servers.Say(hub, News::Dropped);
+    EXPECT_EQ(Says(), "Reconnecting!!!");
+    servers.Say("LobbyHub", News::Up);
+    EXPECT_EQ(Says(), "Reconnecting!!!") << "the other one isn't";
+    EnterScene(QivClient::eChannel);
+    EXPECT_EQ(Says(), "Reconnecting!!!");
+    servers.Say("GameHub", News::Up);
+    EXPECT_EQ(Says(), "");
+}
+
+TEST_F(Veil, LeavesAMatchThatGoesOnWithoutTheLobby) {
+    servers.Say("LobbyHub", News::Dropped);
+    EXPECT_EQ(Says(), "Reconnecting!!!");
+    for (const auto scene : {QivClient::eLoading, QivClient::eGame}) {
+        EnterScene(scene);
+        EXPECT_EQ(Says(), "");
+    }
+    EnterScene(QivClient::eResult);
+    EXPECT_EQ(Says(), "Reconnecting!!!");
+    Manager::CloseAll();
+    EXPECT_EQ(Says(), "");
 }
 
 // What was bought over a line that broke is not to be bought again.
