@@ -20,6 +20,7 @@
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
+#include "client/match/lobby_round_result_ui.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
@@ -148,6 +149,7 @@ void BackToTheRooms() {
         {"SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START},
         {"SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO},
         {"SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM},
+        {"SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END},
     };
     for (const auto& [push, handler] : pushes) Manager::OnSyncAdd(eHubType::game, push, handler);
     GameRoom::Forget();

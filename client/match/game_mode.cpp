@@ -9,8 +9,10 @@
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/lobby_round_result_ui.h"
 #include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
+#include "client/net/manager.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/room_info.h"
@@ -287,6 +289,9 @@ void GameMode::EnterWorld() {
 
 void GameMode::ExitWorld() {
     _listener = nullptr;
+    // Its end may be on the way to him: what he has gained is his.
+    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
+                                   &LobbyRoundResultUI::FUNC_SYNC_GAME_END);
     _coDieCamera.Stop();
     DropItemElement::ClearManagedElement();
     InteractItemElement::RemoveAll();

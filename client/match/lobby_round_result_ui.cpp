@@ -262,7 +262,7 @@ void LobbyRoundResultUI::TakeGains(const SYNC_GAME_END& end) {
     if (mine->ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
-TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby)
+TAKES_PUSH("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)
 void LobbyRoundResultUI::FUNC_SYNC_GAME_END(HubProxy&, const HubMessage& push) {
     TakeGains(QivSignalR::ReadPush<SYNC_GAME_END>(push));
 }

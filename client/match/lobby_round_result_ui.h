@@ -110,7 +110,7 @@ public:
     void BackToLobby();
     void OnClick_ExitGameReasonError();
 
-    // From the lobby: his share of a match that he didn't come back to.
+    // His share of a match that he has left, or didn't come back to.
     static void FUNC_SYNC_GAME_END(engine::HubProxy& hub, const engine::HubMessage& push);
 
 private:

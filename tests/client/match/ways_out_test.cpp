@@ -6,6 +6,7 @@
 #include "client/core/ui/common_popup.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/events/reward_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
@@ -198,6 +199,23 @@ TEST_F(WaysOut, WhoLoadsTooSlowlyHearsThatTheMatchHasBegun) {
         PressOkay();
         EnterEmptyScene();
     }
+}
+
+// Its end may reach him anywhere on the way to the lobby.
+TEST_F(WaysOut, WhoLeavesAMatchAsItEndsHasWhatHeGained) {
+    Connect();
+    Play();
+    client->OnExitWorld(QivClient::eReasonExit_Btn);
+    int gained = 0;
+    for (const auto& goOn :
+         {Handler<>(), GameRoom::onExitRoom(), Handler<>(&QivSignalR::GameHub::SetSyncLobby)}) {
+        goOn();
+        servers.Push("GameHub", "SYNC_GAME_END",
+                     R"({"ugrl":[{"ukey":"a1","ISLVUP":true,"TE":)" + std::to_string(++gained) + "}]}");
+        stage.Frames(2);
+        EXPECT_EQ(MyInfo::Instance().CurExp, gained);
+    }
+    EXPECT_TRUE(RewardManager::Instance().isLevelUpReward);
 }
 
 TEST_F(WaysOut, AreOpenEvenIfTheMatchFailsAtItsEnd) {
