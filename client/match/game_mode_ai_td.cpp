@@ -7,6 +7,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/ui/message_manager.h"
 #include "client/items/events/lobby_event_manager.h"
+#include "client/items/events/reward_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -41,6 +42,7 @@ void Remember(bool hasWon) {
 void Keep(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
+    if (answer.ISLVUP) RewardManager::Instance().LevelUpRewardExist();
 }
 
 AIBotLocalServer::Player Bot(const GameMode::Player& player) {

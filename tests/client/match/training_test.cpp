@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/events/reward_manager.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode_adapter.h"
@@ -121,7 +122,8 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
 }
 
 TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
-    servers.answers["FUNC_ANS_TRAINING_GAME_END"] = R"({"RS":0,"TotalExp":29,"TotalGold":5081})";
+    servers.answers["FUNC_ANS_TRAINING_GAME_END"] =
+        R"({"RS":0,"TotalExp":29,"TotalGold":5081,"ISLVUP":true})";
     mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
     GameCameraManager::Instance().currentPlayer = Ann;
     server->GoalKill = 1;
@@ -129,6 +131,7 @@ TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
     Open(ModeIndex_TeamDeath);
     stage.Frames(2);
     EXPECT_EQ(MyInfo::Instance().CurExp, 29);
+    EXPECT_TRUE(RewardManager::Instance().isLevelUpReward);
 }
 
 struct OpenField : Training {
