@@ -17,7 +17,7 @@ void ChatLobbyHub::SyncMethodOn() { BindStandingPushes(*this, eHubType::chatLobb
 TAKES_PUSH("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    ChattingManager::Instance().OnGetChatting_Lobby(chat.NN, ChattingType(chat.CT), chat._msg);
+    ChattingManager::Instance().OnGetChatting(chat.NN, ChattingType(chat.CT), chat._msg);
 }
 
 void ChatGameHub::Connecting(engine::Handler<> onConnected) {

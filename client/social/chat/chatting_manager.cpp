@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "client/core/define.h"
+#include "client/core/qiv_client.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/text_filter.h"
 #include "client/lobby/rooms/game_room.h"
@@ -110,10 +112,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     constexpr int kToWhom = 110324;
     const bool whispers = line.type == ChattingType::WhisperMessage;
     const auto speaker = whispers ? engine::Format(UILabelEx::GetString(kToWhom), line.toUser) : userName;
-    if (target == Match)
-        OnGetChatting_Game(speaker, line.type, line.Message);
-    else
-        OnGetChatting_Lobby(speaker, line.type, line.Message);
+    OnGetChatting(speaker, sentAs, line.Message);
     return true;
 }
 
@@ -134,6 +133,17 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
         filtered, [](unsigned char c) { return c < ' '; }, ' ');  // or he writes two lines
     return std::string("[") + ColourOf(type) + "]" + engine::PlainText(sender) +
            (sender.empty() ? "" : " : ") + engine::PlainText(filtered);
+}
+
+// What a match's room and teams say stays there, until he has left its result.
+void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
+                                    const std::string& message) {
+    const auto client = Define::QivClient();
+    const bool plays = client && client->UserSceneStays > QivClient::eLobby;
+    if (plays && (type == ChattingType::NormalMessage || type == ChattingType::GroupMessage))
+        OnGetChatting_Game(userName, type, message);
+    else
+        OnGetChatting_Lobby(userName, type, message);
 }
 
 void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingType type,

@@ -59,6 +59,7 @@ public:
 
     // ---- lines to show ----
 
+    void OnGetChatting(const std::string& userName, ChattingType type, const std::string& message);
     void OnGetChatting_Lobby(const std::string& userName, ChattingType type, const std::string& message);
     void OnGetChatting_Game(const std::string& userName, ChattingType type, const std::string& message);
     void ShowSystemLine(const std::string& message) {

@@ -1,4 +1,5 @@
 // Chat, mail and profile on their own pages, with the servers' answers.
+#include "client/core/qiv_client.h"
 #include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/inventory_ui_item.h"
@@ -159,6 +160,25 @@ TEST_F(Chat, RoomsHaveTheirOwn) {
     std::string said;
     for (const auto& line : shown) said += line.substr(line.find("1004"), 6) + " ";
     EXPECT_EQ(said, "100413 100415 100416 ");
+}
+
+// What goes on beyond it reaches the lobby, too, with what he says to it.
+TEST_F(Chat, AMatchKeepsWhatItsPlayersSay) {
+    const auto client = Create("GameMain")->Add<QivClient>();
+    client->UserSceneStays = QivClient::eGame;
+    GameRoom::currentRoomInfo().RN = 12;
+    for (const char* type : {"1", "2", "3", "4"})
+        servers.Push("LobbyChatHub", "SYNC_USER_CHAT",
+                     Format(R"({{"CT":{0},"NN":"Kim","_msg":"{0}"}})", type));
+    stage.Frames(1);
+    EXPECT_EQ(shown, (Lines{"[A0D79B]Kim : 3", "[AE8CDA]Kim : 4"}));
+    shown.clear();
+    for (const char* line : {"go", "/w Kim yes"}) {
+        EXPECT_TRUE(chat.SendChatting("Heron_7", line, ChattingManager::Match));
+        stage.Advance(1);
+    }
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_TRUE(shown[0].ends_with("yes"));
 }
 
 TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
