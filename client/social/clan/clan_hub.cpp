@@ -93,8 +93,12 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
 void ClanHub::LookForNews() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto answered = [this](const ANS_CLAN_INFO& answer) {
-        if (answer.RS != eRtn_Success || answer.S == static_cast<int>(Mine().State)) return;
+        const bool belongs = Mine().State == eClanJoinStatus::eJoinClan;
+        const bool isKnown = answer.S == static_cast<int>(Mine().State) &&
+                             (!belongs || answer.cm.G == static_cast<int>(Mine().Grade));
+        if (answer.RS != eRtn_Success || isKnown) return;
         ans_clan_state(answer);
+        Store().ForgetMembers();  // whoever leads now, somebody else has led before
         _LobbyClanUiUpdate();
         Clan::Instance().OnReceiveClanState();
     };

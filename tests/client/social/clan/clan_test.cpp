@@ -296,6 +296,17 @@ TEST_F(ClanPage, WhoIsNoLongerAloneSeesWhoHasCome) {
     EXPECT_EQ(TextOf("manageWindow/member2/name"), "Player2");
 }
 
+TEST_F(ClanPage, WhoBecomesItsLeaderSeesItAtOnce) {
+    Joined(2, 0);
+    Open();
+    EXPECT_EQ(TextOf("info/manage/text"), "Leave");
+    Joined(2, 250);
+    Clan_Interwork::Now()._clanHub.LookForNews();  // a letter tells him
+    stage.Advance(2);
+    EXPECT_EQ(TextOf("info/manage/text"), "Manage");
+    EXPECT_EQ(Clan_Interwork::Now().sMemberData[0].G, 250);
+}
+
 TEST_F(ClanPage, RefusalsAreSaid) {
     Open();
     const struct {
