@@ -177,8 +177,9 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::Answer(Player& player, const REQ_PROCESS
         realm_.friends.Set(account, other, None);
         return {};
     }
-    for (const std::int64_t one : {account, other})
-        if (realm_.friends.Count(one, Friend) >= kMostFriends) throw Refusal{eRtn_My_Buddy_Max};
+    for (const auto& [one, code] :
+         {std::pair(account, eRtn_My_Buddy_Max), {other, eRtn_DB_Max_Request_Buddy}})
+        if (realm_.friends.Count(one, Friend) >= kMostFriends) throw Refusal{code};
     BecomeFriends(account, other);
     return {};
 }

@@ -25,8 +25,8 @@ namespace {
 
 constexpr int kOnItsWay = 110353;
 
-// Tells the player why not.
-void Explain(int code) {
+// Tells the player why not. Whoever accepts somebody asks for nothing: it is a matter of whose list is full.
+void Explain(int code, bool accepts) {
     static constexpr std::pair<int, int> kTexts[] = {{eRtn_DB_Friend_Dont_Find, 110350},
                                                      {eRtn_DB_Already_Exists_Friend, 110351},
                                                      {eRtn_DB_Too_Many_Request, 944},
@@ -35,6 +35,11 @@ void Explain(int code) {
                                                      {eRtn_My_Buddy_Max, 944},
                                                      {eRtn_Buddy_Dont_Find_My_NickName, 110352}};
     if (code == eRtn_Success) return;
+    constexpr int kFull = 110372, kOthersFull = 110373;
+    if (accepts && (code == eRtn_My_Buddy_Max || code == eRtn_DB_Max_Request_Buddy)) {
+        MessageManager::Refuse(code == eRtn_My_Buddy_Max ? kFull : kOthersFull, 2);
+        return;
+    }
     const auto text = std::ranges::find(kTexts, code, &std::pair<int, int>::first);
     MessageManager::Refuse(text == std::end(kTexts) ? QivSignalR::ReasonOf(code, 100459) : text->second, 1);
 }
@@ -107,7 +112,7 @@ void BuddyHub::Ask(Message request, std::function<void(const Answer&)> done) {
     BuddyMenuUi::SetState(eState::request);
     const auto answered = [done = std::move(done)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        Explain(answer.RS);
+        Explain(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);
         if (IsDone(answer)) done(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, answered}, true);
