@@ -5,6 +5,7 @@
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/scroll_view.h"
 
 using namespace engine;
 
@@ -46,6 +47,7 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
     const auto shown = static_cast<std::size_t>(index);
     for (std::size_t i = 0; i < _subMenus.size(); ++i) _subMenus[i]->SetActive(i == shown);
     for (std::size_t i = 0; i < _buddyTabBtns.size(); ++i) _buddyTabBtns[i]->SetSelect(i == shown);
+    for (const auto& list : _subMenus[shown]->GetAllBelow<ScrollView>()) list->ToStart();
 }
 
 void BuddyMenuUi::ShowNewRequest() {
