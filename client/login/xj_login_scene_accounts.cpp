@@ -111,8 +111,8 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
             MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, 100459), 2);
             return;
         }
-        Popup(101147, 101148);
-        return HideRegisterPopup();
+        HideRegisterPopup();
+        return Popup(101147, 101148);
     }
     TakeKeys(answer);
     if (answer.XjCode == SUCCESS) {
