@@ -1,6 +1,7 @@
 #include "client/login/my_info.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "client/core/account_state.h"
 #include "client/core/qiv_log.h"
@@ -24,6 +25,13 @@ const QivData::ExpInfoTable::Info* LevelOf(int exp) {
     return table ? table->LevelOf(exp) : nullptr;
 }
 
+struct BoxStacks {
+    std::unordered_map<int, int> byBox;
+    bool isRecived = false;
+
+    static BoxStacks& Now() { return AccountState::Of<BoxStacks>(); }
+};
+
 }  // namespace
 
 void MyInfo::Initialize() {
@@ -32,8 +40,6 @@ void MyInfo::Initialize() {
     ClanName.clear();
     UKey.clear();
     SKey.clear();
-    _randomBoxStatckInfo.clear();
-    isStackInfoRecived = false;
     AccountState::Forget();
 }
 
@@ -105,18 +111,24 @@ void MyInfo::UpdatePackage(const PackageInfo& package) {
 }
 
 void MyInfo::OnReciveUserRandomBoxStackInfo(const std::vector<RandomboxStackInfo>& recived) {
-    _randomBoxStatckInfo.clear();
+    auto& [stacks, isRecived] = BoxStacks::Now();
+    stacks.clear();
     for (const auto& box : recived)
-        if (!_randomBoxStatckInfo.emplace(box.BID, box.SPC).second)
+        if (!stacks.emplace(box.BID, box.SPC).second)
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
                              std::to_string(box.BID));
-    isStackInfoRecived = true;
+    isRecived = true;
 }
 
+bool MyInfo::isStackInfoRecived() const { return BoxStacks::Now().isRecived; }
+
 int MyInfo::GetRandomBoxStack(int boxIndex) const {
-    const auto found = _randomBoxStatckInfo.find(boxIndex);
-    return found == _randomBoxStatckInfo.end() ? 0 : found->second;
+    const auto& stacks = BoxStacks::Now().byBox;
+    const auto found = stacks.find(boxIndex);
+    return found == stacks.end() ? 0 : found->second;
 }
+
+void MyInfo::SetRandomBoxStack(int boxIndex, int stack) { BoxStacks::Now().byBox[boxIndex] = stack; }
 
 // ---- the token ----
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "client/core/singleton.h"
@@ -26,7 +25,6 @@ public:
     engine::Date LastPayDate;             // local time
     std::vector<int> CurrentPackageList;  // groups of the packages bought
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> incompletePackageList;  // with more to come
-    bool isStackInfoRecived = false;
 
     void Initialize();  // forgets the session, but for its keys
     void SetInfo(const std::string& uid, const std::string& nickName, int curExp,
@@ -48,8 +46,9 @@ public:
     void UpdatePackage(const QivServerCommon::LobbyProtocol::PackageInfo& package);  // with further rewards
     void OnReciveUserRandomBoxStackInfo(
         const std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>& recived);
+    bool isStackInfoRecived() const;  // since he has signed in
     int GetRandomBoxStack(int boxIndex) const;
-    void SetRandomBoxStack(int boxIndex, int stack) { _randomBoxStatckInfo[boxIndex] = stack; }
+    void SetRandomBoxStack(int boxIndex, int stack);
 
     // ---- what is counted by fixed slots, such as money ----
 
@@ -60,6 +59,5 @@ public:
     static void FUNC_SYNC_XJ_REFRESH_TOKEN(engine::HubProxy& hub, const engine::HubMessage& push);
 
 private:
-    std::unordered_map<int, int> _randomBoxStatckInfo;
     std::vector<engine::Ref<RankUI>> RankUIs;
 };

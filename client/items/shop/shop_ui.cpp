@@ -86,7 +86,7 @@ bool ShopUi::Show() {
     SingleTarget = -1;
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
-    if (!MyInfo::Instance().isStackInfoRecived) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
+    if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
     LobbyScene::isShowNewShopItems() = true;
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return begins;

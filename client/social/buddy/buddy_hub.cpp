@@ -83,7 +83,7 @@ void BuddyHub::ans_login(const ANS_LOGIN& answer) {
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
 
-// The lists may still hold what another account knew.
+// The same account has its lists filled anew, too: who has gone from them meanwhile isn't named.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
     if (answer.RS != 0) return Refused();
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,

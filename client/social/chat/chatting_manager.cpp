@@ -177,6 +177,8 @@ void ChattingManager::SetLobbyWindow(OnGetMessageLobby onLine) {
 
 // ---- the connection ----
 
+// Whoever comes back to the lobby with the same account finds his draft and what was said to him. So this is
+// no AccountState, which begins anew whenever he enters a channel.
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
     if (std::exchange(_userKey, userKey) != userKey) {

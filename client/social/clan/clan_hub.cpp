@@ -62,7 +62,6 @@ void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
 }
 
 void ClanHub::req_login() {
-    _cu.clear();  // another account may have signed in
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     const auto known = [this] {
@@ -83,9 +82,9 @@ void ClanHub::req_login() {
 // ---- clans ----
 
 void ClanHub::req_clan_info(OnRequestResult callback) {
-    if (!Mine().Ukey.empty()) _cu = Mine().Ukey;
+    if (!Mine().Ukey.empty()) Mine().lastUkey = Mine().Ukey;
     REQ_CLAN_INFO request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     AskAndWait<ANS_CLAN_INFO>(
         *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
 }
@@ -103,7 +102,7 @@ void ClanHub::LookForNews() {
         Clan::Instance().OnReceiveClanState();
     };
     REQ_CLAN_INFO request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, answered});
 }
 
@@ -117,7 +116,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     if (mine.State == eClanJoinStatus::eNoneState) return;
     mine.SetInfo(answer.ci);
     mine.SetGrade(static_cast<eClanMemberGrade>(answer.cm.G));
-    _cu = answer.ci.CU;
+    mine.lastUkey = answer.ci.CU;
     if (mine.State == eClanJoinStatus::eJoinWating) Store().sSignClanInfo = answer.ci;
 }
 
@@ -146,9 +145,9 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     request.DSC = info.DSC;
     request.JT = info.JT;
     request.MI = info.MI;
-    const auto founded = [this](const ANS_CLAN_CREATE& answer) {
-        _cu = answer.CU;
-        Mine().SetClanUkey(_cu);
+    const auto founded = [](const ANS_CLAN_CREATE& answer) {
+        Mine().lastUkey = answer.CU;
+        Mine().SetClanUkey(Mine().lastUkey);
     };
     AskAndWait<ANS_CLAN_CREATE>(*this, request, founded, callback);
 }
@@ -157,7 +156,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
     request.CU = CU;
     const auto joined = [this, CU, callback](const ANS_CLAN_JOIN& answer) {
-        _cu = CU;
+        Mine().lastUkey = CU;
         if (answer.JT != static_cast<int>(eClanJoinType::eAuto)) return callback();
         Mine().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
@@ -172,7 +171,7 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
 
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
     REQ_CLAN_LEAVE request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     request.MU = targetUKey;
     const auto left = [](const ANS_CLAN_LEAVE&) {
         Mine().State = eClanJoinStatus::eLeave;
@@ -183,7 +182,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
 
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     const auto broken = [](const ANS_BREAK_CLAN&) { Mine().SetClanUkey(""); };
     AskAndWait<ANS_BREAK_CLAN>(*this, request, broken, callback);
 }
@@ -193,7 +192,7 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
     request.T = kMembers;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     request.LI = index;
     const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& member : answer.ml) Store().AddClanMember(member);
@@ -204,7 +203,7 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     Store().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     request.NN = name;
     const auto found = [](const ANS_CLAN_FIND_MEMBER& answer) {
         if (!answer.mu.UKey.empty()) Store().sMemberInfo = answer.mu;
@@ -216,7 +215,7 @@ void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult ca
 void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback) {
     if (cmd == eClanCommandType::ToExile) {
         REQ_CLAN_LEAVE request;
-        request.CU = _cu;
+        request.CU = Mine().lastUkey;
         request.MU = uKey;
         return AskAndWait<ANS_CLAN_LEAVE>(*this, request, kNothing, callback);
     }
@@ -226,7 +225,7 @@ void ClanHub::req_appoint_member(const std::string& uKey, eClanCommandType cmd, 
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
     request.MU = uKey;
     request.MG = static_cast<std::uint8_t>(grade);
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     AskAndWait<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kNothing, callback);
 }
 
@@ -234,7 +233,7 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     Store().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
     request.T = kWaiting;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     const auto listed = [](const ANS_CLAN_MEMBER_LIST& answer) {
         for (const ClanMember& user : answer.ml) Store().AddSignUser(user);
     };
@@ -243,7 +242,7 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
 
 void ClanHub::req_allow_sign_user(const std::string& ukey, bool isAllow, OnRequestResult callback) {
     REQ_CLAN_JOIN_ACCEPT request;
-    request.CU = _cu;
+    request.CU = Mine().lastUkey;
     request.MU = ukey;
     request.T = isAllow;
     Ask<ANS_CLAN_JOIN_ACCEPT>(*this, request, kNothing, callback);

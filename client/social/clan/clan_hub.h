@@ -49,6 +49,5 @@ private:
     void OnClosed(bool byClient, QivSignalR::SignalR::Reason reason);
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
 
-    std::string _cu;  // the clan's key, as the server said it last
     bool _isLoggedIn = false;
 };

@@ -12,7 +12,8 @@ public:
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
     eClanJoinStatus State = eClanJoinStatus::eJoinWating;
-    std::string Ukey;  // the clan's key; empty without a clan
+    std::string Ukey;      // the clan's key; empty without a clan
+    std::string lastUkey;  // as the servers said it last, also of a clan that he only asks to join
     eClanMemberGrade Grade = eClanMemberGrade::NormalMember;
 
     std::string ClanName, MasterName, ClanDescription, ClanCreateDay;
