@@ -42,10 +42,10 @@ void GameHub::SetSyncLobby() {
 }
 
 template <class Answer, class Message, class Apply>
-void GameHub::Ask(const Message& request, const OnResult& result, Apply apply) {
-    const auto answered = [&result, apply](const Answer& answer) {
+void GameHub::Ask(const Message& request, OnResult GameHub::*result, Apply apply) {
+    const auto answered = [this, result, apply](const Answer& answer) {
         if (answer.RS == 0) apply(answer);
-        result(answer.RS);
+        (this->*result)(answer.RS);
     };
     Manager::Request<Answer>(eHubType::game, request, {this, answered}, true);
 }
@@ -55,13 +55,13 @@ void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult 
     REQ_JOIN_ROOM request;
     request.RN = roomNo;
     request.PW = password;
-    Ask<ANS_JOIN_ROOM>(request, onJoinRoomRequestResult,
+    Ask<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
                        [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
 void GameHub::RequestQuickJoinRoom(OnResult requestResult) {
     onQuickJoinRoomRequestResult = std::move(requestResult);
-    Ask<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), onQuickJoinRoomRequestResult,
+    Ask<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
                         [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
 }
 
@@ -70,7 +70,7 @@ void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult 
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
     request.RN = roomNo;
     request.PW = password;
-    Ask<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, onLockRoomRequestResult,
+    Ask<ANS_CHANGE_WAITING_ROOM_PASSWORD>(request, &GameHub::onLockRoomRequestResult,
                                           [this](const auto& answer) { LockRoomUpdateData(answer.PW); });
 }
 
@@ -80,7 +80,7 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
     REQ_MAKE_ROOM request;
     request.PW = password;
     request.AO = allowObserver;
-    Ask<ANS_MAKE_ROOM>(request, onMakeRoomRequestResult, [this](const auto& answer) {
+    Ask<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
         const MyInfo& my = MyInfo::Instance();
         RoomUserInfo me;
         me.UKey = my.UKey;
@@ -95,7 +95,7 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
 
 void GameHub::RequestRoomList(OnResult requestResult) {
     onRoomListRequestResult = std::move(requestResult);
-    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), onRoomListRequestResult, KeepRoomList);
+    Ask<ANS_ROOM_LIST>(REQ_ROOM_LIST(), &GameHub::onRoomListRequestResult, KeepRoomList);
 }
 
 void GameHub::RenewRoomList(engine::Handler<> renewed) {

@@ -42,7 +42,7 @@ public:
 private:
     // Changes the room's data by `apply` if the answer is a success; then tells whoever asked last.
     template <class Answer, class Message, class Apply>
-    void Ask(const Message& request, const OnResult& result, Apply apply);
+    void Ask(const Message& request, OnResult GameHub::*result, Apply apply);
     void JoinRoomDataUpdate(const QivServerCommon::LobbyProtocol::QivRoomInfo& room,
                             const std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo>& users);
     void LockRoomUpdateData(const std::string& password);

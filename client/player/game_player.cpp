@@ -105,7 +105,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
     viewer.SetSitDown(false, true);
-    viewer.SetOnAnimationKeyEvent([this](QivModelObject& model, KeyType key) { QivOnModelKey(model, key); });
+    viewer.SetOnAnimationKeyEvent({this, &GamePlayer::QivOnModelKey});
 
     Face(rot);
     _my3rdPlayer->OnRespawn(place, rot);

@@ -95,9 +95,7 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto model = _parts->model = arms->Get<QivPVModelObject>();
     if (!model)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
-                                  if (_parts->onKey) _parts->onKey(of, key);
-                              }};
+    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) { _parts->onKey(of, key); }};
     model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
     Cameras::Instance().AttachPVModel(*arms);

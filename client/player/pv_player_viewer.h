@@ -1,13 +1,13 @@
 // What the watched player sees of itself: arms, weapon, muzzle flash, zoom.
 #pragma once
 
-#include <functional>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec3.hpp>
 #include <memory>
 #include <string>
 
 #include "engine/core/routine.h"
+#include "engine/core/signal.h"
 
 namespace engine {
 class SceneObject;
@@ -24,7 +24,7 @@ enum PV_ANIM_IDX : int;
 
 class PvPlayerViewer : public engine::Object {
 public:
-    using OnKey = std::function<void(QivModelObject&, KeyType)>;
+    using OnKey = engine::Handler<QivModelObject&, KeyType>;
 
     PvPlayerViewer();
     ~PvPlayerViewer() override;
