@@ -146,7 +146,9 @@ void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, 
 void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, float damage, int weaponIndex,
                               int hitNode, int armour) {
     if (damage <= 0 || victim->IsSuperMode()) return;
-    if (victim->LastAttacker) victim->SetAssistant(victim->LastAttacker);
+    const Player& before = victim->LastAttacker;
+    if (before && !_gameMode->IsSameTeam(*before, *victim))  // neither a mate nor he himself helps an enemy
+        victim->SetAssistant(before);
     victim->LastAttacker = attacker;
     const int health = victim->replicationData._hp;
     const int dealt = std::min(health, static_cast<int>(damage));

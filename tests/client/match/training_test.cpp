@@ -99,6 +99,10 @@ TEST_F(Training, GrenadesHurtOnesOwnTeamALittle) {
     server->HitGrenade(bot(Ann), bot(Red1), Who(Red1).GetPos(), kFrag);
     EXPECT_TRUE(Who(Red1).IsDead);
     EXPECT_EQ(Who(Ann).replicationData._kill, 1);
+    server->HitGrenade(bot(Ann), bot(Ann), Who(Ann).GetPos(), kFrag);
+    Shoot(Red2, Ann, eHitBoxType::Head);
+    EXPECT_TRUE(Who(Ann).IsDead);
+    EXPECT_EQ(Who(Ann).replicationData._assist, 0) << "nobody helps to kill himself";
 }
 
 TEST_F(Training, AFallCountsForTheOtherTeamOnly) {
