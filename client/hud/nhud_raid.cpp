@@ -196,7 +196,9 @@ bool NHUDZombieReviveMenu::TakesAnswer() const {
     return IsRevivePopupActive() && Now() > _askedAt + kNotices;
 }
 
+// Fingers don't find what a cut scene hides; neither do keys.
 void NHUDZombieReviveMenu::OnFrame() {
+    if (const auto* mode = hud::Mode(); mode && mode->phase == GameMode::Phase::Ready) return;
     const Controls& controls = Controls::Now();
     const bool isEntered = controls.Pressed(keys::Return) && !PopupManager::IsActiveIssueToken();
     if (isEntered || controls.Pressed('h')) OnClickReviveBtn();

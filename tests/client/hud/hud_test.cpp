@@ -707,7 +707,11 @@ TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     stage.Advance(2);
     EXPECT_TRUE(chat->_TextInput->Focused());
     chat->SendChatting();
-    EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 0);
+    mode->phase = GameMode::Phase::Ready;
+    chat->HideChatting();
+    enter();
+    EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 0) << "a cut scene hides the question";
+    mode->phase = GameMode::Phase::Playing;
     enter();
     EXPECT_FALSE(chat->isChattingShow);
     EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 1);
