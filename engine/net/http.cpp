@@ -127,7 +127,7 @@ private:
                 error = std::current_exception();
             }
             grow(0);
-            if (!error) Adapt(answer.body.size(), Clock::now() - begin, settings);
+            if (!error && before == 0) Adapt(answer.body.size(), Clock::now() - begin, settings);
             const bool grew = error && part.bytes.size() > before;
             const bool again = (error && !fresh && line->Silent()) || grew;
             if (error && !part.bytes.empty())
