@@ -135,13 +135,15 @@ std::vector<DownloadFileSettingInfo> Agreements() {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
     }
-    const auto text = [&](const char* name, DownloadFileSettingInfo::OnText set) {
-        auto file =
-            Table(std::string("agreements/") + name + kLanguages[language - 1] + ".txt", std::move(set));
-        file.IsEncrypt = file.IsNeeded = false;
-        return file;
+    std::vector<DownloadFileSettingInfo> files;
+    const auto add = [&](const std::string& in) {
+        files.push_back(Table("agreements/ToS_" + in + ".txt", &PopupManager::SetTermsOfService));
+        files.push_back(Table("agreements/PP_" + in + ".txt", &PopupManager::SetPrivacyPolicy));
     };
-    return {text("ToS_", &PopupManager::SetTermsOfService), text("PP_", &PopupManager::SetPrivacyPolicy)};
+    add("en");  // they stay where the host has none in the player's language
+    if (language != static_cast<int>(eLocalizing::en)) add(kLanguages[language - 1]);
+    for (auto& file : files) file.IsEncrypt = file.IsNeeded = false;
+    return files;
 }
 
 DownloadFileSettingInfo ManifestFile() {

@@ -33,7 +33,7 @@ struct PackedContent : testing::Test {
     static void Load(eLocalizing language) {
         ServiceManager::Instance().localizing.SetLocalizingType(language);
         const auto files = BundlePatcher::AllFiles();
-        EXPECT_EQ(files.size(), 2u + 31 + 2);
+        EXPECT_EQ(files.size(), 2u + 31 + (language == eLocalizing::en ? 2 : 4));
         for (const auto& file : files) {
             const auto text = engine::ReadFile(Packed() / "files" / file.FileName);
             ASSERT_TRUE(text) << file.FileName;
