@@ -92,6 +92,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     add(me);
 
     std::vector<std::string> names(std::begin(kNames), std::end(kNames));
+    std::erase(names, me.NN);
     const auto addBot = [&](const char* colour, int number, int team, int slot) {
         User bot;
         bot.UKey = engine::Format("botUkey_{0}_{1}", colour, number);
