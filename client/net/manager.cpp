@@ -25,7 +25,8 @@ namespace QivSignalR {
 
 namespace {
 
-constexpr double kPatience = 30;  // seconds a request may take
+constexpr double kPatience = 30;                                         // seconds a request may take
+constexpr double kWhenMended = std::numeric_limits<double>::infinity();  // then they are counted
 constexpr int kServerCheck = 1006;
 
 // Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
@@ -60,7 +61,7 @@ struct Manager::State : engine::Object {
         Answered answered;
         IgnoreUiEventManager::Hold block;  // goes with the call
         long frame;                        // in which it was made
-        double due;                        // on the game clock, which stands still while the program does
+        double begin, due;                 // on the game clock, which stands still while the program does
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -83,7 +84,7 @@ struct Manager::State : engine::Object {
                 const Call& call = entry.second;
                 const bool isMissed =
                     call.block || call.hub.Get() == dicHub[static_cast<int>(eHubType::auth)].get();
-                return isMissed && now > call.due - kPatience + kNoticed;
+                return isMissed && now > call.begin + kNoticed;
             });
         if (waits != bool(veil)) veil = waits ? SubLoading::HoldFor(UILabelEx::GetString(kWaiting)) : nullptr;
     }
@@ -208,7 +209,8 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
     const auto number = ++state.lastCall;
     Hub* hub = GetHub(type);
     auto& call = state.calls[number];
-    call = {hub, std::move(answered), {}, world.clock.frame, world.clock.game + kPatience};
+    const double now = world.clock.game;
+    call = {hub, std::move(answered), {}, world.clock.frame, now, now + kPatience};
     if (ignoreUiEvent) call.block = IgnoreUiEventManager::HoldFor("request " + std::string(requestName));
 
     const auto onResult = [&state, number](engine::HubProxy&, const engine::HubMessage& sent,
@@ -220,7 +222,10 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
     };
     const bool sent =
         hub && hub->Call("FUNC_" + answerName, {std::move(json)}, {&state, onResult}, {&state, onFailure});
-    if (!sent) call.due = 0;
+    if (!sent)
+        call.due = 0;
+    else if (!hub->IsConnected())
+        call.due = kWhenMended;
     return sent;
 }
 
@@ -238,8 +243,7 @@ void Manager::Forget(const SignalR& connection) {
 }
 
 void WaitForLine(const SignalR& connection, bool isMended) {
-    const double due =
-        isMended ? engine::World::now->clock.game + kPatience : std::numeric_limits<double>::infinity();
+    const double due = isMended ? engine::World::now->clock.game + kPatience : kWhenMended;
     for (auto& [number, call] : Now().calls)
         if (call.hub && call.due > 0 && connection.Carries(*call.hub)) call.due = due;
 }

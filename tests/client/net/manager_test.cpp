@@ -38,12 +38,11 @@ struct Hubs : testing::Test, engine::Object {
     engine::Handler<> Hears(const std::string& what) {
         return {this, [this, what] { heard.push_back(what); }};
     }
-    bool AskMails(bool ignoreUiEvent = true) {
+    bool AskMails(bool ignoreUiEvent = true, eHubType hub = eHubType::lobby) {
         const auto answered = [this](const ANS_MAILBOX_LIST& answer) {
             heard.push_back("mails " + std::to_string(answer.RS) + (InputBlocked() ? " blocked" : ""));
         };
-        return Manager::Request<ANS_MAILBOX_LIST>(eHubType::lobby, REQ_MAILBOX_LIST(), {this, answered},
-                                                  ignoreUiEvent);
+        return Manager::Request<ANS_MAILBOX_LIST>(hub, REQ_MAILBOX_LIST(), {this, answered}, ignoreUiEvent);
     }
     bool InputBlocked() const { return stage.ui.blocked; }
 };
@@ -142,6 +141,15 @@ TEST_F(Veil, TellsWhoseTouchesWait) {
     EXPECT_EQ(Says(), "");
 }
 
+TEST_F(Veil, TellsSoAlsoWhileALineIsMendedThatOthersCanDoWithout) {
+    Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
+    stage.Frames(1);
+    AskMails(true, eHubType::chatLobby);
+    servers.Say("LobbyChatHub", News::Dropped);
+    stage.Advance(1);
+    EXPECT_NE(Says(), "");
+}
+
 TEST_F(Veil, StaysUntilTheLastLineIsBack) {
     for (const char* hub : {"LobbyHub", "GameHub"}) servers.Say(hub, News::Dropped);
     EXPECT_EQ(Says(), "Reconnecting!!!");
@@ -173,13 +181,15 @@ TEST_F(Hubs, NobodyGivesUpWhileTheLineIsMended) {
     AskMails();
     stage.Advance(20);
     servers.Say("LobbyHub", News::Dropped);
-    stage.Advance(29);
+    stage.Advance(1);
+    AskMails();
+    stage.Advance(31);
     EXPECT_EQ(heard, Lines());
     servers.Say("LobbyHub", News::Up);
     stage.Advance(29);
     EXPECT_EQ(heard, Lines());
     stage.Advance(2);
-    EXPECT_EQ(heard, Lines{"mails 10000 blocked"});
+    EXPECT_EQ(heard, (Lines{"mails 10000 blocked", "mails 10000 blocked"}));
     stage.TakeLog();
 }
 
