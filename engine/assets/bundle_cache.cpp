@@ -71,7 +71,8 @@ void BundleCache::Keep(const std::string& bundle, const BundleHash& version, int
                        Handler<bool> answer) {
     if (Has(bundle, version)) return answer(true);
     FetchWhole(bundle, version, priority, [this, bundle, version, answer](const auto& file) {
-        answer(file && Store(bundle, version, file->bytes));
+        if (file) Store(bundle, version, file->bytes);
+        answer(file.has_value());
     });
 }
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <fstream>
 #include <thread>
 
 #include "client/core/define.h"
@@ -238,6 +239,15 @@ TEST_F(Downloads, WhateverTheHostDoesTheClientTriesAgainUntilItIsWell) {
         ProcessState::ResetGame();
         std::filesystem::remove_all(folder);
     }
+}
+
+TEST_F(Downloads, WhereNothingCanBeKeptTheGameStartsAllTheSame) {
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / "bundles");  // no folder can be made there
+    ASSERT_TRUE(StartUp());
+    ExpectAllThere();
+    EXPECT_EQ(waited, Lines());
+    log.clear();
 }
 
 TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
