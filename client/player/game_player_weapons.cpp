@@ -354,6 +354,7 @@ void GamePlayer::ThrowGrenade() {
     SendThrowGrenade(_curWeapon->weaponItemID, start, force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
     _curWeapon->ProcFire();
+    if (!_curWeapon->ProcReload()) weaponSlotMgr()->SetEnable(false);
 }
 
 void GamePlayer::CheckGrenadeAmmo() {
@@ -361,14 +362,12 @@ void GamePlayer::CheckGrenadeAmmo() {
     if (!weapon || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) return;
     const auto slots = weaponSlotMgr();
     if (!slots) return;
-    if (_curWeapon->CanChangePreWeapon()) {
+    if (_curWeapon->IsExistAmmo()) {
         Mode().SendChangeWeaponSlot(*_my3rdPlayer, eEquipSlot::WEAPONSLOT_THROWN);
-        _curWeapon->ProcReload();
         ChangeWeapon(_curWeapon);
         PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, 1);
         return;
     }
-    slots->SetEnable(false);
     if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
 }
 

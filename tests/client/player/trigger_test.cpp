@@ -295,6 +295,24 @@ TEST_F(Triggers, AThrowThatIsStillToComeEndsWithTheMatch) {
     EXPECT_EQ(stage.TakeLog(), "");
 }
 
+// Also if he takes up something else before his arm is down.
+TEST_F(Triggers, AGrenadeThatFliesIsInNoHand) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    struct Thrower : GamePlayer {
+        using GamePlayer::ThrowGrenade;
+    };
+    const auto throwOne = [&](int spare) {
+        const auto grenade = Hold("frag");
+        grenade->SetAmmo(spare, 1, 1);
+        (Player().*(&Thrower::ThrowGrenade))();
+        Player().ChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
+        return grenade;
+    };
+    EXPECT_TRUE(throwOne(1)->IsExistAmmo()) << "the next one can't be taken";
+    EXPECT_FALSE(throwOne(0)->enable);
+}
+
 TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
     Connect();
     Begin(ModeIndex_TeamDeath);
