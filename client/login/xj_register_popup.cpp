@@ -65,7 +65,12 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     _uiRoot = root;
     const auto field = [&](const char* name, Ref<Input>& input, bool (XJRegisterPopupImpl::*check)()) {
         input = root->Find(name)->Get<Input>();
-        input->onChange.Set({this, [this, check] { (this->*check)(); }});
+        const auto changed = [this, check] {
+            (this->*check)();
+            if (!_emailRetypeInput->text.empty()) IsRetypeEmailValid();  // it may match now, or no longer
+            if (!_passwordRetypeInput->text.empty()) IsRetypePasswordValid();
+        };
+        input->onChange.Set({this, changed});
         _focusController.Add(input);
     };
     field("EmailInput", _emailInput, &XJRegisterPopupImpl::IsEmailValid);

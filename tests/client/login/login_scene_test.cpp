@@ -402,6 +402,26 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
     EXPECT_FALSE(Shows("register"));
 }
 
+TEST_F(Login, WhatIsWrittenTwiceIsComparedWhicheverIsMended) {
+    Enter();
+    Click("login/XJLoginBTN");
+    Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
+    const std::string form = "register/dialog/";
+    for (const std::string field : {"Email", "Password"}) {
+        const auto matches = [&] {
+            return At(form + "Retype" + field + "Error")->Get<UILabelEx>()->text.empty();
+        };
+        Write(form + field + "Input", "anna@yard.io");
+        EXPECT_TRUE(matches()) << "nothing stands there yet";
+        Write(form + "Retype" + field + "Input", "anne@yard.io");
+        EXPECT_FALSE(matches());
+        Write(form + field + "Input", "anne@yard.io");
+        EXPECT_TRUE(matches());
+        Write(form + field + "Input", "anna@yard.io");
+        EXPECT_FALSE(matches());
+    }
+}
+
 // ---- outside providers ----
 
 struct Library : PlatformDependency::FacebookLibrary {
