@@ -192,7 +192,7 @@ TEST_F(Match, KillsAreMarkedTheNewestFirst) {
 }
 
 TEST_F(Match, KillsAreListedInTheirOrder) {
-    constexpr int kNoWeapon = 110000004;
+    constexpr int kNoWeapon = 0;
     Begin(ModeIndex_TeamDeath);
     const auto list = Hud<NHUDKillMessage>();
     for (const int victim : {Mate, Foe, Me}) {  // the third gets the line of the first, which has gone
