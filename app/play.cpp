@@ -248,6 +248,7 @@ int Run(const Choices& choices) {
     sigaddset(&ending, SIGINT);
     sigaddset(&ending, SIGTERM);
     if (choices.Has("host")) {
+        std::signal(SIGPIPE, SIG_IGN);  // whoever reads what it says, as `tee` does, may end before it
         // A terminal that closes says so more than once. After `nohup` that means nothing.
         if (std::signal(SIGHUP, [](int) {}) == SIG_IGN)
             std::signal(SIGHUP, SIG_IGN);
