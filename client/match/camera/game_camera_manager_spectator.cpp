@@ -11,7 +11,6 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/scene/world.h"
 
 using namespace engine;
 
@@ -101,11 +100,10 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     const bool zoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
     PlayPVAnimation(zoomed ? GamePlayer::GVSync_ZoomFire : GamePlayer::GVSync_Fire);
     Viewer().PlayFireEffect(*weapon, false);
-    const LayerMask enemies = World::now->layers.Mask({player->team != 0 ? "HitBox_GR" : "HitBox_BL"});
     const glm::vec3 eye = Eye();
     for (const glm::vec3& direction : directions) {
         const AttackRayResult ray =
-            Mode().ProcFire(*weapon, eye, direction, static_cast<int>(enemies), false);
+            Mode().ProcFire(*weapon, eye, direction, player->GetEnemyHitBoxLayer(), false);
         Viewer().PlayTracerEffect(*weapon, ray, direction, false);
     }
 }
