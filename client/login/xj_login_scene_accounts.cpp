@@ -18,7 +18,7 @@ using QivSignalR::AuthHub;
 
 namespace {
 
-constexpr int kNotHere = 110141, kLongPassword = 110142;
+constexpr int kBadAddress = 110133, kNotHere = 110141, kLongPassword = 110142, kInTrouble = 110739;
 
 void Popup(const PopupText& title, const PopupText& text) {
     PopupManager::ShowCommonPopup(ePopupType::OneButton, title, text, {}, {});
@@ -106,9 +106,10 @@ void XJLoginScene::ResXjRegister(const ANS_XJ_REGISTER& answer) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister ] fail rs : {0}", answer.RS));
         if (answer.RS == eRtn_DB_NickName_is_Duplicate) return Popup(101147, 101149);
         if (answer.RS == eRtn_NameInvalid) return Popup(101147, 100717);
+        if (answer.RS == eRtn_Req_Not_Exist_Email) return Popup(101147, kBadAddress);
         if (answer.RS == eRtn_Req_Invalid_Password) return Popup(101147, kLongPassword);
         if (answer.RS != eRtn_DB_ALREADY_EXISTED_ACCOUNT) {
-            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, 100459), 2);
+            MessageManager::Refuse(QivSignalR::ReasonOf(answer.RS, kInTrouble), 2);
             return;
         }
         HideRegisterPopup();

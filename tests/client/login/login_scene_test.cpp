@@ -388,7 +388,7 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
         {"NicknameInput", "Ann", "NicknameError", "NickName is too short"},
         {"NicknameInput", "Anna", "NicknameError", ""},
     };
-    Answer("XJ_REGISTER", R"({"RS":112})");
+    Answer("XJ_REGISTER", R"({"RS":2522})");  // it looks closer
     Asked();
     for (const auto& step : steps) {
         Write(form + step.field, step.text);
@@ -398,6 +398,10 @@ TEST_F(Login, ANewAccountIsCheckedFieldByField) {
     }
     EXPECT_NE(servers.sent[0].text.find(R"("NN":"Anna","Birthday":"19700101","Newsletter":1)"),
               std::string::npos);
+    EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(110133));
+    Confirm();
+    Answer("XJ_REGISTER", R"({"RS":112})");
+    Click(form + "ButtonOK");
     EXPECT_TRUE(Shows("emailLogin"));  // the address has an account
     EXPECT_FALSE(Shows("register"));
 }
