@@ -167,10 +167,10 @@ public:
             weapon.reload = Reload(item, *row);
             weapon.magazine =
                 facts.RoundsOf(item.ID).magazine / std::max(ShotsToKill(*row, kDistances[0]), 1);
-            weapon.reach = row->Class == kBlades ? row->StabRange(QivData::WeaponInfo::kHeavyBlow)
-                                                 : kBody / std::max(Spread(*row), 1e-4);
-            weapon.head = row->Class == kBlades ? BestStab(*row) * row->ShareOf(kHead)
-                                                : row->DamageAt(0, kHead) * row->ShotsPerAmmo;
+            weapon.reach = row->Class == WEAPON_CLASS_STRIKE ? row->StabRange(QivData::WeaponInfo::kHeavyBlow)
+                                                             : kBody / std::max(Spread(*row), 1e-4);
+            weapon.head = row->Class == WEAPON_CLASS_STRIKE ? BestStab(*row) * row->ShareOf(kHead)
+                                                            : row->DamageAt(0, kHead) * row->ShotsPerAmmo;
         }
         std::ranges::sort(weapons, {}, [](const Weapon& one) {
             return std::tuple(one.row->TargetSlot, one.row->Class, !one.isEverybodys, one.item->ID);
@@ -183,9 +183,9 @@ public:
 private:
     enum { kDaily, kWeekly, kOnce };  // classes of missions
     static constexpr int kItems = 1'000'000'000, kGold = 1'200'000'002, kCash = 1'200'000'003;
-    static constexpr int kBlades = 7, kThrown = 6, kSnipers = 4, kHead = 0, kChest = 1;
+    static constexpr int kHead = static_cast<int>(eHitBoxType::Head),
+                         kChest = static_cast<int>(eHitBoxType::Body);
     static constexpr double kHealth = 100, kBody = 0.9;  // half as wide as somebody is
-    enum Gift { kQuickReload = 6, kQuickShots = 7 };
 
     static Purse Worth(int item, int count) {
         return {item == kGold ? double(count) : 0, item == kCash ? double(count) : 0, 0};
@@ -251,40 +251,43 @@ private:
 
     // 0: it can't.
     static int ShotsToKill(const QivData::WeaponInfo::Info& row, double distance, double hits = 1) {
-        const double damage = row.Class == kBlades   ? BestStab(row)
-                              : row.Class == kThrown ? row.BlastAt(distance)
-                                                     : row.DamageAt(distance, kChest) * row.ShotsPerAmmo;
+        const double damage = row.Class == WEAPON_CLASS_STRIKE ? BestStab(row)
+                              : row.Class == WEAPON_CLASS_THROWN
+                                  ? row.BlastAt(distance)
+                                  : row.DamageAt(distance, kChest) * row.ShotsPerAmmo;
         return damage * hits > 0 ? static_cast<int>(std::ceil(kHealth / (damage * hits) - 1e-6)) : 0;
     }
 
     // More are needed where not all of them hit.
     double TimeToKill(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row,
                       double distance) const {
-        if (row.Class == kBlades && distance > row.StabRange(QivData::WeaponInfo::kHeavyBlow) + kBody)
+        if (row.Class == WEAPON_CLASS_STRIKE &&
+            distance > row.StabRange(QivData::WeaponInfo::kHeavyBlow) + kBody)
             return std::numeric_limits<double>::infinity();
         const double hits = std::min(1.0, kBody / std::max(Spread(row) * distance, 1e-4));
         const bool isShot = row.ShotsPerAmmo > 1;  // of which some pellets always hit
         const int needed = ShotsToKill(row, distance, isShot ? hits : 1);
         if (needed == 0) return std::numeric_limits<double>::infinity();
         const double shots = isShot ? needed : needed / hits;
-        const double pause = 60.0 / std::max(row.ShotsPerMinute, 1) / (1 + GiftOf(item, kQuickShots));
+        const double pause =
+            60.0 / std::max(row.ShotsPerMinute, 1) / (1 + GiftOf(item, ItemFuncType::AddFirerate_Percent));
         return (shots - 1) * pause;
     }
 
     // Between the one with which the first shot leaves and the one that a long burst ends with.
     static double Spread(const QivData::WeaponInfo::Info& row) {
-        const bool aims = row.Class == kSnipers;
+        const bool aims = row.Class == WEAPON_CLASS_SNIPER;
         const double low = std::atof((aims ? row.PerturbMin2 : row.PerturbMin1).c_str()),
                      high = std::atof((aims ? row.PerturbMax2 : row.PerturbMax1).c_str());
         return (low + high) / 2;
     }
 
-    double GiftOf(const QivData::ItemInfoTable::Info& item, Gift gift) const {
+    double GiftOf(const QivData::ItemInfoTable::Info& item, ItemFuncType gift) const {
         return facts.gifts.ValueOf(item.BuffList, gift) / 100.0;
     }
 
     double Reload(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row) const {
-        if (row.Class == kBlades || row.Class == kThrown) return 0;
+        if (row.Class == WEAPON_CLASS_STRIKE || row.Class == WEAPON_CLASS_THROWN) return 0;
         std::string name = row.PVManAnimController;  // "pv_clips_drum" shows "pv_moves_drum"
         if (const std::size_t at = name.find("clips"); at != name.npos) name.replace(at, 5, "moves");
         const auto own = moves_->Find<engine::ClipSet>(name);
@@ -299,7 +302,7 @@ private:
         const double all =
             isOneByOne ? lasts("IdleToReload") + row.AmmoPerMagazine * lasts("Reload") + lasts("ReloadToIdle")
                        : lasts("Reload");
-        return all / (row.ReloadSpeed * (1 + GiftOf(item, kQuickReload)));
+        return all / (row.ReloadSpeed * (1 + GiftOf(item, ItemFuncType::AddReloadSpeed_Percent)));
     }
 
     std::shared_ptr<engine::Bundle> moves_;

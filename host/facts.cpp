@@ -110,10 +110,10 @@ bool Facts::IsForbiddenName(const std::string& name) const {
     return false;
 }
 
-std::optional<ItemKind> Facts::KindOf(int item) const {
+std::optional<eItemCode> Facts::KindOf(int item) const {
     const auto* row = items.GetItem(item);
     if (!row) return std::nullopt;
-    return static_cast<ItemKind>(row->LinkID / 10'000'000);
+    return static_cast<eItemCode>(row->LinkID / 10'000'000);
 }
 
 int Facts::FixedSlot(int item) const {
@@ -125,12 +125,13 @@ int Facts::FixedSlot(int item) const {
 bool Facts::Fits(int item, int slot) const {
     const auto* row = items.GetItem(item);
     if (!row) return false;
-    if (KindOf(item) == ItemKind::Weapon) {
+    if (KindOf(item) == eItemCode::weapon) {
         const auto* weapon = weapons.GetItem(row->LinkID);
         if (!weapon || slot >= kWeaponSlots) return false;
-        return weapon->TargetSlot == slot || (weapon->TargetSlot == kMainSlot && slot == kSecondMainSlot);
+        return weapon->TargetSlot == slot ||
+               (IsMain(eEquipSlot{weapon->TargetSlot}) && IsMain(eEquipSlot{slot}));
     }
-    if (KindOf(item) != ItemKind::Costume) return false;
+    if (KindOf(item) != eItemCode::costumeItem) return false;
     const auto* costume = costumes.GetItem(row->LinkID);
     return costume && costume->EquipSlot == slot;
 }
@@ -141,10 +142,9 @@ const QivData::WeaponInfo::Info* Facts::WeaponRow(int item) const {
 }
 
 QivData::WeaponInfo::Rounds Facts::RoundsOf(int item) const {
-    constexpr int kLargerMagazine = 4;  // what that gift does
     const auto* weapon = WeaponRow(item);
     if (!weapon) return {0, 0};
-    const int larger = gifts.ValueOf(items.GetItem(item)->BuffList, kLargerMagazine);
+    const int larger = gifts.ValueOf(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
     return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + larger};
 }
 

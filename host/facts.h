@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 
+#include "client/data/tables/game_data.h"
 #include "client/data/tables/item_tables.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/data/tables/match_tables.h"
@@ -17,25 +18,17 @@
 #include "client/data/tables/text_tables.h"
 #include "client/data/tables/weapon_table.h"
 #include "client/net/protocol/base_protocol.h"
+#include "client/net/protocol/weapon_types.h"
 #include "host/walls.h"
 
 namespace host {
 
-// An item's LinkID tells its kind: kind * 10'000'000 and more.
-enum class ItemKind : int {
-    Weapon = 11,
-    Costume = 12,
-    Character = 13,
-    Box = 16,
-    Package = 18,
-    Fixed = 20,
-    Piece = 22
-};
+using eItemCode = QivData::Table::eItemCode;
 
 inline constexpr int kGoldItem = 1'200'000'002;
 inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
-inline constexpr int kBags = 4, kBagSlots = 9;
-inline constexpr int kMainSlot = 0, kSecondMainSlot = 1, kKnifeSlot = 3, kWeaponSlots = 5;
+inline constexpr int kBags = 4, kBagSlots = static_cast<int>(eEquipSlot::MAX),
+                     kWeaponSlots = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
 
 struct StartPoint {
     int Map = 0;
@@ -60,7 +53,7 @@ struct Facts {
     // `json` is what the packer wrote: each table's rows by its name.
     explicit Facts(std::string_view json);
 
-    std::optional<ItemKind> KindOf(int item) const;  // none for an unknown one
+    std::optional<eItemCode> KindOf(int item) const;  // none for an unknown one
     int FixedSlot(int item) const;                   // -1 if it is no counter
     bool Fits(int item, int slot) const;             // into that place of a bag
 

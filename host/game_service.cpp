@@ -33,7 +33,8 @@ constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50,
 
 enum CancelReason : int { kCancelled = 0, kSomebodyLeft = 1, kTooFew = 3 };
 
-constexpr int kRoomModes[] = {kTeams, kAll, kBomb, kLastOnes, kRaidMode};
+constexpr int kRoomModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeIndex_BombMatch,
+                              ModeIndex_Eliminate, ModeIndex_AIRaid};
 
 int FirstOr(const std::string& list, int usual) {
     const auto numbers = Numbers(list);
@@ -135,7 +136,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
 
 void GameService::SetMode(QivRoomInfo& info, int mode) const {
     info.eMI = mode;
-    info.MMC = mode == kRaidMode ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+    info.MMC = mode == ModeIndex_AIRaid ? kRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
     const auto* row = realm_.facts.Mode(mode);
     if (!row) return;
     info.MI = FirstOr(row->MapList, 0);
@@ -322,8 +323,8 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
         rules.GK < 1 || rules.GK > kHighestGoal || rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
         throw Refusal{eRtn_FailRuleDontfind};
     if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    const bool toRaid = asked.eMI == kRaidMode && room.info.eMI != kRaidMode;
-    const bool fromRaid = asked.eMI != kRaidMode && room.info.eMI == kRaidMode;
+    const bool toRaid = asked.eMI == ModeIndex_AIRaid && room.info.eMI != ModeIndex_AIRaid;
+    const bool fromRaid = asked.eMI != ModeIndex_AIRaid && room.info.eMI == ModeIndex_AIRaid;
     if (toRaid && room.info.MC > kRaidPlayers) throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 
     QivRoomInfo& info = room.info;
@@ -411,7 +412,7 @@ void GameService::ShowDress(Player& player, const UPDATE_ROOM_USER_VIP_STATE&) {
 void GameService::StartCount(Player& player, const UPDATE_GAME_START_COUNT& notice) {
     Room& room = OwnRoom(player, notice.RN);
     if (room.phase == Room::Phase::Counting) return;
-    const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == kRaidMode);
+    const bool isFull = room.In(0) > 0 && (room.In(1) > 0 || room.info.eMI == ModeIndex_AIRaid);
     if (room.master != &player || room.phase != Room::Phase::Waiting || !isFull) {
         SYNC_GAME_START_CANCEL cancel;
         cancel.Reason = kTooFew;
@@ -585,7 +586,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
     const bool wasAhead = passed < -kApart;  // the clock, then
     const std::int64_t since = wasAhead ? kUsualMatch : std::max<std::int64_t>(passed, 0);
-    const auto* mode = realm_.facts.Mode(kTrainingMode);
+    const auto* mode = realm_.facts.Mode(ModeIndex_BotMode_TD);
     int possible = 0;  // with so many his team has won
     for (const int goal : Numbers(mode ? mode->OptionGoal : "")) possible = std::max(possible, goal);
     possible = static_cast<int>(std::min<std::int64_t>(since / kQuickestKill, possible));

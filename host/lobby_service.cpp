@@ -151,7 +151,7 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
                 realm_.accounts.Drop(account.id, item.uid);
                 gone.push_back(item.uid);
                 TellOfEnd(player, item);
-            } else if (realm_.facts.KindOf(item.id) == ItemKind::Character) {
+            } else if (realm_.facts.KindOf(item.id) == eItemCode::character) {
                 if (spare == 0) spare = item.uid;
                 hasCharacter |= item.uid == account.character;
             }
@@ -180,7 +180,8 @@ void LobbyService::FillBags(std::int64_t account, const Bags& before) {
     });
     for (int bag = 0; bag < kBags; ++bag)
         for (int slot = 0; slot < kWeaponSlots; ++slot) {
-            const bool hadOne = slot == kKnifeSlot || before[bag].UID[slot] != 0;
+            const bool hadOne =
+                eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE || before[bag].UID[slot] != 0;
             if (bags[bag].UID[slot] != 0 || !hadOne) continue;
             const auto found = std::ranges::find_if(
                 spare, [&](const Item& item) { return realm_.facts.Fits(item.id, slot); });
@@ -268,7 +269,9 @@ void LobbyService::CountBags(Player& player, const std::vector<BagPackEvent>& ev
                             [](const auto& event) { return event.equip && event.slotIndex >= kWeaponSlots; }))
         deeds.push_back({eMissionConditionType::eArmorEquip});
     if (std::ranges::all_of(realm_.accounts.InBags(player.account.id), [](const auto& bag) {
-            return bag.UID[kMainSlot] != 0 || bag.UID[kSecondMainSlot] != 0;
+            for (int slot = 0; slot < kWeaponSlots; ++slot)
+                if (IsMain(eEquipSlot{slot}) && bag.UID[slot] != 0) return true;
+            return false;
         }))
         deeds.push_back({eMissionConditionType::eBagpack});
     realm_.missions.Count(player, deeds);
@@ -282,7 +285,7 @@ void LobbyService::ChooseBag(Player& player, const UPDATE_CHANGE_BAGPACK& notice
 
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& asked) {
     auto item = realm_.accounts.Find(player.account.id, asked.UID);
-    if (!item || realm_.facts.KindOf(item->id) != ItemKind::Character)
+    if (!item || realm_.facts.KindOf(item->id) != eItemCode::character)
         throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.Change(player, [&] {
         player.account.character = item->uid;

@@ -19,13 +19,14 @@ int Room::In(int team) const {
 
 // Who can't play may still watch.
 std::optional<int> Room::FreeTeam(int own) const {
-    if (In(0) + In(1) < info.MMC) return info.eMI == kRaidMode || In(own) <= In(1 - own) ? own : 1 - own;
+    if (In(0) + In(1) < info.MMC)
+        return info.eMI == ModeIndex_AIRaid || In(own) <= In(1 - own) ? own : 1 - own;
     return In(kObservers) < TeamHolds(kObservers) ? std::optional(kObservers) : std::nullopt;
 }
 
 int Room::TeamHolds(int team) const {
     if (team == kObservers) return info.AO ? info.MOC : 0;
-    const bool isRaid = info.eMI == kRaidMode;
+    const bool isRaid = info.eMI == ModeIndex_AIRaid;
     if (isRaid) return team == 0 ? info.MMC : 0;
     return info.MMC / 2;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "client/net/protocol/mode_index.h"
 #include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
@@ -14,14 +15,6 @@ struct SYNC_CHANGE_WAITING_ROOM_INFO;
 namespace host {
 
 inline constexpr int kObservers = 2;  // team 0 and team 1 play
-enum Mode : int {
-    kTeams = 0,
-    kAll = 2,
-    kTrainingMode = 6,
-    kBomb = 8,
-    kLastOnes = 13,
-    kRaidMode = 14
-};  // of a match
 
 struct Seat {
     PlayerPtr player;

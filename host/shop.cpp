@@ -76,10 +76,10 @@ void Shop::CountPurchase(Player& player, int item) {
     constexpr eMissionConditionDetailType kBySlot[] = {eMainWeapon, eMainWeapon, eSubWeapon, eMeleeWeapon,
                                                        eThrowWeapon};
     std::vector<Deed> deeds{{eMissionConditionType::eItemIncrease, eAllItem}};
-    if (realm_.facts.KindOf(item) == ItemKind::Character)
+    if (realm_.facts.KindOf(item) == eItemCode::character)
         deeds.push_back({eMissionConditionType::eItemIncrease, eCharacter});
     for (int slot = 0; slot < kWeaponSlots; ++slot)
-        if (slot != kSecondMainSlot && realm_.facts.Fits(item, slot))
+        if (eEquipSlot{slot} != eEquipSlot::WEAPONSLOT_MAIN_2 && realm_.facts.Fits(item, slot))
             deeds.push_back({eMissionConditionType::eItemIncrease, kBySlot[slot]});
     realm_.missions.Count(player, deeds);
 }
@@ -94,9 +94,9 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
         answer.GI = Pay(player, row.PriceType, row.Price);
         answer.C = player.account.counts[answer.GI];  // what a box holds is told on top of it
         const int link = realm_.facts.items.GetItem(row.GetItemCode)->LinkID;
-        if (*kind == ItemKind::Box) {
+        if (*kind == eItemCode::RandomBox) {
             Draw(player, link, count);
-        } else if (*kind == ItemKind::Package) {
+        } else if (*kind == eItemCode::Package) {
             const auto* package = realm_.facts.packages.GetItem(link);
             if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
             TakeUp(player, *package);

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "client/hud/nhud_base.h"
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 
 namespace engine {
 class Button;

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/net/hub_client.h"
 
 namespace QivServerCommon::GameProtocol {

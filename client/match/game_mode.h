@@ -11,10 +11,10 @@
 #include <vector>
 
 #include "client/match/attack_ray_result.h"
-#include "client/match/mode_index.h"
 #include "client/net/hub.h"
 #include "client/net/protocol/match_phase.h"
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/mode_index.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/net/hub_client.h"
 
 namespace QivServerCommon {

@@ -1,7 +1,7 @@
 // The running match, if there is one, and its way into the frame.
 #pragma once
 
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/core/ref.h"
 
 class GameMode;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "client/data/tables/match_tables.h"
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/core/routine.h"
 
 class IngameLoader : public engine::Object {

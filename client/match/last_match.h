@@ -2,7 +2,7 @@
 #pragma once
 
 #include "client/core/qiv_client.h"
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/core/process_state.h"
 
 struct LastMatch {

@@ -5,7 +5,7 @@
 
 #include "client/core/qiv_client.h"
 #include "client/core/ui/rank_ui.h"
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/net/hub_client.h"
 #include "engine/ui/label.h"
 

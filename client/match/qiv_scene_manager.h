@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/core/routine.h"
 #include "engine/core/signal.h"
 

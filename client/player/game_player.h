@@ -15,9 +15,9 @@
 #include <string>
 #include <vector>
 
+#include "client/net/protocol/weapon_types.h"
 #include "client/player/pv_anim.h"
 #include "client/player/weapons/trigger.h"
-#include "client/player/weapons/weapon_types.h"
 #include "engine/scene/component.h"
 
 namespace QivServerCommon::GameProtocol {

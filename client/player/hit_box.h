@@ -1,12 +1,11 @@
-// The parts of a body that can be hit.
+// What of a figure can be hit.
 #pragma once
 
-#include <cstdint>
 #include <vector>
 
+#include "client/net/protocol/weapon_types.h"
 #include "engine/scene/component.h"
 
-enum class eHitBoxType : std::int16_t { Head, Body, UpperArm, ForeArm, Thigh, Calf, Foot, Max };
 enum class RagdollInfo : int;
 
 class HitBox : public engine::Component {

@@ -22,7 +22,7 @@ double PauseAfter(const Weapon& weapon) {
 
 // Less than the quickest hands need.
 double TimeToLoad(const Weapon& weapon) {
-    if (weapon.Class == kKnives) return 0;
+    if (weapon.Class == WEAPON_CLASS_STRIKE) return 0;
     const bool isOneByOne = weapon.GunAttributeType_Reload.find("interrupt") != std::string::npos;
     return (isOneByOne ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
 }
@@ -112,7 +112,7 @@ void Fighter::Load() {
 
 bool Fighter::Use(int item, const Weapon& weapon) {
     if (!isAlive || !Holds(item)) return false;
-    if (weapon.Class == kKnives) return true;
+    if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
     int& left = rounds[item];
     if (left <= 0) return false;
     --left;
@@ -149,7 +149,7 @@ void Fighter::EndToLoad(const Weapon& inHand) {
 
 void Fighter::Launch(int item, const Weapon& weapon, double now) {
     std::erase_if(thrown, [now](const Thrown& one) { return now > one.when + kLandsBy; });
-    const bool isThrown = weapon.Class == kThrown;
+    const bool isThrown = weapon.Class == WEAPON_CLASS_THROWN;
     if (weapon.AmmoDamage > 0)
         thrown.push_back({.item = item,
                           .from = place,

@@ -21,7 +21,6 @@ namespace host {
 using QivServerCommon::BaseProtocol::EquipWeaponInfo;
 using Weapon = QivData::WeaponInfo::Info;  // its row
 
-inline constexpr int kThrown = 6, kKnives = 7, kLaunchers = 8;  // classes of weapons
 inline constexpr int kNobody = -1;
 inline constexpr int kFullArmour = 100;
 inline constexpr double kLate = 5;   // seconds that a line may be behind

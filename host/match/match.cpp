@@ -30,13 +30,13 @@ constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
 
 std::unique_ptr<Match> OfMode(int mode, Realm& realm, Room& room) {
     switch (mode) {
-        case kAll:
+        case ModeIndex_DeathMatch:
             return std::make_unique<DeathMatch>(realm, room);
-        case kBomb:
+        case ModeIndex_BombMatch:
             return std::make_unique<BombMatch>(realm, room);
-        case kLastOnes:
+        case ModeIndex_Eliminate:
             return std::make_unique<EliminationMatch>(realm, room);
-        case kRaidMode:
+        case ModeIndex_AIRaid:
             return std::make_unique<RaidMatch>(realm, room);
         default:
             return std::make_unique<TeamMatch>(realm, room);

@@ -216,7 +216,7 @@ private:
     // ---- fighting ----
     std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
-    const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, int slot) const;
+    const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;
     double TakenByArmour(const Fighter& victim, int node, double damage) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Remember(Fighter& attacker, int node);

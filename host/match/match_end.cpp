@@ -162,7 +162,7 @@ void MatchEnd::CountDeeds(Player& player, const Fighter& fighter, Outcome outcom
                             {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
-    const bool hasWon = outcome == Outcome::Won, isRaid = terms_.mode == kRaidMode;
+    const bool hasWon = outcome == Outcome::Won, isRaid = terms_.mode == ModeIndex_AIRaid;
     std::vector<int> kinds;
     if (CountsVictories()) kinds.push_back(terms_.mode);
     if (CountsVictories() && !isRaid) kinds.push_back(static_cast<int>(eAllGame));  // against other players

@@ -18,8 +18,8 @@ namespace {
 
 constexpr int kDropLives = 20;    // seconds
 constexpr float kReachSlack = 5;  // positions are a moment old
-constexpr int kHead = 0, kBody = 1, kForeArm = 3;
-constexpr int kHelmet = 6, kVest = 7, kBoots = 8;  // where armour is worn
+constexpr int kHead = static_cast<int>(eHitBoxType::Head), kBody = static_cast<int>(eHitBoxType::Body),
+              kForeArm = static_cast<int>(eHitBoxType::ForeArm);
 constexpr double kWear = 2;                        // points of armour for each of damage that it takes
 
 // Places in the record of weapons. Of most classes it counts what hit, and behind it all.
@@ -44,7 +44,7 @@ UserEquipData Match::KitOf(const Player& player) const {
     UserEquipData kit;
     for (const Item& item : owned) {
         if (item.uid == account.character)
-            kit.CID = usable(item, [&](int id) { return realm_.facts.KindOf(id) == ItemKind::Character; });
+            kit.CID = usable(item, [&](int id) { return realm_.facts.KindOf(id) == eItemCode::character; });
         for (int slot = 0; slot < kBagSlots; ++slot)
             if (bag.UID[slot] == item.uid)
                 kit.BID[slot] = usable(item, [&](int id) {
@@ -87,7 +87,7 @@ Match::Dropped Match::Lying(int item, std::optional<glm::vec3> place) const {
 // Some matches are for one class of weapons and knives.
 bool Match::Allows(const Weapon& weapon) const {
     const auto& rules = room_.info.RO;
-    return weapon.Class == kKnives || !rules.SPW || weapon.Class == rules.SPWT;
+    return weapon.Class == WEAPON_CLASS_STRIKE || !rules.SPW || weapon.Class == rules.SPWT;
 }
 
 std::vector<EquipWeaponInfo> Match::WeaponsOf(const Fighter& fighter) const {
@@ -122,7 +122,7 @@ void Match::TakeInHand(Fighter& from, int slot) {
 
 void Match::CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all) {
     const bool isShot = kind >= 0 && kind < std::ssize(kShotsByClass);
-    if (!isShot && kind != kKnives) return;
+    if (!isShot && kind != WEAPON_CLASS_STRIKE) return;
     const int place = isShot ? kShotsByClass[kind] : kStabs;
     from.weaponLog[place] += static_cast<int>(hits);
     from.weaponLog[place + 1] += static_cast<int>(all);
@@ -198,7 +198,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
 
 void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const auto* row = Use(from, notice.weaponIndex);
-    if (!row || row->Class != kKnives) return;
+    if (!row || row->Class != WEAPON_CLASS_STRIKE) return;
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
                       victim->GapTo(from.place, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
@@ -209,7 +209,7 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
             push.attackType = notice.attackType;
             push.weaponIndex = notice.weaponIndex;
         });
-        CountAttack(attacker, kKnives, hits, 1);
+        CountAttack(attacker, WEAPON_CLASS_STRIKE, hits, 1);
         if (Fighter* victim = hits ? At(notice.hitCharIndex) : nullptr)
             Hurt(*victim, attacker, damage, notice.weaponIndex, notice.hitNodeType);
     });
@@ -218,8 +218,8 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
 // To the thrower as well: only his own copy says whom it hits.
 void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || row->Class != kThrown || glm::distance(glm::vec3(notice.shotPos), from.place) > kReach ||
-        !Use(from, notice.weaponIndex))
+    if (!row || row->Class != WEAPON_CLASS_THROWN ||
+        glm::distance(glm::vec3(notice.shotPos), from.place) > kReach || !Use(from, notice.weaponIndex))
         return;
     from.Launch(notice.weaponIndex, *row, Now());
     ++from.weaponLog[kThrows];
@@ -237,8 +237,8 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
 
 void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != kLaunchers || glm::distance(glm::vec3(notice.SP), from.place) > kReach ||
-        !Use(from, notice.WI))
+    if (!row || row->Class != WEAPON_CLASS_LAUNCHER ||
+        glm::distance(glm::vec3(notice.SP), from.place) > kReach || !Use(from, notice.WI))
         return;
     InTurn(from, notice.WI, [this, notice, row](Fighter& shooter) {
         shooter.Launch(notice.WI, *row, Now());
@@ -255,7 +255,7 @@ void Match::BlowUp(Fighter& from, const UPDATE_EXPLOSION_LAUNCHER& notice) {
     // A slow line may have brought it together with the shot, whose turn hasn't come.
     const auto gun = from.guns.find(notice.WI);
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != kLaunchers || gun == from.guns.end()) return;
+    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || gun == from.guns.end()) return;
     const double wait = gun->second.again - PauseAfter(*row) - Now();
     if (wait > 0) return InThisRound(wait, from, [this, notice](Fighter& still) { BlowUp(still, notice); });
     const auto rocket = std::ranges::find_if(from.thrown, [&](const Thrown& one) {
@@ -290,23 +290,27 @@ void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
 void Match::Die(Fighter& victim) { Kill(victim, victim, 0, kBody); }
 
 // What he wears there and takes a part of each hit.
-const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, int slot) const {
-    constexpr int kShields = 3;  // see ItemFuncType
+const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, eEquipSlot slot) const {
     for (const int worn : fighter.kit.BID) {
         const auto* item = realm_.facts.items.GetItem(worn);
         const auto* costume = item ? realm_.facts.costumes.GetItem(item->LinkID) : nullptr;
-        if (costume && costume->EquipSlot == slot && costume->FuncType == kShields) return costume;
+        if (costume && eEquipSlot{costume->EquipSlot} == slot &&
+            ItemFuncType{costume->FuncType} == ItemFuncType::ReduceDamageByShiled)
+            return costume;
     }
     return nullptr;
 }
 
 bool Match::IsArmoured(const Fighter& fighter) const {
-    return ArmourOf(fighter, kHelmet) || ArmourOf(fighter, kVest) || ArmourOf(fighter, kBoots);
+    return ArmourOf(fighter, eEquipSlot::HELMET) || ArmourOf(fighter, eEquipSlot::ARMOR) ||
+           ArmourOf(fighter, eEquipSlot::BOOT);
 }
 
 // A helmet guards the head, a vest the body and arms, boots the legs, until they are worn out.
 double Match::TakenByArmour(const Fighter& victim, int node, double damage) const {
-    const int slot = node == kHead ? kHelmet : node <= kForeArm ? kVest : kBoots;
+    const auto slot = node == kHead      ? eEquipSlot::HELMET
+                      : node <= kForeArm ? eEquipSlot::ARMOR
+                                         : eEquipSlot::BOOT;
     const auto* armour = victim.armour > 0 ? ArmourOf(victim, slot) : nullptr;
     return armour ? damage * std::clamp(armour->FuncValue, 0, 100) / 100 : 0;
 }
@@ -417,14 +421,15 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
 }
 
 bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
-    constexpr int kHeals = 1, kRaises = 2, kFull = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    constexpr int kFull = GameDefine::DEFAULT_CHARACTER_HEALTH;
+    const auto effect = ItemFuncType{use.FuncType};
     Fighter* whom = At(index);
     if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObservers) return false;
-    if (use.FuncType == kHeals && whom == &from && from.isAlive && from.health < kFull) {
+    if (effect == ItemFuncType::HealPlayer_Absolute && whom == &from && from.isAlive && from.health < kFull) {
         from.health = std::min(from.health + use.FuncValue, kFull);
         return true;
     }
-    if (use.FuncType != kRaises || whom->isAlive || !CanRaise()) return false;
+    if (effect != ItemFuncType::RevivalPlayer || whom->isAlive || !CanRaise()) return false;
     Place(*whom);
     return true;
 }

@@ -41,7 +41,6 @@ double CrowdFor(const std::vector<int>& ratio, std::size_t players) {
     return ratio.empty() ? 1 : std::clamp(ratio[std::min(players, ratio.size()) - 1], 1, 100) / 100.0;
 }
 
-enum Effect : int { kHeals = 1, kRefills = 13 };
 enum Decision : int { kGivesUp, kPaysCoin };
 
 glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, point._pos.y, point._pos.z}; }
@@ -57,7 +56,9 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     if (map == maps.end()) return;
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
-        if (row.FuncType == kHeals || row.FuncType == kRefills) goods.push_back(&row);
+        if (const auto effect = ItemFuncType{row.FuncType};
+            effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
+            goods.push_back(&row);
     std::set<int> carried;
     for (const Seat& seat : room_.seats) {
         const auto kit = KitOf(*seat.player);
@@ -66,8 +67,8 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
     std::vector<int> guns, launchers;
     for (const auto& row : realm_.facts.items.Infos.Info)
         if (const auto* gun = WeaponRow(row.ID);
-            gun && gun->TargetSlot == kMainSlot && !carried.contains(row.ID))
-            (gun->Class == kLaunchers ? launchers : guns).push_back(row.ID);
+            gun && IsMain(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
+            (gun->Class == WEAPON_CLASS_LAUNCHER ? launchers : guns).push_back(row.ID);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];
     const double crowd = CrowdFor(map->_ratio, room_.seats.size());
@@ -518,7 +519,7 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         if (!monster || distance > row->Range + kFarOff) continue;
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
         const double damage =
-            row->Class == kKnives ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
+            row->Class == WEAPON_CLASS_STRIKE ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
         ++hitting;
         auto& hit = hits[notice.ml[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
@@ -608,13 +609,15 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     }
     Box& box = found->second;
     box.isFull = false;
-    if (box.row->FuncType == kHeals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
-    if (box.row->FuncType == kRefills) from.Load();
+    const auto effect = ItemFuncType{box.row->FuncType};
+    const bool heals = effect == ItemFuncType::HealPlayer_Absolute;
+    if (heals) from.health = std::min(from.health + box.row->FuncValue, kFullHealth);
+    if (effect == ItemFuncType::AllAmmoRefill) from.Load();
     SYNC_STAGE_GET_ITEM push;
     push.UID = notice.UID;
     push.CI = static_cast<std::int16_t>(from.index);
     push.FT = box.row->FuncType;
-    push.TV = box.row->FuncType == kHeals ? from.health : box.row->FuncValue;
+    push.TV = heals ? from.health : box.row->FuncValue;
     Tell(push);
     FillAgain(notice.UID, [&box] { box.isFull = true; });
 }

@@ -23,7 +23,7 @@ public:
     using RoundMatch::RoundMatch;
 
 private:
-    bool Allows(const Weapon& weapon) const override { return weapon.Class == kKnives; }
+    bool Allows(const Weapon& weapon) const override { return weapon.Class == WEAPON_CLASS_STRIKE; }
     void Deal() override;
     void TimeIsUp() override;
     std::vector<int> WinsAt() const override { return {kWon, kWonLastOnes}; }

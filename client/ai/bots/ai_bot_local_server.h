@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/core/fields.h"
 #include "engine/scene/component.h"
 

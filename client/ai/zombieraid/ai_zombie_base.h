@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "client/ai/zombieraid/ai_enemy_controller.h"
+#include "client/net/protocol/weapon_types.h"
 #include "client/player/hit_box.h"
-#include "client/player/weapons/weapon_types.h"
 
 class CollisionDetector;
 class Game3rdPlayer;

@@ -29,10 +29,11 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
 
-int RootObject::ValueOf(const std::string& buffList, int funcType) const {
+int RootObject::ValueOf(const std::string& buffList, ItemFuncType effect) const {
     int value = 0;
     for (const int id : DataUtil::SplitValueBy(buffList))
-        if (const Info* skill = GetItem(id); skill && skill->FuncType == funcType) value = skill->Value1;
+        if (const Info* skill = GetItem(id); skill && ItemFuncType{skill->FuncType} == effect)
+            value = skill->Value1;
     return value;
 }
 }

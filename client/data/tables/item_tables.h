@@ -3,6 +3,8 @@
 
 #include "client/data/tables/records.h"
 
+enum class ItemFuncType : int;
+
 namespace QivData::ItemInfoTable {
 
 struct Info {
@@ -118,7 +120,7 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int _id) const { return byID.Find(*this, _id); }
-    int ValueOf(const std::string& buffList, int funcType) const;  // what an item with that list adds
+    int ValueOf(const std::string& buffList, ItemFuncType effect) const;  // what an item with that list adds
 
 private:
     FirstBy<&Info::ID> byID;

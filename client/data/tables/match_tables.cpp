@@ -1,6 +1,6 @@
 #include "client/data/tables/match_tables.h"
 
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 
 namespace QivData::MapInfoTable {
 

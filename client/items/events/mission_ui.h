@@ -10,8 +10,8 @@
 #include "client/core/ui/ui_button_container.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/data/tables/reward_tables.h"
-#include "client/match/mode_index.h"
 #include "client/net/protocol/base_protocol.h"
+#include "client/net/protocol/mode_index.h"
 #include "engine/net/hub_client.h"
 
 class MailBoxUISignal;

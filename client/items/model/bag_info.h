@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 
 struct BagInfo {
     static constexpr int kSlots = static_cast<int>(eEquipSlot::MAX);

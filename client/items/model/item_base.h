@@ -7,7 +7,7 @@
 #include <string>
 
 #include "client/data/tables/game_data.h"
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/core/signal.h"
 
 struct WEAPONINFO;

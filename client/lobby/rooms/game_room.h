@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "client/core/database.h"
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "client/net/protocol/room_info.h"
 #include "engine/net/hub_client.h"
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "client/core/ui/ui_drop_down.h"
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/ui/toggle.h"
 
 namespace QivData::ModeInfoTable {

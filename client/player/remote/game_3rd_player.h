@@ -17,6 +17,7 @@ class QivGVModelObject;
 class QivModelObject;
 enum class GVAnimType : int;
 enum class KeyType : int;
+enum class eAnimationSoundEvent : int;
 namespace QivData::CharacterInfoTable {
 enum class VoiceType : int;
 }

@@ -33,7 +33,7 @@ void ActionManager::Passive::InitValue(int itemID) {
     const auto* item = items ? items->GetItem(itemID) : nullptr;
     if (!item || !skills) return;
     for (std::size_t type = 0; type < buffValue.size(); ++type)
-        buffValue[type] = skills->ValueOf(item->BuffList, static_cast<int>(type));
+        buffValue[type] = skills->ValueOf(item->BuffList, static_cast<ItemFuncType>(type));
 }
 
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,

@@ -6,7 +6,7 @@
 #include <functional>
 #include <initializer_list>
 
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 
 struct WEAPONINFO;
 

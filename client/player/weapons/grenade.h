@@ -3,7 +3,7 @@
 
 #include <glm/vec3.hpp>
 
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/scene/component.h"
 
 class Game3rdPlayer;

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "client/player/weapons/weapon_types.h"
+#include "client/net/protocol/weapon_types.h"
 #include "engine/core/signal.h"
 
 struct WEAPONINFO;

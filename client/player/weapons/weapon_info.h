@@ -10,6 +10,29 @@
 
 #include "client/player/weapons/action_manager.h"
 
+enum GunAttributeType : int { eGunTypeLeftClick, eGunTypeRightClick, eGunTypeZoom, eGunTypeReload };
+enum KnifeAttributeType : int { eKnifeTypeLeftClick, eKnifeTypeRightClick };
+
+// Which of a weapon's sounds a clip asks for. The numbers stand in the clips.
+enum class eAnimationSoundEvent : int {
+    None = -1,
+    Fire0,
+    Fire1,
+    Fire2,
+    Fire3,
+    Fire4,
+    Reload0,
+    Reload1,
+    Reload2,
+    Reload3,
+    Reload4,
+    Select0,
+    ZoomIn0,
+    ZoomOut0,
+    GrenadeReady0,
+    Max
+};
+
 struct tGunAttributeChunk {
     int iLeftClickAttr = 0, iRightClickAttr = 0, iZoomAttr = 0, iReloadAttr = 0;
 };

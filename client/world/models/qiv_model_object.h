@@ -5,9 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "client/player/weapons/weapon_types.h"
 #include "engine/animation/animator.h"
 #include "engine/render/renderer.h"
+
+enum class eAnimationSoundEvent : int;
 
 // What happens at a moment of a clip. The numbers stand in the clips.
 enum class KeyType : int {

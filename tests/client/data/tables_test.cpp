@@ -4,7 +4,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/data/text_filter.h"
 #include "client/items/model/item_manager.h"
-#include "client/match/mode_index.h"
+#include "client/net/protocol/mode_index.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/process_state.h"
 

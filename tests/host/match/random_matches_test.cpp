@@ -127,7 +127,8 @@ struct RandomMatch {
     // ---- from the room into the match ----
 
     void Begin() {
-        constexpr int kModes[] = {host::kTeams, host::kAll, host::kBomb, host::kLastOnes};
+        constexpr int kModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeIndex_BombMatch,
+                                  ModeIndex_Eliminate};
         mode = kModes[Any(4)];
         int early = std::max(2, Any(static_cast<int>(all.size()) + 1));  // the others come late
         Client& master = *all[0];
@@ -301,7 +302,7 @@ struct RandomMatch {
         std::vector<int> possible;
         for (const auto& [index, player] : one.view.players)
             if (player.isAlive && index != one.view.me &&
-                (mode == host::kAll || player.team != one.view.Me()->team))
+                (mode == ModeIndex_DeathMatch || player.team != one.view.Me()->team))
                 possible.push_back(index);
         return possible.empty() ? -1 : AnyOf(possible);
     }
@@ -384,7 +385,7 @@ struct RandomMatch {
         const auto& bomb = one.view.bomb;
         const bool attacks = one.Me().team == one.view.attackers;
         const std::string site = R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})";
-        if (mode != host::kBomb || !one.view.IsPlaying()) return;
+        if (mode != ModeIndex_BombMatch || !one.view.IsPlaying()) return;
         if (bomb.carrier == one.view.me && Happens(0.3f)) {
             Note(one.name + " drops the bomb");
             one.view.bomb.carrier = -1;

@@ -1,5 +1,7 @@
-// How weapons are numbered in tables and messages.
+// How tables and messages number weapons, where they are carried, what they hit, and what items do.
 #pragma once
+
+#include <cstdint>
 
 enum eWeaponClass : int {
     WEAPON_CLASS_PISTOL,
@@ -44,27 +46,8 @@ enum GRENADE_TYPE_e : int {
     GRENADE_TYPE_NUM
 };
 
-enum class eAnimationSoundEvent : int {
-    None = -1,
-    Fire0,
-    Fire1,
-    Fire2,
-    Fire3,
-    Fire4,
-    Reload0,
-    Reload1,
-    Reload2,
-    Reload3,
-    Reload4,
-    Select0,
-    ZoomIn0,
-    ZoomOut0,
-    GrenadeReady0,
-    Max
-};
-
-enum GunAttributeType : int { eGunTypeLeftClick, eGunTypeRightClick, eGunTypeZoom, eGunTypeReload };
-enum KnifeAttributeType : int { eKnifeTypeLeftClick, eKnifeTypeRightClick };
+// The parts of a body that can be hit.
+enum class eHitBoxType : std::int16_t { Head, Body, UpperArm, ForeArm, Thigh, Calf, Foot, Max };
 
 // What items can do to a player's values.
 enum class ItemFuncType : int {
