@@ -194,11 +194,14 @@ void XJLoginScene::ReqGuestLogin() {
 // ---- signed in ----
 
 void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
+    _loginUIImpl->SetInteractable(false);  // nobody signs in twice at once
+    _xjLoginPopupUIImpl->SetInteractable(false);
     Blackboard::Instance().LastLoginType = loginType;
     AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::ResEnterAuth});
 }
 
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
+    _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;
     if (answer.RS == 0 || answer.RS == eRtn_Account_Has_No_Nick) {
         XJLoginPopupImpl::RememberMail(Blackboard::Instance().LastLoginType == XJ ? _mail : "");

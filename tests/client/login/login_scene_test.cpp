@@ -337,6 +337,22 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
     EXPECT_EQ(MyInfo::Instance().UKey, "b2");
 }
 
+TEST_F(Login, NobodySignsInTwiceOnASlowLine) {
+    Answer("XJ_AUTH", R"({"RS":0,"XjCode":0,"UKey":"b2","XjToken":"x"})");
+    servers.answers.erase("FUNC_ANS_XJ_AUTH_ENTER");
+    Enter();
+    Click("login/XJLoginBTN");
+    Write("emailLogin/dialog/EmailInput", "anna@yard.io");
+    Write("emailLogin/dialog/PasswordInput", "secret");
+    Asked();
+    Click("emailLogin/dialog/ButtonGrid/LoginBtn");
+    Click("emailLogin/dialog/ButtonGrid/LoginBtn");
+    EXPECT_EQ(Asked(), (Texts{"XJ_AUTH", "XJ_AUTH_ENTER"}));
+    Click("emailLogin/dialog/ExitBTN");
+    Click("login/GuestloginBTN");
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
+}
+
 TEST_F(Login, WhoCameByMailCanSignInOtherwise) {
     Settings::Now().Set("lastMail", "anna@yard.io");
     Answer("XJ_AUTH", R"({"RS":0,"XjCode":7,"UKey":"b2","XjToken":"x"})");
