@@ -153,6 +153,7 @@ void XJLoginScene::OnClickXJRegister() {
     _xjLoginPopupUIImpl->SetInteractable(false);
     const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
+        if (!_xjLoginPopup->Active()) return;  // he has closed it meanwhile
         if (answer.RS != 0) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
