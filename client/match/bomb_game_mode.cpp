@@ -159,10 +159,15 @@ void BombGameMode::SetCarrier(int playerIndex) {
     if (dropedC4) dropedC4->Hide();
     MatchView::Now().marked(DropedC4, false);
     c4HavePlayerIndex = playerIndex;
-    const bool mine = IsLocal(playerIndex);
-    MatchView::Now().carriesBomb(mine);
+    MatchView::Now().carriesBomb(IsLocal(playerIndex));
+    UpdateC4Slot();
+}
+
+// Everybody has the slot, and only the one who carries it the bomb.
+void BombGameMode::UpdateC4Slot() {
     const auto player = GetBombPlayer();
-    if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(mine, kC4Slot);
+    if (player && player->GetMy3rdPlayer())
+        player->weaponSlotMgr()->SetEnable(IsLocal(c4HavePlayerIndex), kC4Slot);
 }
 
 void BombGameMode::OnGetC4(int playerIndex) {
@@ -200,11 +205,11 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
     MatchView::Now().carriesBomb(false);
     c4HavePlayerIndex = NOBODY;
     _curBombSite = static_cast<eBombSite>(BombSite);
-    const auto player = GetBombPlayer();
-    if (player && player->GetMy3rdPlayer()) player->weaponSlotMgr()->SetEnable(false, kC4Slot);
+    UpdateC4Slot();
     _explodes = std::numeric_limits<double>::infinity();
     TickFor(BombTime);
     if (dropedC4) dropedC4->Setup(pos);
+    const auto player = GetBombPlayer();
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
         MatchView::Now().marked(PlacedC4, true);
         if (_curBombSite == BOBMSITE_B) MatchView::Now().marked(BombSiteA, false);
@@ -292,6 +297,12 @@ void BombGameMode::ChangeRule() {
 void BombGameMode::OnRecevieSetEnterMyInfo(int charIndex, int team, const std::string& nickName) {
     GameMode::OnRecevieSetEnterMyInfo(charIndex, team, nickName);
     ChangeRule();  // team A begins as the attackers
+}
+
+// With all the slots that he came with. Who comes late, or is helped up, hears nothing of the bomb after it.
+void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+    if (IsLocal(charIndex)) UpdateC4Slot();
 }
 
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {

@@ -40,6 +40,7 @@ public:
     void OnRecevieSetPlayerIn(const std::string& uKey, int charIndex, int characterID, int team,
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetRoundStart() override;
@@ -65,6 +66,7 @@ public:
 private:
     void OnGetC4(int playerIndex);
     void SetCarrier(int playerIndex);
+    void UpdateC4Slot();
     void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
     void TickFor(float seconds);
     void OnDefuseC4();

@@ -5,6 +5,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_player_hp_bar.h"
+#include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/in_game_loading_scene.h"
@@ -216,6 +217,17 @@ TEST_F(Joining, SeesTheBombOnlyWhereThereIsOne) {
         EXPECT_EQ(bombs->IsReceiveFindOutC4, one.site > 0);
         TearDown();
     }
+}
+
+TEST_F(Joining, HasNoBombThatAnotherOneCarries) {
+    Come(ModeIndex_BombMatch, MatchPhase::Ready);
+    ItemManager::fixedItemIds().assign(16, items.at("pistol"));  // it looks like one
+    mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
+    Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+    Appear();
+    const auto bomb = Who(1)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::MODEITEMSLOT1);
+    ASSERT_TRUE(bomb);
+    EXPECT_FALSE(bomb->enable);
 }
 
 // Also for those who were there before: he stands nowhere until he appears.
