@@ -211,6 +211,7 @@ void Scenery::Gather(const Camera& from) {
     for (const Renderer* renderer : Roll<Renderer>::All())
         if (layers >> renderer->Owner().layer & 1) renderer->Show(*this);
     solid.Sort(), casting.Sort();
+    ThinSmoke();
     SortSheer();
 }
 
@@ -330,6 +331,89 @@ void Scenery::Add(const Renderer& from, std::span<const Mesh::Corner> rectangles
     corners.insert(corners.end(), rectangles.begin(), rectangles.end());
 }
 
+// How opaque a puff is at least, in rings from its middle to its edge.
+const Scenery::Rings& Scenery::RingsOf(const std::shared_ptr<const Texture>& puff) {
+    static constexpr Rings kWhole{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+    if (!puff) return kWhole;
+    if (std::exchange(lastPuff_, puff) == puff) return rings_;
+    rings_ = kWhole;
+    const glm::ivec2 size = puff->Size();
+    for (int y = 0; y < size.y; ++y)
+        for (int x = 0; x < size.x; ++x) {
+            const float away = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
+            const auto ring = static_cast<std::size_t>(away * rings_.size());
+            const int alpha = (y * size.x + x + 1) * puff->PixelBytes() - 1;
+            if (ring < rings_.size())
+                rings_[ring] =
+                    std::min(rings_[ring], puff->Pixels()[static_cast<std::size_t>(alpha)] / 255.0f);
+        }
+    return rings_;
+}
+
+// Each puff of smoke before one's eyes costs as much as all of the world behind it, and in thick smoke there
+// are hundreds: those that nearer ones hide are left out.
+void Scenery::ThinSmoke() {
+    constexpr int kWide = 32, kHigh = 18;
+    constexpr float kHidden = 0.01f, kCorner = 1.42f;
+    struct Puff {
+        float away;
+        glm::vec2 middle, half;  // in cells of the picture
+        std::size_t first;       // of its corners
+        Rings rings;
+    };
+    std::vector<Puff> puffs;
+    const glm::mat4 rows = glm::transpose(view.ToClip());
+    const glm::vec2 cells(kWide, kHigh),
+        lens(glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1])));
+    for (const Waiting& one : waiting_) {
+        const auto& [look, first, count, instance, plain, unseen] = one.draw;
+        if (look.mesh || waitingInstances_[instance].soft <= 0 || waitingInstances_[instance].adds > 0)
+            continue;
+        for (std::size_t corner = first; corner < first + count; corner += 4) {
+            const glm::vec3 &low = corners[corner].position, &high = corners[corner + 2].position;
+            const glm::vec4 at = view.ToClip() * glm::vec4((low + high) / 2.0f, 1);
+            if (at.w <= camera->nearest) continue;
+            const float half = glm::distance(low, high) / 2 / kCorner;
+            Rings rings = RingsOf(look.texture);
+            for (float& ring : rings) ring *= static_cast<float>(corners[corner].colour >> 24) / 255;
+            puffs.push_back({at.w, (glm::vec2(at) / at.w + 1.0f) / 2.0f * cells,
+                             lens * half / at.w / 2.0f * cells, corner, rings});
+        }
+    }
+    if (puffs.empty()) return;
+    std::ranges::sort(puffs, {}, &Puff::away);
+
+    std::array<float, kWide * kHigh> open;  // how much of what is behind still shows
+    open.fill(1);
+    std::vector<bool> hidden(corners.size());
+    for (const Puff& puff : puffs) {
+        const auto cell = [&](const glm::vec2& place) {
+            return glm::ivec2(glm::clamp(place, glm::vec2(0), cells));
+        };
+        const glm::ivec2 low = cell(puff.middle - puff.half * kCorner),
+                         high = cell(puff.middle + puff.half * kCorner + 1.0f);
+        bool isSeen = false;
+        for (int y = low.y; y < high.y; ++y)
+            for (int x = low.x; x < high.x; ++x) {
+                float& behind = open[static_cast<std::size_t>(y * kWide + x)];
+                isSeen = isSeen || behind > kHidden;
+                const glm::vec2 farthest = glm::abs(glm::vec2(x, y) + 0.5f - puff.middle) + 0.5f;
+                const auto ring =
+                    static_cast<std::size_t>(glm::length(farthest / puff.half) * puff.rings.size());
+                if (ring < puff.rings.size()) behind *= 1 - puff.rings[ring];
+            }
+        hidden[puff.first] = !isSeen;
+    }
+    for (Waiting& one : waiting_) {
+        if (one.draw.look.mesh) continue;
+        const auto from = corners.begin() + static_cast<std::ptrdiff_t>(one.draw.first);
+        auto to = from;
+        for (std::size_t i = 0; i < one.draw.count; i += 4)
+            if (!hidden[one.draw.first + i]) to = std::copy_n(from + static_cast<std::ptrdiff_t>(i), 4, to);
+        one.draw.count = static_cast<std::size_t>(to - from);
+    }
+}
+
 // From far to near, unless somebody says otherwise.
 void Scenery::SortSheer() {
     const auto rank = [](const Waiting& one) {
@@ -339,6 +423,7 @@ void Scenery::SortSheer() {
     std::sort(waiting_.begin(), waiting_.end(),
               [&](const Waiting& a, const Waiting& b) { return rank(a) < rank(b); });
     for (const Waiting& one : waiting_) {
+        if (one.draw.count == 0) continue;
         Draw draw = one.draw;
         std::size_t& instance = draw.look.mesh ? draw.first : draw.instance;
         instances.push_back(waitingInstances_[instance]);

@@ -130,10 +130,15 @@ private:
     void FindSun();
     void FindFlashes(std::uint32_t layers);
     void Shade(const Renderer& from, const Box& box);
+    void ThinSmoke();
+    using Rings = std::array<float, 10>;
+    const Rings& RingsOf(const std::shared_ptr<const Texture>& puff);
     void SortSheer();
 
     std::vector<Waiting> waiting_;
     std::vector<Instance> waitingInstances_;
+    std::shared_ptr<const Texture> lastPuff_;
+    Rings rings_{};  // of that one
     const Renderer* lastShading_ = nullptr;
     long worldFrame_ = -1;  // when the world was last seen
     float lens_ = 1;        // how much farther away things look than they are; less through a scope

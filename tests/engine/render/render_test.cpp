@@ -10,6 +10,7 @@
 #include "engine/render/particles.h"
 #include "engine/render/quality.h"
 #include "engine/render/renderer.h"
+#include "engine/render/scenery.h"
 #include "engine/render/sky.h"
 #include "engine/render/stain.h"
 #include "engine/render/trail.h"
@@ -589,6 +590,34 @@ TEST_F(DrawTest, OfASeeThroughFigureOnlyTheNearestShows) {
     EXPECT_NEAR(At({0, 0, 3.5f}).r, 64, 3);
     EXPECT_NEAR(At({0, 0, 3.5f}).g, 64, 3) << "who looks this way shows his face";
     EXPECT_NEAR(At({0, 0, 3.5f}).b, 128, 3);
+}
+
+TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
+    const auto add = [](int puffs, float width) {
+        const auto smoke = Create("smoke")->Add<Particles>();
+        smoke->materials = {std::make_shared<Material>()};
+        smoke->loops = false, smoke->burst = puffs, smoke->rate = 0, smoke->life = {9, 9},
+        smoke->speed = {0, 0};
+        smoke->width = {width, width}, smoke->startColour = smoke->endColour = {1, 1, 1, 0.5f};
+        return smoke;
+    };
+    const auto thick = add(10, 60), other = add(1, 1);
+    camera->nearest = 0.2f;
+    const struct {
+        float thick, other;  // how far away they are; the nearest that is seen is 0.2
+        std::size_t drawn;
+    } kCases[] = {{5, 20, 7}, {5, 4, 8}, {0.1f, 20, 11}};
+    for (const auto& [near, far, drawn] : kCases) {
+        thick->Stop(Particles::Ending::AtOnce), other->Stop(Particles::Ending::AtOnce);
+        thick->Owner().SetPosition({0, 0, near}), other->Owner().SetPosition({0, 0, far});
+        thick->Play(), other->Play();
+        stage.Frames(2);
+        Scenery scenery;
+        scenery.Gather(*camera);
+        std::size_t corners = 0;
+        for (const auto& draw : scenery.sheer) corners += draw.count;
+        EXPECT_EQ(corners / 4, drawn) << near << " " << far;
+    }
 }
 
 TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
