@@ -63,8 +63,8 @@ void Match::Open(std::function<void()> onOver) {
     for (const Seat& seat : room_.seats) Add(*seat.player, seat.team);
     After(kLoading, [this] {
         if (phase_ != Phase::Loading) return;
-        for (auto& fighter : std::vector(room_.seats))
-            if (Fighter* slow = Find(*fighter.player); slow && !slow->isLoaded) {
+        for (const Seat& seat : std::vector(room_.seats))
+            if (Fighter* slow = Find(*seat.player); slow && !slow->isLoaded) {
                 slow->player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
                 Leave(*slow->player, true);
             }

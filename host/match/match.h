@@ -221,7 +221,7 @@ private:
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Remember(Fighter& attacker, int node);
     Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;
-    void Leave(int number, Dropped thing);  // on the ground, for a while
+    void LayDown(int number, Dropped thing);  // on the ground, for a while
 
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);

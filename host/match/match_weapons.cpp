@@ -396,7 +396,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     if (!victim.weapons.empty()) {
         const auto& first = victim.weapons.front();
         push.dp.ID = first.WID;
-        Leave(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.place});
+        LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.place});
     }
     Tell(push);
     LetGo(victim);
@@ -464,7 +464,7 @@ void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
     Tell(push, from.player);
 }
 
-void Match::Leave(int number, Dropped thing) {
+void Match::LayDown(int number, Dropped thing) {
     constexpr double kFalls = 3;  // and rolls: clients count from then on
     thing.until = Now() + kDropLives;
     dropped_[number] = thing;
@@ -485,7 +485,7 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     const int left = from.rounds[weapon->WID],
               magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
     const int spare = std::clamp(notice.MA, 0, std::min(weapon->CMA, left - magazine));
-    Leave(push.dp.GUID, {weapon->WID, magazine, spare, from.place});
+    LayDown(push.dp.GUID, {weapon->WID, magazine, spare, from.place});
     from.rounds[weapon->WID] -= magazine + spare;
     from.weapons.erase(weapon);
     from.slot = notice.NEWSI;
