@@ -154,7 +154,9 @@ void XJLoginScene::OnClickXJRegister() {
     const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
         if (!_xjLoginPopup->Active()) return;  // he has closed it meanwhile
-        if (answer.RS != 0) return ShowRegisterPopup();
+        const auto& me = MyInfo::Instance();
+        const bool hasNoName = answer.UKey == me.UKey && me.NickName.empty();  // nor anything else
+        if (answer.RS != 0 || hasNoName) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };

@@ -166,6 +166,11 @@ TEST_F(Login, AnAccountWithoutANameIsFoundAgain) {
     Confirm();
     EXPECT_EQ(Asked(), (Texts{"CHECK_EXIST_GUEST", "GUEST_LOGIN", "XJ_AUTH_ENTER"}));
     EXPECT_TRUE(Shows("nickNamePopup/root"));
+
+    Click("nickNamePopup/root/dialog/close");
+    Click("login/XJLoginBTN");
+    Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
+    EXPECT_TRUE(Shows("register")) << "there is nothing that he could leave behind";
 }
 
 TEST_F(Login, AfterLoggingOutThePlayerChooses) {
