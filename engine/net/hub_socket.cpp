@@ -124,7 +124,7 @@ private:
         Tell({{.news = News::Negotiated}});
 
         static thread_local std::minstd_rand random{std::random_device()()};
-        co_await Dial("/connect?", "&tid=" + std::to_string(random() % 11));
+        co_await Dial("/connect?", "&tid=" + std::to_string(random() % 11), settings_.readWait);
         HubFrame first;
         while (!first.begins) first = co_await Next();
         co_await Ask(Address("/start?"));
@@ -156,7 +156,7 @@ private:
     Task<> Resume() {
         std::string more = "&messageId=" + EscapeUrl(cursor_);
         if (!groups_.empty()) more += "&groupsToken=" + EscapeUrl(groups_);
-        co_await Dial("/reconnect?", more);
+        co_await Dial("/reconnect?", more, settings_.hubDoubt);
     }
 
     Task<std::string> Ask(std::string address) {
@@ -166,14 +166,15 @@ private:
         co_return std::move(answer.body);
     }
 
-    Task<> Dial(std::string step, std::string more) {
-        // Where a new socket costs nothing, a silent one is soon asked whether it is alive.
+    // Where a new socket costs nothing, a silent one is soon asked whether it is alive, and given up after
+    // `doubt`. While the server takes its time to start, nobody reads what it answers.
+    Task<> Dial(std::string step, std::string more, Milliseconds doubt) {
         const bool asks = offer_.TakesCallsAgain;
         const Milliseconds longest = Seconds(offer_.KeepAliveTimeout);
         const Socket socket = co_await WebSocket::To(
             Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
             {.opening = std::max(Seconds(offer_.TransportConnectTimeout), settings_.readWait),
-             .silence = asks ? std::min(longest, settings_.hubDoubt) : longest,
+             .silence = asks ? std::min(longest, doubt) : longest,
              .asks = asks,
              .longest = kLongestFrame});
         StopIfOver();

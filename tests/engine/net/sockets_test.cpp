@@ -209,11 +209,10 @@ TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
     NetSettings::Now().hubWait = std::chrono::seconds(2);
     Serve();
     relay->Delay(std::chrono::milliseconds(150), std::chrono::milliseconds(150));  // each way
-    HubConnection hub(Address() + "/hub", {&lobby});
-    hub.Open();
-    ASSERT_TRUE(Until([&] { return hub.Now() != State::Negotiating; }));
-    relay->Delay({}, {});
-    EXPECT_TRUE(Until([&] { return hub.Now() == State::Connected; }));
+    const auto hub = Connect();
+    EXPECT_TRUE(Ask("Echo", "hello"));
+    EXPECT_TRUE(Hear("hello"));
+    EXPECT_EQ(heard, (Lines{"connected", "hello"}));
 }
 
 TEST_F(Sockets, AHubAnswersRefusesAndPushes) {
