@@ -272,13 +272,12 @@ void ChannelListUi::ConnectingGameHub() {
     QivSignalR::GameHub::Connecting({this, next}, {{"ukey", my.UKey}, {"nick", my.NickName}}, {this, lost});
 }
 
+// All lines are closed with it: one that is being mended would hide why.
 void ChannelListUi::OnFailLogin(int code) {
-    _loading = nullptr;
     const int text = code == eRtn_User_Duplicate_Connection ? 100457
                      : code == eRtn_User_Invalid_Session || code == eRtn_User_Exceed_Max_Session
                          ? kFromTheBeginning
                          : kLoginFailed;
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, kNotice, text,
-                                  {Define::QivClient().Get(), &QivClient::ReturnToLogin}, {});
+    Define::QivClient()->EndSession(kNotice, text);
     SetButtonsEnabled(true);
 }

@@ -160,6 +160,7 @@ TEST_F(Road, EndsAtTheLoginIfTheLobbyRefuses) {
         Show("channelscene_new");
         Tap("row1");
         EXPECT_NE(Said().find(refusal.says), std::string::npos) << Said();
+        EXPECT_FALSE(servers.Connected("LobbyHub")) << "were it mended, that would hide why";
         stage.Tap(stage.world.Find<CommonPopup>()->_oneBtnSet._confirmBtn);
         stage.Advance(0.5);
         EXPECT_TRUE(WentTo("mobileloginscene_new"));
