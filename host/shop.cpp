@@ -196,7 +196,8 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
     auto known = std::ranges::find(bought, package.PackageGroup, &PurchasedPackageInfo::GID);
     if (known == bought.end()) known = bought.insert(known, {.GID = package.PackageGroup});
     const auto type = static_cast<PackageType>(package.PackType);
-    if (++known->CT > 1 && type == PackageType::FirstBuyPackage)
+    const bool isSoldOnce = type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage;
+    if (++known->CT > 1 && isSoldOnce)
         throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     if (type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage)
         return SendContents(player, package.ID);

@@ -100,7 +100,7 @@ void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
 void MyInfo::UpdatePackage(const PackageInfo& package) {
     const auto known = std::ranges::find(incompletePackageList, package.GID, &PackageInfo::GID);
     const bool isOpen = known != incompletePackageList.end();
-    if (package.IC) {  // it can be bought again
+    if (package.IC) {
         if (isOpen) incompletePackageList.erase(known);
     } else if (isOpen) {
         known->LD = package.LD;

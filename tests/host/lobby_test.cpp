@@ -148,6 +148,13 @@ TEST_F(Lobby, AMonthlyPackageBringsItsFirstGiftAtOnceAndTheNextTomorrow) {
     EXPECT_EQ(Field(anna.Lobby("ANS_USER_BLOB_DATA"), "BPB"), "[9") << "today's attendance, and packages";
 }
 
+TEST_F(Lobby, APackageThatGrowsWithItsOwnerIsSoldOnce) {
+    Guest anna(port, "Anna");
+    EXPECT_EQ(Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":10"), "RS"), "0");
+    EXPECT_EQ(Field(anna.Lobby("ANS_PACKAGE_REWARD", R"("GID":9,"LV":1)"), "IC"), "true");
+    EXPECT_EQ(Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":10"), "RS"), "3407") << "all of it has been claimed";
+}
+
 TEST_F(Lobby, ACouponBringsPiecesAndTenOfThemTheWhole) {
     Guest anna(port, "Anna");
     const auto type = [&](const std::string& code) {

@@ -85,7 +85,7 @@ struct SmallHost : testing::Test {
         for (const char* more : {"131000014", "131000015", "120000007"})
             items += std::string("{\"ID\":1") + more + ",\"LinkID\":" + more + "},";
         items +=
-            R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1180000002,"LinkID":180000002},{"ID":1200000002,"LinkID":200000002},{"ID":1220000001,"LinkID":220000001})";
+            R"({"ID":1160000001,"LinkID":160000001},{"ID":1180000001,"LinkID":180000001},{"ID":1180000002,"LinkID":180000002},{"ID":1180000003,"LinkID":180000003},{"ID":1200000002,"LinkID":200000002},{"ID":1220000001,"LinkID":220000001})";
         weapons.pop_back();
         return R"({"ItemInfoTable":[)" + items + R"(],"WeaponProperties":[)" + weapons +
                R"(],"FixedItemTable":[{"Index":1,"ItemID":1200000002}],
@@ -96,12 +96,13 @@ struct SmallHost : testing::Test {
 {"ID":5,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000012,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":6,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1120000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":7,"Use":true,"PriceType":1200000002,"Price":1,"Hour":24,"GetItemCode":1110000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
-{"ID":8,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000002,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
+{"ID":8,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000002,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
+{"ID":10,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000003,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
 "BuffSkillTable":[{"ID":4,"FuncType":4,"Value1":5}],
 "Texts_ENG":[{"Index":110720,"Value":"Harbour"}],
 "CreateCheckWordsTable":[{"Text":"system"},{"Text":"admin"}],
 "CostumeTable":[{"ID":120000007,"EquipSlot":7,"FuncType":3,"FuncValue":25}],
-"PackageTable":[{"ID":180000001,"PackType":3,"PackageGroup":7,"GetItemCode1":1200000002,"Count1":300},{"ID":180000002,"PackType":1,"PackageGroup":8,"GetItemCode1":1200000002,"Count1":9}],
+"PackageTable":[{"ID":180000001,"PackType":3,"PackageGroup":7,"GetItemCode1":1200000002,"Count1":300},{"ID":180000002,"PackType":1,"PackageGroup":8,"GetItemCode1":1200000002,"Count1":9},{"ID":180000003,"PackType":2,"PackageGroup":9,"GetLevel":1,"GetItemCode1":1200000002,"Count1":9}],
 "RandomboxTable":[{"BoxID":160000001,"Grade":1,"RewardID":1,"Probability":100000},{"BoxID":160000001,"Grade":3,"Rare":1,"RewardID":2,"Probability":0,"FixCount":3}],
 "RewardInfoTable":[{"RewardID":1,"RewardItemID":1200000002,"RewardItemHour":-1,"RewardItemCount":50},{"RewardID":2,"RewardItemID":1110000011,"RewardItemHour":-1,"RewardItemCount":1}],
 "Eventdata":[{"EventID":1,"EventType":1,"RewardGroupID":1,"StartDate":"2020-01-01 00:00:00","EndDate":"2099-01-01 00:00:00"}],

@@ -97,7 +97,9 @@ void GrowUpItemList::SetLevelItemInfo(int level) {
     const auto* bought = Bought(currentPackageGroup);
     const auto* levels = GameData::getExpInfoTable();
     const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
-    const bool isReceived = bought && std::ranges::count(bought->LSL, level) > 0;
+    const bool isReceived =  // all of it, once nothing more is to come
+        bought ? std::ranges::count(bought->LSL, level) > 0
+               : std::ranges::count(MyInfo::Instance().CurrentPackageList, currentPackageGroup) > 0;
     levelRewardBtn->SetEnabled(bought && !isReceived && reached && reached->Level >= level);
     GrowUpItem::Show(itemInfoUIList, found->second, isReceived);
 }

@@ -104,7 +104,8 @@ bool Shop::IsOwned(int itemID) {
     using QivData::PackageInfoTable::PackageType;
     const auto* packages = QivData::GameData::getPackageInfoTable();
     const auto* package = packages ? packages->GetPackageInfoByItemID(itemID) : nullptr;
-    if (package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage))
+    const auto type = package ? PackageType{package->PackType} : PackageType::None;
+    if (type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage)  // those are sold once
         return std::ranges::count(MyInfo::Instance().CurrentPackageList, package->PackageGroup) > 0;
     if (package) return GrowUpItemList::Bought(package->PackageGroup) != nullptr;
     return QivData::Table::GetCode(itemID) != ItemBase::Kind::fixedItem &&

@@ -244,11 +244,10 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":true,"LD":0,"LSL":[2]}})";
     Tap("growth/claim");
     Tap("one/okay");
-    EXPECT_TRUE(CanTouch("offer/buyIt")) << "that was the last one";
-    servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
-    stage.Frames(2);
-    EXPECT_FALSE(CanTouch("offer/buyIt"));
-    EXPECT_TRUE(CanTouch("growth/claim")) << "all of it comes once more";
+    EXPECT_FALSE(CanTouch("offer/buyIt")) << "it is sold once";
+    EXPECT_FALSE(CanTouch("growth/claim"));
+    Tap("growth/before");
+    EXPECT_TRUE(At("growth/gifts/gift1/received")->Active());
     stage.TakeLog();
 }
 
