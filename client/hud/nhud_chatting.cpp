@@ -98,8 +98,10 @@ void NHUDChatting::ShowSetting(const std::string& line) {
 void NHUDChatting::SendChatting() {
     const std::string line = _TextInput ? _TextInput->text : "";
     if (!ChattingManager::SaysAnything(line)) return HideChatting();
-    if (ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
-        _TextInput->text = ChattingManager::NextLine(line);
+    if (!ChattingManager::Instance().SendChatting(MyInfo::Instance().NickName, line, ChattingManager::Match))
+        return;
+    _TextInput->text = ChattingManager::NextLine(line);
+    if (_ChatArea) _ChatArea->scroll = 1;  // he sees what he said
 }
 
 void NHUDChatting::OnFrame() {
@@ -116,6 +118,7 @@ void NHUDChatting::OnUpdate() {
     constexpr double kRead = 15;         // seconds, until a line has been read
     const double now = World::now->clock.real;
     Switch(_ChatArea, isChattingShow || now - _lastLine < kRead);
+    if (_ChatArea && !isChattingShow) _ChatArea->scroll = 1;  // however far back he has read
     if (!isChattingShow || !_TextInput) return;
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
     if (now - openTime > Max_OpenTime || !_TextInput->Focused()) HideChatting();

@@ -259,6 +259,31 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
         << "in the lobby nobody would hear him";
 }
 
+// To read what was said before, and to say it to others.
+TEST_F(Match, AFingerInTheChatLeavesItOpen) {
+    using enum Touch::Phase;
+    Begin(ModeIndex_TeamDeath);
+    const auto chat = Hud<NHUDMobileChatting>();
+    for (int line = 0; line < 20; ++line)
+        MatchView::Now().said("line " + std::to_string(line), ChattingType::NormalMessage);
+    const auto touch = [&](const char* on, float drag) {
+        const glm::vec2 place = Stage::PixelsOf(*At(on));
+        stage.Touch(1, Down, place), stage.Advance(0.2);
+        stage.Touch(1, Moved, place + glm::vec2(0, drag)), stage.Advance(0.2);
+        stage.Touch(1, Up, place + glm::vec2(0, drag)), stage.Advance(0.2);
+    };
+    const auto showsNewest = [&] { return TextOf("matchLines/lines").find("line 19") != std::string::npos; };
+    chat->ShowChatting();
+    touch("writing/to", 0);
+    EXPECT_EQ(ChattingManager::Instance().CurrentChattingType(), ChattingType::GroupMessage);
+    touch("writing/back", -100);
+    EXPECT_TRUE(chat->isChattingShow && chat->_TextInput->Focused());
+    EXPECT_FALSE(showsNewest());
+    touch("live/look", 0);
+    EXPECT_FALSE(chat->isChattingShow);
+    EXPECT_TRUE(showsNewest());
+}
+
 TEST_F(Match, EnterAnswersAQuestionAndLeavesTheChatClosed) {
     Begin(ModeIndex_TeamDeath);
     PopupManager::Token question;
