@@ -13,6 +13,7 @@
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
+#include "client/hud/nhud_talk.h"
 #include "client/items/model/item_manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -133,6 +134,8 @@ void NHUDZombieTabBoard::OnInit() {
 }
 
 void NHUDZombieTabBoard::Show() {
+    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
+        calls->Hide();  // one lies on the other
     if (_minimap) _minimap->OnUpdate();
     NHUDBase::Show();
 }

@@ -152,6 +152,15 @@ TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
     EXPECT_FALSE(tab(false));
 }
 
+TEST_F(Match, ARaidsTableTakesThePlaceOfTheCalls) {
+    Begin(ModeIndex_AIRaid);
+    mode->GetGamePlayer()->SetDeadState(false);
+    Hud<NHUDMobileInputUI>()->OnRadioButton();
+    EXPECT_TRUE(At("calls")->Active());
+    Hud<NHUDZombieTabBoard>()->Show();
+    EXPECT_FALSE(At("calls")->Active());
+}
+
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
     Begin(ModeIndex_DeathMatch);
     const int kills[] = {3, 5, 3, 1};
