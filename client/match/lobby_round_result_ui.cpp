@@ -152,8 +152,8 @@ void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sorted = users;
     SortByUserRank(sorted);
-    const bool isWon = winTeam != -1;
-    SetupUserProp(sorted, _userProps, isWon, isWon);
+    const bool isRanked = winTeam != -1 && sorted.size() > 1;  // nobody is the best of one
+    SetupUserProp(sorted, _userProps, isRanked, isRanked);
 
     // Who needs no second column has the first one in the middle.
     const auto first = Owner().Find("first"), then = Owner().Find("then");

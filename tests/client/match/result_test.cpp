@@ -56,7 +56,7 @@ TEST_F(ResultScreen, RanksTeamsAndMarksTheBest) {
     EXPECT_FALSE(At("blueTeamWinRoot")->SwitchedOn());
 }
 
-TEST_F(ResultScreen, MarksNobodyWhereTwoShareTheFirstPlace) {
+TEST_F(ResultScreen, MarksNobodyWhoSharesTheFirstPlaceOrIsAlone) {
     const auto screen = Copy(tools::ReadSourceLayout("content", "scenes/endgamescene_new").get(), root);
     const auto all = screen->GetBelow<DMResultViewer>();
     all->Setup();
@@ -65,6 +65,8 @@ TEST_F(ResultScreen, MarksNobodyWhereTwoShareTheFirstPlace) {
     EXPECT_EQ(Board("all/userRoot"), "a*! b c ");
     all->Show(even, -1);
     EXPECT_EQ(Board("all/userRoot"), "a b c ");
+    all->Show({Player("alone", 0, 0, 3, 0)}, 0);
+    EXPECT_EQ(Board("all/userRoot"), "alone ");
 }
 
 TEST_F(ResultScreen, WhatAMatchBroughtIsThereThoughNobodyWaitsForItsResult) {
