@@ -9,6 +9,7 @@
 #include "client/hud/nhud_kills.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_progress_bar.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/player/game_player.h"
@@ -106,7 +107,9 @@ void NHUDFirstSteps::OnUpdate() {
     const auto step = Next(*me, *slots);
     const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
     const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->Running();
-    if (!step || hasMedal) return Hide();
+    const auto action = NHUDManager::Find<NHUDProgressBar>();  // as this is
+    const bool isBusy = action && action->UiRoot && action->UiRoot->SwitchedOn();
+    if (!step || hasMedal || isBusy) return Hide();
     if (_toldAt[*step] == 0) _toldAt[*step] = hud::Now();
     const Lesson& lesson = kLessons[*step];
     hud::Write(Text,

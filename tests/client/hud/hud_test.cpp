@@ -329,6 +329,10 @@ TEST_F(Match, ANewcomerIsToldWhatHeHasNotDone) {
     EXPECT_EQ(told([&](int i) { gun->CurAmmo = 29 - i; }), "") << "there is no need to reload";
     gun->CurAmmo = 12;
     EXPECT_NE(told(nothing).find("R[-]"), std::string::npos);
+    Hud<NHUDProgressBar>()->ShowProgress("Planting", 10, {});
+    EXPECT_EQ(told(nothing), "") << "on a phone it would stand over what he does";
+    Hud<NHUDProgressBar>()->Hide();
+    EXPECT_NE(told(nothing).find("R[-]"), std::string::npos);
 
     Hud<NHUDFirstSteps>()->OnInit();  // another match
     gun->CurAmmo = 30;
