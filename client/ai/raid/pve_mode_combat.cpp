@@ -158,7 +158,7 @@ std::vector<GameMode::Player> PVEMode::GetUserRank() const {
 void PVEMode::OnMsgSCReplicationInfo(Hub& hub, const Push& push) {
     GameMode::OnMsgSCReplicationInfo(hub, push);
     const auto info = QivSignalR::ReadPush<SYNC_USER_REPLICATION_INFO>(push);
-    if (info.type == Score) UpdateRanks();
+    if (info.type == Score || info.type == Death) UpdateRanks();
     if (info.type == Kill && IsLocal(info.charIndex)) UpdateScoreBoardTeamKillCount(info.value, -1);
 }
 
