@@ -281,7 +281,8 @@ void Match::End(int winner) {
         fighter->player->Tell(Hub::Game, news);
     }
     if (round_ > 0 && !end.CountsVictories())
-        for (const auto& fighter : fighters_) realm_.news.Tell(*fighter->player, kCountsForNothing);
+        for (const auto& fighter : fighters_ | std::views::filter(plays))
+            realm_.news.Tell(*fighter->player, kCountsForNothing);
     for (const auto& fighter : fighters_ | std::views::filter(plays))
         end.CountDeeds(*fighter->player, *fighter, outcome(*fighter));
     for (const auto& [account, fighter] : away_) end.PayAbsent(account, *fighter, outcome(*fighter));
