@@ -9,6 +9,7 @@
 #include "client/login/options/game_option.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/c4_script.h"
+#include "client/net/manager.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/foot_sounds.h"
@@ -122,6 +123,7 @@ TEST_F(Sounds, DefusingIsHeardToItsEnd) {
     EXPECT_FALSE(Heard());
 
     bomb->PlayDiffuseSound();
+    QivSignalR::Manager::Init();
     const Owned<BombGameMode> match(new BombGameMode);
     match->dropedC4 = bomb;
     match->ExitWorld();
