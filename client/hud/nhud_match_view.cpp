@@ -96,6 +96,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Hides<NHUDPlayerInfomation>(hud, match.watches);
     Shows<NHUDObservInfo>(hud, match.watches);
     Hides<NHUDObservInfo>(hud, match.watchesNobody);
+    Pass<NHUDObservInfo>(hud, match.eyesChanged, &NHUDObservInfo::OnUpdate);
     Pass<NHUDRespawn>(hud, match.fell, &NHUDRespawn::RespawnStart);
     Pass<NHUDHitEffect>(hud, match.hurt, [](NHUDHitEffect& effect, int who, int damage, int attacker) {
         effect.ShowHitScreen(who, damage);

@@ -15,9 +15,22 @@ using hud::Switch, hud::Write;
 FIELDS(NHUDObservInfo, NHUDBase, WeaponLable, PlayerNameLable, HPValueLable, LogoList)
 REGISTER_COMPONENT(NHUDObservInfo)
 
+void NHUDObservInfo::Show() {
+    _isShown = true;
+    OnUpdate();
+}
+
+void NHUDObservInfo::Hide() {
+    _isShown = false;
+    NHUDBase::Hide();
+}
+
+// Who has just fallen, or has no mate left, still looks out of his own eyes.
 void NHUDObservInfo::OnUpdate() {
-    const auto watched = UiRoot && UiRoot->SwitchedOn() ? hud::Watched() : nullptr;
-    if (!watched) return;
+    const auto watched = _isShown ? hud::Watched() : nullptr;
+    const bool isAnother = watched && watched != hud::MyRecord();
+    Switch(UiRoot, isAnother);
+    if (!isAnother) return;
     Write(WeaponLable, hud::ItemName(watched->curWeaponItemID));
     Write(PlayerNameLable, watched->strUserName);
     Write(HPValueLable, std::to_string(std::max(watched->replicationData._hp, 0)));

@@ -13,6 +13,11 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> LogoList;  // of the red and the blue team
     HAS_FIELDS(NHUDObservInfo)
 
+    void Show() override;
+    void Hide() override;
     void OnInit() override { Hide(); }
     void OnUpdate() override;
+
+private:
+    bool _isShown = false;  // as soon as there is somebody
 };

@@ -152,6 +152,21 @@ TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
     EXPECT_FALSE(tab(false));
 }
 
+TEST_F(Match, TheDeadReadWhomTheyWatch) {
+    Begin(ModeIndex_Eliminate);
+    const auto seen = [&] {
+        stage.Advance(0.2);
+        return TextOf("watched/panel/name");
+    };
+    EXPECT_EQ(seen(), "");
+    MatchView::Now().watches();
+    EXPECT_EQ(seen(), "") << "he has just fallen, or no mate lives";
+    GameCameraManager::Instance().currentPlayer = Mate;
+    EXPECT_EQ(seen(), "Rail_Rat");
+    MatchView::Now().appears();
+    EXPECT_EQ(seen(), "");
+}
+
 TEST_F(Match, ARaidsTableTakesThePlaceOfTheCalls) {
     Begin(ModeIndex_AIRaid);
     mode->GetGamePlayer()->SetDeadState(false);
