@@ -105,7 +105,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     if (Utf16Length(asked.PW) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     Remove(player);
-    if (Room* const his = RoomToReturnTo(player)) his->match->Forget(player);
+    ForgetMatches(player);
     int number = 1;
     for (const auto& [taken, room] : rooms_) {
         if (taken != number) break;
@@ -156,6 +156,12 @@ Room* GameService::RoomToReturnTo(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
+}
+
+// Whoever sits down elsewhere gives up his place, also in one that has none for him now.
+void GameService::ForgetMatches(Player& player, const Room* except) {
+    for (auto& [number, room] : rooms_)
+        if (room.match && &room != except) room.match->Forget(player);
 }
 
 ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
@@ -258,7 +264,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 
 Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
-    if (Room* const his = RoomToReturnTo(player); his && his != &room) his->match->Forget(player);
+    ForgetMatches(player, &room);
     const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
     room.Add(player, his ? *his : room.FreeTeam().value());
     room.Introduce(player, &player);

@@ -89,6 +89,7 @@ struct Fighter {
     int breaks = 0;                                     // of his line
     double leftAt = 0;                                  // when it had broken for good …
     double awaitedUntil = 0;                            // … and how long the others wait for him
+    bool isElsewhere = false;                           // since then: nothing leads him back any more
     int blow = 0;                                       // the last of his blade, as its row counts them
 
     double Played(double now, double lasted) const {  // seconds, of those that the match has lasted

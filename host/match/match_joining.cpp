@@ -26,6 +26,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.since = Now();
+    fighter.isElsewhere = false;
     fighter.kit = KitOf(player);
     fighter.trail.clear();
     Arm(fighter);
@@ -110,7 +111,7 @@ bool Match::IsAwaited(const Fighter& away) const { return Now() < away.awaitedUn
 // His own place waits for him only as long as the others do. Later he gets one like anybody who comes late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto his = away_.find(player.account.id);
-    if (isDecided_ || his == away_.end()) return std::nullopt;
+    if (isDecided_ || his == away_.end() || his->second->isElsewhere) return std::nullopt;
     const int own = his->second->team;
     const Seat* const seat = room_.SeatOf(player);
     if (!seat && IsAwaited(*his->second)) return own;
@@ -145,9 +146,13 @@ void Match::Await(Fighter& away) {
 }
 
 void Match::Forget(Player& player) {
-    if (phase_ == Phase::Over || !TeamToReturnTo(player)) return;  // he has been paid, or will be
-    const auto his = away_.extract(player.account.id);
-    if (round_ > 0) Ending().PayAbsent(his.key(), *his.mapped(), Outcome::Lost);
+    const auto his = away_.find(player.account.id);
+    if (phase_ == Phase::Over || his == away_.end()) return;
+    const bool hadTheChoice = TeamToReturnTo(player).has_value();
+    his->second->isElsewhere = true;
+    if (!hadTheChoice) return;  // he is paid with the others
+    const auto gone = away_.extract(his);
+    if (round_ > 0) Ending().PayAbsent(gone.key(), *gone.mapped(), Outcome::Lost);
     EndIfAlone();
 }
 

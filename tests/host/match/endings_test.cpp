@@ -349,6 +349,16 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     EXPECT_NE(
         bruno.Game("ANS_INTRUSION_LOADING_END").find(R"("NN":"Bruno","T":0,"TE":0,"CID":1131000014,"CI":1,)"),
         std::string::npos);
+
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    Wait(70);
+    EXPECT_EQ(comes(clara), "\"TI\":0");
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    bruno.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":2");
+    clara.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(bruno.Game("ANS_ROOM_LIST").find("\"GST\":1"), std::string::npos) << "he has gone elsewhere";
+    EXPECT_EQ(comes(bruno), "\"TI\":0") << "like anybody who comes late";
 }
 
 TEST_F(Endings, WhoSitsDownElsewhereIsNotWaitedFor) {
