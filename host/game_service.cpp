@@ -517,8 +517,8 @@ void GameService::CheckLateJoin(const Player& player, const Room& room) const {
 // His client loads first, with all that the others wear; then he is in.
 game::ANS_INTRUSION_START GameService::StartLate(Player& player, const game::REQ_INTRUSION_START&) {
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
-    Room& room = *player.room;
-    CheckLateJoin(player, room);
+    Room& room = *player.room;  // whoever sits there has been let in
+    if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
     room.match->WaitFor(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->Brief(player);

@@ -361,6 +361,18 @@ TEST_F(Endings, AFullRoomHasAPlaceForWhoIsAwaitedAndForWatchers) {
     EXPECT_EQ(comes(bruno), "\"TI\":0") << "like anybody who comes late";
 }
 
+// Though nobody else may come late there.
+TEST_F(Endings, WhoIsBackAfterTheLastRoundReadsThatTheMatchEnds) {
+    Person dora(*this, "Dora");
+    Play({&anna, &bruno, &clara, &dora}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
+    hubs->Left(bruno.game);
+    hubs->Came(bruno.game);
+    EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")"), "RS"), "0");
+    dora.Game("UPDATE_SUICIDE");
+    EXPECT_EQ(anna.Heard("SYNC_ROUND_END"), 1);
+    EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_INTRUSION_START"), "RS"), "2049");
+}
+
 TEST_F(Endings, WhoSitsDownElsewhereIsNotWaitedFor) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     hubs->Left(bruno.game);
