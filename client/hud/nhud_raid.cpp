@@ -134,6 +134,8 @@ void NHUDZombieTabBoard::OnInit() {
 }
 
 void NHUDZombieTabBoard::Show() {
+    const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
+    if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
     if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
         calls->Hide();  // one lies on the other
     if (_minimap) _minimap->OnUpdate();
@@ -174,6 +176,7 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
     if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
+    if (const auto table = NHUDManager::Find<NHUDZombieTabBoard>()) table->Hide();
     _askedAt = Now();
     _waitTime = _askedAt + waitTime;
     _isPossiableRevive = _startCountDown = true;

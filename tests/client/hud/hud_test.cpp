@@ -167,13 +167,22 @@ TEST_F(Match, TheDeadReadWhomTheyWatch) {
     EXPECT_EQ(seen(), "");
 }
 
-TEST_F(Match, ARaidsTableTakesThePlaceOfTheCalls) {
+TEST_F(Match, ARaidsTableTakesThePlaceOfTheCallsButNotOfTheQuestion) {
+    GiveTwoRevivalCoins();
     Begin(ModeIndex_AIRaid);
     mode->GetGamePlayer()->SetDeadState(false);
     Hud<NHUDMobileInputUI>()->OnRadioButton();
     EXPECT_TRUE(At("calls")->Active());
-    Hud<NHUDZombieTabBoard>()->Show();
+    const auto table = Hud<NHUDZombieTabBoard>();
+    table->Show();
     EXPECT_FALSE(At("calls")->Active());
+    Hud<NHUDZombieReviveMenu>()->ShowRevivePopup(10);
+    EXPECT_FALSE(table->UiRoot->Active());
+    table->Show();
+    EXPECT_FALSE(table->UiRoot->Active());
+    Hud<NHUDZombieReviveMenu>()->HidePopups();
+    table->Show();
+    EXPECT_TRUE(table->UiRoot->Active());
 }
 
 TEST_F(Match, RanksShareAPlaceInDeathmatches) {
