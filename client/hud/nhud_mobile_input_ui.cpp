@@ -380,7 +380,7 @@ void NHUDMobileInputUI::SwitchZoomMode(bool isZoomMode) {
 }
 
 void NHUDMobileInputUI::SwitchZoom() {
-    if (hud::Me()) hud::Me()->SwitchZoom();
+    if (hud::Me() && QivClient::CanInputPlayer()) hud::Me()->SwitchZoom();
 }
 
 void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes down
@@ -388,6 +388,7 @@ void NHUDMobileInputUI::LetGoZoom() {  // a blow that it has held back comes dow
 }
 
 void NHUDMobileInputUI::ExitZoom() {
+    if (!QivClient::CanInputPlayer()) return;
     if (hud::Me()) hud::Me()->ExitZoom();
     SwitchZoomMode(false);
     ForgetShot();

@@ -1,5 +1,6 @@
 #include "client/hud/nhud_mobile_weapon_info.h"
 
+#include "client/core/qiv_client.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -40,6 +41,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 }
 
 void NHUDMobileWeaponInfo::OnClickWeaponSlot(eEquipSlot slotType) {
+    if (!QivClient::CanInputPlayer()) return;
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->Clear();
     if (hud::Me()) hud::Me()->WantWeapon(slotType);
 }

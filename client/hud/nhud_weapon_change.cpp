@@ -1,5 +1,6 @@
 #include "client/hud/nhud_weapon_change.h"
 
+#include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_mobile_input_ui.h"
@@ -56,11 +57,11 @@ void NHUDWeaponChange::OnFrame() {
     const GameMode* match = hud::Mode();
     if (!match || IsOver(match->phase) || (hud::Me() && hud::Me()->GetDeadState()))
         HideWeaponChange(_currentShow);
-    if (_currentShow != -1 && Controls::Now().locked && Controls::Now().Pressed('f'))
-        OnClickWeaponChangeBtn();
+    if (_currentShow != -1 && Controls::Now().Pressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {
+    if (!QivClient::CanInputPlayer()) return;
     const auto ask = _onClickChangeCallBack;  // it may withdraw the offer, or bring the next one
     const int wanted = _currentShow;
     if (ask && ask()) HideWeaponChange(wanted);

@@ -66,6 +66,10 @@ bool UseOffer::Taken() {
     return taken >= 0 && World::now->clock.frame - taken <= 1;  // whoever runs before the player's keys
 }
 
+void UseButton::Use() {
+    if (QivClient::CanInputPlayer()) UseOffer::Take();
+}
+
 void UseButton::OnFrame() {
     if (button && button->SwitchedOn() != UseOffer::Stands()) button->SetActive(UseOffer::Stands());
 }

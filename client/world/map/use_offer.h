@@ -20,7 +20,7 @@ public:
     engine::Ref<engine::SceneObject> button;
     HAS_FIELDS(UseButton)
 
-    void Use() { UseOffer::Take(); }
+    void Use();
 
 private:
     void OnFrame() override;

@@ -1,4 +1,5 @@
 // The HUD as it ships, in matches without servers.
+#include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
@@ -443,6 +444,10 @@ TEST_F(Match, AWeaponOnTheGroundIsTakenOnce) {
     stage.Advance(0.3);
     EXPECT_EQ(TextOf("take/name"), "Heron Rifle");
     prompt->HideWeaponChange(99);
+    Define::QivClient()->SetEnabled(false);
+    Tap("take");
+    EXPECT_EQ(asked, 0) << "beside an open menu";
+    Controls::Now().locked = true;
     Tap("take");
     EXPECT_TRUE(At("take")->Active()) << "it was refused";
     Tap("take");

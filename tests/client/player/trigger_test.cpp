@@ -153,11 +153,26 @@ TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
     WeaponButeManager::Initialize();
     Hold("sniper");
     std::string steps;
-    for (const char* button : {"live/zoom", "live/scoped/zoom", "live/scoped/zoom", "live/unzoom"}) {
+    const auto press = [&](const char* button) {
         Finger(button, Down), Finger(button, Up), Frames(0.1);
         steps += std::to_string(Player().GetZoomStep());
+    };
+    for (const char* button : {"live/zoom", "live/scoped/zoom", "live/scoped/zoom"}) press(button);
+    Controls::Now().locked = false;
+    for (const char* button : {"live/scoped/zoom", "live/unzoom"}) press(button);
+    Controls::Now().locked = true;
+    press("live/unzoom");
+    EXPECT_EQ(steps, "121110") << "and nothing beside an open menu";
+}
+
+TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
+    Begin(ModeIndex_TeamDeath);
+    const auto rifle = Hold("rifle"), pistol = Hold("pistol");
+    for (const bool isOpen : {true, false}) {
+        Controls::Now().locked = !isOpen;
+        Finger("weapons/slot0", Down), Finger("weapons/slot0", Up), Frames(0.1);
+        EXPECT_EQ(Player().GetCurWeapon(), isOpen ? pistol : rifle);
     }
-    EXPECT_EQ(steps, "1210");
 }
 
 TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
