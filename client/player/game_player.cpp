@@ -96,7 +96,8 @@ void GamePlayer::SetDeadState(bool dead) {
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     if (!_isFirstRespawn) Owner().SetRotation({1, 0, 0, 0});
     SetDeadState(false);
-    const Hit ground = CastRay(pos, {0, -1, 0}, 10, World::now->layers.Mask({"WorldModel"}));
+    const Hit ground = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, 10,
+                               World::now->layers.Mask({"WorldModel", "Character_Collider"}));
     const glm::vec3 place = ground ? ground.point : pos;
     _PlayerObj->Owner().SetPosition(place);
     _PlayerObj->_Velocity = {0, 0, 0};

@@ -199,7 +199,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
     PlayAnimation(GVAnimType::Default, 1);
-    const LayerMask ground = World::now->layers.Mask({"WorldModel"});
+    const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
     const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, ground);
     Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;

@@ -244,6 +244,21 @@ TEST_F(Joining, IsSeenOnceHeAppears) {
     EXPECT_FALSE(Who(9)->IsDead);
 }
 
+// Stairs hold who walks, and let shots through.
+TEST_F(Joining, StandsWhereHeStood) {
+    Begin(ModeIndex_TeamDeath);
+    for (const auto& [layer, height] : {std::pair("WorldModel", 0.0f), {"Character_Collider", 5.0f}}) {
+        const auto floor = Create("floor");
+        floor->layer = stage.world.layers.Number(layer);
+        floor->SetPosition({0, height - 0.5f, 0});
+        floor->Add<BoxCollider>()->size = {50, 1, 50};
+    }
+    for (const int who : {Me, Mate}) {
+        Push("SYNC_RESPAWN", R"({"vPos":{"x":3,"y":5,"z":0},"charIndex":)" + std::to_string(who) + "}");
+        EXPECT_NEAR(Who(who)->GetPos().y, 5, 0.1f);
+    }
+}
+
 TEST_F(Joining, SeesTheMapWhereNobodyIsLeftToWatch) {
     for (const auto& [kind, phase] : {std::pair(ModeIndex_BombMatch, MatchPhase::Playing),
                                       std::pair(ModeIndex_TeamDeath, MatchPhase::Waiting),
