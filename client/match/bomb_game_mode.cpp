@@ -123,7 +123,7 @@ void BombGameMode::RegisterPacketMessages() {
         "SYNC_DROP_C4_POS", +[](Mode& mode, const SYNC_DROP_C4_POS& m) {
             const glm::vec3 velocity = m.Pos.vVel;
             if (velocity != glm::vec3(0)) mode.c4HavePlayerIndex = NOBODY;
-            mode.LetGoOfC4(m.Pos.vP, velocity);
+            mode.LetGoOfC4(m.Pos.vP, velocity, m.CI);
         });
     Listen(
         "SYNC_ROUND_END", +[](Mode& mode, const SYNC_ROUND_END& m) {
@@ -187,11 +187,11 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, _pos, _vel, _rot);
 }
 
-void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity) {
+void BombGameMode::LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity, int thrower) {
     MatchView::Now().carriesBomb(false);
     if (!dropedC4) return;
     if (velocity != glm::vec3(0))
-        dropedC4->Throw(place, velocity);
+        dropedC4->Throw(place, velocity, IsLocal(thrower));
     else
         dropedC4->Drop(place);
     const auto player = GetBombPlayer();
@@ -337,6 +337,6 @@ void BombGameMode::GoOn(const GameSnapshotInfo& match) {
         OnSetC4(place, static_cast<float>(bomb->RBT), bomb->BS);
         IsReceiveFindOutC4 = bomb->FO;
     } else if (bomb->BS == BOBMSITE_NONE) {
-        bomb->HBCI < 0 ? LetGoOfC4(place, {0, -1, 0}) : SetCarrier(bomb->HBCI);
+        bomb->HBCI < 0 ? LetGoOfC4(place, {0, -1, 0}, NOBODY) : SetCarrier(bomb->HBCI);
     }
 }

@@ -70,7 +70,7 @@ private:
     void OnSetC4(const glm::vec3& pos, float BombTime, int BombSite);
     void TickFor(float seconds);
     void OnDefuseC4();
-    void LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity);
+    void LetGoOfC4(const glm::vec3& place, const glm::vec3& velocity, int thrower);
     void OnRoundEnd(int winTeam, bool exploded, int attackTeam);
     void StopBombActions();
     void ForgetBomb();

@@ -1,6 +1,7 @@
 #include "client/match/c4_script.h"
 
 #include <algorithm>
+#include <glm/geometric.hpp>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -64,6 +65,7 @@ void C4Script::StopFlying() {
 }
 
 void C4Script::Hide() {
+    Counter.Stop();
     StopFlying();
     SetTrigger(false, kInHand);
     waitForDropedTime = false;
@@ -104,8 +106,9 @@ Routine C4Script::Offer() {
     SetTrigger(true, kReach);  // who stands there already comes in now
 }
 
-void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity) {
+void C4Script::Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMine) {
     SetInfo(eLightColor::yellow, pos);
+    _isMine = isMine;
     _c4State = C4State::Throw;
     SetTrigger(false, kInHand);
     SetLayer("DropWeapon");
@@ -123,9 +126,19 @@ void C4Script::OnCollisionEnter(Collider&) {
 Routine C4Script::Settle() {
     co_await Seconds(1);
     StopFlying();
+    while (HasThrowerBeside()) co_await NextFrame();
     waitForDropedTime = true;
     SetLayer("Character_Trigger");
     SetTrigger(true, kReach);
+}
+
+// It may have come back to him from a wall.
+bool C4Script::HasThrowerBeside() const {
+    constexpr float kAway = 5;  // from there he doesn't reach it
+    const auto* mode = BombGameMode::Now();
+    const auto player = _isMine && mode ? mode->GetBombPlayer() : nullptr;
+    return player && !player->GetDeadState() &&
+           glm::distance(player->Owner().Global().position, Owner().Global().position) < kAway;
 }
 
 // It changes hands only when the server says so.

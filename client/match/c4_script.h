@@ -19,7 +19,8 @@ public:
     void Hide();
     void Setup(const glm::vec3& pos);  // planted
     void Drop(const glm::vec3& pos);
-    void Throw(const glm::vec3& pos, const glm::vec3& velocity);
+    // `isMine`: the local player has thrown it away, and doesn't get it back before he has left it.
+    void Throw(const glm::vec3& pos, const glm::vec3& velocity, bool isMine);
 
     // It can be heard for as long as somebody works on it.
     void PlayDiffuseSound();
@@ -38,6 +39,7 @@ private:
     void StopFlying();
     engine::Routine Offer();   // to be picked up, after a moment
     engine::Routine Settle();  // the same, after it last hit something
+    bool HasThrowerBeside() const;
 
     void OnTriggerEnter(engine::Collider& other) override;
     void OnCollisionEnter(engine::Collider& other) override;
@@ -47,6 +49,7 @@ private:
     engine::Ref<SoundObject> _diffuseSound;
     engine::RoutineHandle Counter;
     bool waitForDropedTime = false;  // it can be picked up
+    bool _isMine = false;
     int _diffuserCount = 0;
     C4State _c4State = C4State::None;
 };

@@ -64,6 +64,15 @@ TEST_F(BombMatch, LiesForAMomentBeforeItCanBeTaken) {
     EXPECT_GT(At().x, 0.3f);
     EXPECT_LT(At().y, 1);
 
+    const std::string atAWall = R"("Pos":{"vP":{"x":0,"y":5,"z":0},"vVel":{"x":0.1,"y":0,"z":0}}})";
+    mode->GetBombPlayer()->SetDeadState(false);
+    Push("SYNC_DROP_C4_POS", R"({"CI":0,)" + atAWall);
+    stage.Advance(10);
+    EXPECT_FALSE(CanBeTaken()) << "he has only just thrown it away";
+    mode->GetBombPlayer()->Owner().SetPosition({9, 0, 0});
+    stage.Advance(0.1);
+    EXPECT_TRUE(CanBeTaken());
+
     Push("SYNC_GET_DROP_C4", R"({"CI":7})");
     EXPECT_EQ(mode->c4HavePlayerIndex, 7);
     EXPECT_FALSE(mode->DroppedC4ActiveSelf());
