@@ -57,6 +57,7 @@ FIELDS(AnswerHead, void, RS)
 
 struct Manager::State : engine::Object {
     struct Call {
+        eHubType type;
         engine::Ref<Hub> hub;
         Answered answered;
         IgnoreUiEventManager::Hold block;  // goes with the call
@@ -82,11 +83,19 @@ struct Manager::State : engine::Object {
         const bool waits =
             client && !client->IsStart && std::ranges::any_of(calls, [&](const auto& entry) {
                 const Call& call = entry.second;
-                const bool isMissed =
-                    call.block || call.hub.Get() == dicHub[static_cast<int>(eHubType::auth)].get();
+                const bool isMissed = call.block || call.type == eHubType::auth;
                 return isMissed && now > call.begin + kNoticed;
             });
         if (waits != bool(veil)) veil = waits ? SubLoading::HoldFor(UILabelEx::GetString(kWaiting)) : nullptr;
+    }
+
+    // Friends, clan and chat aren't needed to play: whoever waits for them for long goes on meanwhile. Their
+    // pages show that an answer is still to come.
+    void FreeWhoCanGoOn() {
+        constexpr double kLong = 4;  // seconds
+        const double now = engine::World::now->clock.game;
+        for (auto& [number, call] : calls)
+            if (call.type > eHubType::game && now > call.begin + kLong) call.block.Release();
     }
 
     // The one place where a request ends.
@@ -108,6 +117,7 @@ struct Manager::State : engine::Object {
         for (const auto& [number, call] : calls)
             if (call.frame < clock.frame && call.due <= clock.game) overdue.push_back(number);
         for (const auto number : overdue) End(number, {}, "");
+        FreeWhoCanGoOn();
         SayThatItWaits();
     }
 };
@@ -210,7 +220,7 @@ bool Manager::Send(eHubType type, std::string answerName, std::string json, std:
     Hub* hub = GetHub(type);
     auto& call = state.calls[number];
     const double now = world.clock.game;
-    call = {hub, std::move(answered), {}, world.clock.frame, now, now + kPatience};
+    call = {type, hub, std::move(answered), {}, world.clock.frame, now, now + kPatience};
     if (ignoreUiEvent) call.block = IgnoreUiEventManager::HoldFor("request " + std::string(requestName));
 
     const auto onResult = [&state, number](engine::HubProxy&, const engine::HubMessage& sent,

@@ -148,6 +148,7 @@ void BuddyListSub::OnClick_BuddyInfo() {
 }
 
 void BuddyListSub::OnRequestBuddyInfo(const std::string& ukey) {
+    if (!Owner().Active()) return;  // he didn't wait for it
     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, ukey);
 }
 

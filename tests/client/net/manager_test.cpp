@@ -141,13 +141,21 @@ TEST_F(Veil, TellsWhoseTouchesWait) {
     EXPECT_EQ(Says(), "");
 }
 
-TEST_F(Veil, TellsSoAlsoWhileALineIsMendedThatOthersCanDoWithout) {
+TEST_F(Veil, FreesWhoeverWaitsForWhatHeCanDoWithout) {
     Manager::Connect(eConnectAddressType::chatLobby, {eHubType::chatLobby}, {});
     stage.Frames(1);
     AskMails(true, eHubType::chatLobby);
     servers.Say("LobbyChatHub", News::Dropped);
     stage.Advance(1);
     EXPECT_NE(Says(), "");
+    heard.clear();
+    stage.Advance(3);
+    EXPECT_EQ(Says(), "");
+    EXPECT_FALSE(InputBlocked());
+    EXPECT_EQ(heard, Lines()) << "the line may still bring it";
+    servers.Say("LobbyChatHub", News::Down);
+    stage.Frames(1);
+    EXPECT_EQ(heard, Lines{"mails 10000"});
 }
 
 TEST_F(Veil, StaysUntilTheLastLineIsBack) {
