@@ -36,6 +36,21 @@ bool NavAgent::SetDestination(const glm::vec3& goal) {
     return HasPath();
 }
 
+bool NavAgent::SetDestination(const glm::vec3& goal, const glm::vec3& start) {
+    if (!SetDestination(goal)) return false;
+    const NavPath known = Walkers::Now().Mesh()->FindPath(start, goal, areas);
+    const auto leadsTo = [](const NavPath& path, const NavPath& other) {
+        return other.corners.size() < 2 || std::ranges::count(path.corners, other.corners[1]) > 0;
+    };
+    if (leadsTo(known, path_) || leadsTo(path_, known) || !known.links.empty()) return true;
+    NavPath joined = PathTo(known.corners[1]);
+    if (joined.reach != NavPath::Complete || !joined.links.empty()) return true;
+    joined.reach = known.reach;
+    joined.corners.insert(joined.corners.end(), known.corners.begin() + 2, known.corners.end());
+    path_ = std::move(joined);
+    return true;
+}
+
 void NavAgent::ResetPath() {
     path_ = {};
     goal_ = position_;

@@ -32,6 +32,8 @@ public:
 
     // False if nothing of the ground is near the agent or the goal.
     bool SetDestination(const glm::vec3& goal);
+    // Round an obstacle on the side on which the way from `start` leads: others know that one, too.
+    bool SetDestination(const glm::vec3& goal, const glm::vec3& start);
     glm::vec3 Destination() const { return goal_; }  // where it stands, if it was sent nowhere
     void ResetPath();
     bool HasPath() const { return path_.reach != NavPath::None; }

@@ -180,7 +180,7 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     delta = Now();
     _subject->MoveStart();
     CatchUp(*move);
-    Agent().SetDestination(move->_goal);
+    Agent().SetDestination(move->_goal, move->_start);
 }
 
 void MoveZomebieState::CatchUp(const SyncMove& move) {

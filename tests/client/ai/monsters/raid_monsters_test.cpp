@@ -255,6 +255,21 @@ TEST_F(RaidMonsters, StandInTheSamePlaceOnAllScreensOnceTheirPreyHasFallen) {
     for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, preyFalls), 1) << kind;
 }
 
+TEST_F(RaidMonsters, WalkRoundAnObstacleOnTheSideThatTheirLeadersOnesTake) {
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
+    const auto crate = Create("crate");
+    crate->SetPosition({0, 0, 15});
+    crate->Add<NavObstacle>()->size = {12, 4, 4};
+    const auto& monster = Begin(kDrifter, {{0, 0, 45}});
+    for (const float side : {-2.f, 2.f}) {
+        monster._navMeshAgent->Warp({0, 0, 0});
+        Manager::Instance().AddSyncInfo(
+            std::make_shared<SyncMove>(kMonster, 0, glm::vec3(side, 0, 0), glm::vec3(0, 0, 30)));
+        EXPECT_TRUE(Until([&] { return monster.GetPos().z > 15; }));
+        EXPECT_GT(monster.GetPos().x * side, 0);
+    }
+}
+
 TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
     const auto isHeldUp = [this](auto& monster, bool decides) {
         if (!decides) monster._navMeshAgent->Owner().SetPosition({0, 0, -10});
