@@ -427,7 +427,8 @@ void DelayFire::OnFrame() {
     if (!isPress || hud::Me()->GetZoomStep() != 0) return;
     _held += static_cast<float>(World::now->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (_held > kLooks && controls) controls->SetKeyCode('z');
+    const bool isBusy = hud::Me()->GetHandAct() == HANDACT_ATTACK;  // who lets go meanwhile wants no scope
+    if (_held > kLooks && controls && !isBusy) controls->SetKeyCode('z');
 }
 
 void DelayFire::OnReleaseFire() {

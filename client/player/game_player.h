@@ -377,6 +377,7 @@ protected:
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
     eEquipSlot _nextSlot = eEquipSlot::None;  // asked for, and comes once the hands are free
+    bool _wantsScope = false;                 // the same
     std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
     engine::Ref<DropItemElement> _offered;                        // one of them

@@ -15,8 +15,16 @@ void GamePlayer::UpdateCheckInput() {
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
-    if (!isAllowed) return void(_nextSlot = eEquipSlot::None);
+    if (!isAllowed) {
+        _nextSlot = eEquipSlot::None;
+        _wantsScope = false;
+        return;
+    }
     UpdateNextWeapon();
+    if (_wantsScope && GetHandAct() != HANDACT_ATTACK) {
+        _wantsScope = false;
+        OnCommandOn_WeaponSpecial();
+    }
 }
 
 // A key that may not speak any more, since a menu is open or he is dead, comes up as well.

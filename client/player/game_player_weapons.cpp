@@ -167,7 +167,11 @@ bool GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if ((isSniper && act == HANDACT_ATTACK) || act == HANDACT_IDLE_TO_ZOOM) return false;
+    if (act == HANDACT_IDLE_TO_ZOOM) return false;
+    if (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0) {  // a bolt is worked first
+        _wantsScope = true;
+        return false;
+    }
     if (!m_bZoomSettingReady && Is(weapon, eGunTypeZoom, GUN_ZOOM::eVariableScope) && act != HANDACT_SELECT) {
         m_bZoomSettingReady = true;
         m_uPrevZoomStep = m_uCurZoomStep;
@@ -386,6 +390,7 @@ void GamePlayer::ShootLauncher() {
 
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
+    _wantsScope = false;
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;

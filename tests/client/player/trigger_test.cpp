@@ -41,6 +41,12 @@ struct Triggers : Armed {
         Frames(1);
         return held;
     }
+    void HoldScope() {
+        QivData::GameData::SetWeaponInfo(
+            R"([{"ID":110000009,"Class":4,"GunAttributeType_RightClick":"zoommode","GunAttributeType_Zoom":"fullzoom","ZoomAction":"3,5,5,1,3,6"}])");
+        WeaponButeManager::Initialize();
+        Hold("sniper");
+    }
     void Finger(const std::string& on, Touch::Phase phase) {
         stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
     }
@@ -148,10 +154,7 @@ TEST_F(Triggers, GoOnWithTheBurstBeforeIfPulledAgainAtOnce) {
 
 TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
     Begin(ModeIndex_TeamDeath);
-    QivData::GameData::SetWeaponInfo(
-        R"([{"ID":110000009,"GunAttributeType_RightClick":"zoommode","GunAttributeType_Zoom":"fullzoom","ZoomAction":"3,5,5,1,3,6"}])");
-    WeaponButeManager::Initialize();
-    Hold("sniper");
+    HoldScope();
     std::string steps;
     const auto press = [&](const char* button) {
         Finger(button, Down), Finger(button, Up), Frames(0.1);
@@ -163,6 +166,31 @@ TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
     Controls::Now().locked = true;
     press("live/unzoom");
     EXPECT_EQ(steps, "121110") << "and nothing beside an open menu";
+}
+
+TEST_F(Triggers, RaiseTheScopeOnceTheBoltIsWorked) {
+    Begin(ModeIndex_TeamDeath);
+    const auto step = [&](PV_ANIM_STATE arms) {
+        PvSMB::_curAnimState() = arms;
+        Frames(0.1);
+        return Player().GetZoomStep();
+    };
+    for (const bool byThumb : {true, false}) {
+        HoldScope();
+        Player().ExitZoom();
+        step(PV_ANIM_STATE::Attack_Semi);
+        for (const bool isDown : {true, false, true, false}) {  // one gets impatient
+            byThumb ? Finger("live/zoom", isDown ? Down : Up) : stage.Key(keys::Mouse1, isDown);
+            Frames(0.1);
+        }
+        EXPECT_EQ(step(PV_ANIM_STATE::Attack_Semi), 0);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
+    }
+    Player().ExitZoom();
+    PvSMB::_curAnimState() = PV_ANIM_STATE::Attack_Semi;
+    Finger("fire", Down), Frames(0.5), Finger("fire", Up), Frames(0.5);
+    EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "that was for a shot";
 }
 
 TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
