@@ -73,15 +73,13 @@ TEST_F(PackedContent, ItemsWeaponsModesAndMapsFitTogether) {
 }
 
 // What the map of assets promises is there: every bundle opens, and holds what it should.
-// Else presses come to nothing while the gun looks ready. Whoever shoots through a scope may move it
-// meanwhile.
+// Else presses come to nothing while the gun looks ready.
 TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
     Load(eLocalizing::en);
     const auto anim = engine::Bundle::Open("anim", *engine::ReadFile(Packed() / "files/anim"));
     for (const auto& gun : GameData::getWeaponInfoTable()->Infos.Info) {
         const std::string& arms = gun.PVManAnimController;
-        if (gun.GunAttributeType_LeftClick != "singlefire" || gun.AmmoPerMagazine < 2 ||
-            gun.GunAttributeType_Zoom.ends_with("singlefireinzoom") || arms == "pv_clips")
+        if (gun.GunAttributeType_LeftClick != "singlefire" || gun.AmmoPerMagazine < 2 || arms == "pv_clips")
             continue;
         const auto moves = anim->Find<engine::ClipSet>("pv_moves" + arms.substr(arms.rfind('_')));
         ASSERT_TRUE(moves) << arms;
