@@ -334,7 +334,8 @@ void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Ma
     const int newest = mails.front().UID;
     const auto& read = player.account.readMail;
     if (box < read.size() && newest > read[box])
-        realm_.Change(player, [&] { player.account.readMail[box] = newest; });
+        realm_.TryChange(player, "somebody's mails look new though he has seen them",
+                         [&] { player.account.readMail[box] = newest; });
 }
 
 ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {

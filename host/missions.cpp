@@ -98,12 +98,8 @@ void Missions::Count(Player& player, const std::vector<Deed>& deeds) {
         news.MD.push_back(data);
     }
     if (news.MD.empty()) return;
-    try {
-        realm_.Change(player, [&] { player.account.missions = missions; });
-        player.Tell(Hub::Lobby, news);
-    } catch (const std::exception& error) {  // what he has done is done all the same
-        realm_.log("somebody's missions aren't counted: " + std::string(error.what()));
-    }
+    const auto keep = [&] { player.account.missions = missions; };  // what he has done is done all the same
+    if (realm_.TryChange(player, "somebody's missions aren't counted", keep)) player.Tell(Hub::Lobby, news);
 }
 
 // Clients count their matches against bots. They are believed once for each whose end the host has seen.

@@ -112,6 +112,16 @@ struct Realm {
             throw;
         }
     }
+    // For what holds up nothing else if the disk is full. Answers whether it is saved.
+    bool TryChange(Player& player, const std::string& complaint, const std::function<void()>& work) {
+        try {
+            Change(player, work);
+            return true;
+        } catch (const std::exception& error) {
+            log(complaint + ": " + error.what());
+            return false;
+        }
+    }
 };
 
 }  // namespace host

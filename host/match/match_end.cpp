@@ -100,15 +100,8 @@ void MatchEnd::GiveUp(Player& player, Fighter& fighter) const {
     if (terms_.hasBegun) Write(player, [&] { Record(player, fighter, Outcome::Lost); });
 }
 
-// An account that can't be written, on a full disk, holds up nobody else.
 bool MatchEnd::Write(Player& player, const std::function<void()>& work) const {
-    try {
-        realm_.Change(player, work);
-        return true;
-    } catch (const std::exception& error) {
-        realm_.log("a match isn't in somebody's account: " + std::string(error.what()));
-        return false;
-    }
+    return realm_.TryChange(player, "a match isn't in somebody's account", work);
 }
 
 // ---- the list ----

@@ -42,6 +42,21 @@ TEST_F(StillHost, NobodyHearsOfAPrizeThatCantBeSaved) {
     EXPECT_EQ(complaints, 2);
 }
 
+TEST_F(StillHost, MailsCanBeReadButNotTakenWhileTheDiskIsFull) {
+    Person anna(*this, "Anna");
+    log = [](const std::string&) {};
+    std::string mails, take;
+    {
+        const FullDisk disk;
+        mails = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        take = "\"MT\":0,\"UID\":" + Field(mails, "UID");
+        EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", take), "RS"), "0");
+    }
+    EXPECT_EQ(Field(mails, "RS"), "0");
+    EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", take), "RS"), "0");
+    EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", take), "RS"), "0") << "once";
+}
+
 TEST_F(StillHost, NobodyFightsOnWithARentedWeaponByLeavingItInHisBag) {
     Person anna(*this, "Anna"), bruno(*this, "Bruno");
     const std::string mails = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
