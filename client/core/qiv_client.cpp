@@ -10,6 +10,7 @@
 #include "client/core/ui/sub_loading.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_talk.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -317,7 +318,11 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 
 // ---- input, cursor, screen ----
 
-bool QivClient::CanInputPlayer() { return Controls::Now().locked; }
+// A touch beside the chat closes it, and is meant for the match already.
+bool QivClient::CanInputPlayer() {
+    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
+    return Controls::Now().locked || (chat && chat->IsLeft());
+}
 
 // Asked in each frame: whatever opens or closes has nobody to tell.
 bool QivClient::NeedsPointer() const {

@@ -121,8 +121,10 @@ void NHUDChatting::OnUpdate() {
     if (_ChatArea && !isChattingShow) _ChatArea->scroll = 1;  // however far back he has read
     if (!isChattingShow || !_TextInput) return;
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
-    if (now - openTime > Max_OpenTime || !_TextInput->Focused()) HideChatting();
+    if (now - openTime > Max_OpenTime || IsLeft()) HideChatting();
 }
+
+bool NHUDChatting::IsLeft() const { return isChattingShow && _TextInput && !_TextInput->Focused(); }
 
 void NHUDChatting::OnChattingTypeChange(ChattingType type) {
     const auto& whispered = ChattingManager::Instance().GetWhisperTarget();

@@ -32,6 +32,7 @@ public:
     void OnUpdate() override;
     void ExitWorld() override;
     bool NeedsPointer() const override { return isChattingShow; }
+    bool IsLeft() const;  // for something beside it: it is about to close
 
     bool isChattingShow = false;
 

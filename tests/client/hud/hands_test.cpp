@@ -146,6 +146,16 @@ TEST_F(Thumbs, OpenTheChat) {
     EXPECT_TRUE(Hud<NHUDMobileChatting>()->isChattingShow);
 }
 
+// Which closes it, but only a moment later.
+TEST_F(Thumbs, DoWhatTheyTouchBesideTheOpenChat) {
+    Hud<NHUDMobileChatting>()->ShowChatting();
+    Controls::Now().locked = false;
+    stage.Advance(0.3);
+    stage.Touch(1, Down, PlaceOf("reload")), stage.Touch(1, Up, PlaceOf("reload"));
+    EXPECT_EQ(thumbs->ButtonKeyCode, 'r');
+    EXPECT_TRUE(QivClient::CanInputPlayer());
+}
+
 TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     const auto board = Hud<NHUDTabBoard>();
     const glm::vec2 button = PlaceOf("common/list");
