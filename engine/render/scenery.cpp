@@ -414,7 +414,7 @@ void Scenery::ThinSmoke() {
     }
 }
 
-// From far to near, unless somebody says otherwise.
+// From far to near, unless somebody says otherwise. What looks alike and follows one another is one draw.
 void Scenery::SortSheer() {
     const auto rank = [](const Waiting& one) {
         return std::tuple(one.queue, std::string_view(one.from->sortingLayer), one.from->sortingOrder,
@@ -422,17 +422,28 @@ void Scenery::SortSheer() {
     };
     std::sort(waiting_.begin(), waiting_.end(),
               [&](const Waiting& a, const Waiting& b) { return rank(a) < rank(b); });
+    std::swap(corners, waitingCorners_);
+    corners.clear();
     for (const Waiting& one : waiting_) {
         if (one.draw.count == 0) continue;
         Draw draw = one.draw;
-        std::size_t& instance = draw.look.mesh ? draw.first : draw.instance;
-        instances.push_back(waitingInstances_[instance]);
-        instance = instances.size() - 1;
-        if (draw.look.mesh && !sheer.empty() && sheer.back().look == draw.look &&
-            sheer.back().unseen == draw.unseen)
-            ++sheer.back().count;
-        else
+        const bool isMesh = draw.look.mesh != nullptr;
+        const Instance& instance = waitingInstances_[isMesh ? draw.first : draw.instance];
+        const bool goesOn = !sheer.empty() && sheer.back().look == draw.look &&
+                            sheer.back().unseen == draw.unseen &&
+                            (isMesh || instances[sheer.back().instance] == instance);
+        if (isMesh || !goesOn) instances.push_back(instance);
+        if (!isMesh) {
+            const auto from = waitingCorners_.begin() + static_cast<std::ptrdiff_t>(draw.first);
+            draw.first = corners.size();
+            corners.insert(corners.end(), from, from + static_cast<std::ptrdiff_t>(draw.count));
+        }
+        if (goesOn) {
+            sheer.back().count += draw.count;
+        } else {
+            (isMesh ? draw.first : draw.instance) = instances.size() - 1;
             sheer.push_back(std::move(draw));
+        }
     }
 }
 

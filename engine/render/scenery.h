@@ -36,6 +36,7 @@ public:
         float lit = 1;            // 0 keeps its own colours, 2 shows only shadows
         float adds = 0;           // 1 brightens what is behind instead of hiding it
         float soft = 0;           // metres before a surface in which it fades away, instead of being cut off
+        bool operator==(const Instance&) const = default;
     };
     struct Draw {
         Look look;
@@ -137,6 +138,7 @@ private:
 
     std::vector<Waiting> waiting_;
     std::vector<Instance> waitingInstances_;
+    std::vector<Mesh::Corner> waitingCorners_;
     std::shared_ptr<const Texture> lastPuff_;
     Rings rings_{};  // of that one
     const Renderer* lastShading_ = nullptr;

@@ -620,6 +620,33 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
     }
 }
 
+TEST_F(RenderTest, PuffsThatLookAlikeAreOneDrawUnlessOthersAreBetweenThem) {
+    const auto paint = std::make_shared<Material>(), other = std::make_shared<Material>();
+    other->texture = std::make_shared<Texture>(glm::ivec2(1));
+    std::vector<Ref<Particles>> puffs;
+    for (const float away : {9.f, 5.f, 7.f}) {
+        const auto puff = puffs.emplace_back(Create("puff")->Add<Particles>());
+        puff->materials = {paint};
+        puff->loops = false, puff->burst = 1, puff->rate = 0, puff->life = {9, 9}, puff->speed = {0, 0};
+        puff->startColour.a = puff->endColour.a = 0.1f;
+        puff->Owner().SetPosition({0, 0, away});
+        puff->Play();
+    }
+    const auto drawn = [&] {
+        stage.Frames(2);
+        Scenery scenery;
+        scenery.Gather(*camera);
+        EXPECT_EQ(scenery.corners.size(), 12u);
+        std::vector<float> places;  // of the first of each
+        for (const auto& draw : scenery.sheer)
+            places.push_back(std::round(scenery.corners[draw.first].position.z));
+        return places;
+    };
+    EXPECT_EQ(drawn(), std::vector<float>{9});
+    puffs[2]->materials = {other};
+    EXPECT_EQ(drawn(), (std::vector<float>{9, 7, 5}));
+}
+
 TEST_F(DrawTest, SmokeFadesBeforeTheWallItTouches) {
     Add(kRed, {0, 0, 9}, {20, 20, 1});
     const auto smoke = Create("smoke")->Add<Particles>();
