@@ -32,6 +32,13 @@ struct MarkInfomation {
     float above;  // the thing
 };
 
+Rect OnScreen(Widget& widget) {
+    widget.Size();
+    const Pose& pose = widget.Owner().Global();
+    const Rect area = widget.Area();
+    return {pose.Outside({area.low, 0}), pose.Outside({area.high, 0})};
+}
+
 constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_A", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_B", {1, 1, 1, 0.78f}, 0},
@@ -125,9 +132,15 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark) const {
     const glm::vec3 seen = hud::OnScreen(place);
     mark.Owner().SetActive(seen.z >= 0);
     if (seen.z < 0) return;
+    mark.Owner().SetPosition({seen.x, seen.y, 0});
+    if (mark._userNameLabel) {  // a larger name would cross the whole screen
+        const auto hides = [name = OnScreen(*mark._userNameLabel)](const Ref<Widget>& list) {
+            return list && !OnScreen(*list).Within(name).Empty();
+        };
+        return mark.Owner().SetActive(std::ranges::none_of(lists, hides));
+    }
     const float size =
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);
-    mark.Owner().SetPosition({seen.x, seen.y, 0});
     mark.Owner().SetLocalScale({size, size, 1});
     if (mark._Icon)
         mark._Icon->alpha = std::clamp(mark.distance / kSolid, 0.25f, 1.0f);  // a large one hides nothing

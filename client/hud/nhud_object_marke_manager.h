@@ -9,6 +9,7 @@
 namespace engine {
 class Label;
 class Sprite;
+class Widget;
 }  // namespace engine
 
 namespace QivData::ConsumableInfo {
@@ -33,6 +34,8 @@ class NHUDObjectMarkeManager : public NHUDBase {
 public:
     engine::Ref<NHUDObjectMark> _originalObject, _originNameMark;
     HAS_FIELDS(NHUDObjectMarkeManager)
+
+    std::vector<engine::Ref<engine::Widget>> lists;  // that no name shows through
 
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);
     void ShowMark(ObjectMarkType type, bool show);

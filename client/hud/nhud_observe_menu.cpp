@@ -175,6 +175,8 @@ void NHUDObserveMenu::OnUpdate() {
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
     const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
+    if (marks) marks->lists.clear();
+    if (marks && _closeBtn && _closeBtn->Owner().SwitchedOn()) marks->lists = {_redBtnRoot, _blueBtnRoot};
     for (const Prop& prop : std::vector(_userProps)) {
         const auto player = hud::Player(prop->targetUserIndex);
         if (!player) {

@@ -582,18 +582,25 @@ TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
     NHUDManager::instance()->SetObserveHUD();
     GameCameraManager::Instance().currentPlayer = Me;
-    for (const int who : {Mate, Foe, Foe2}) {
-        Who(who)->CreateGvViewer();
-        Who(who)->GetTrans()->SetPosition({0, 0, who == Mate ? 10 : who == Foe ? 20 : -10});
+    Join("Briar")->team = 1;
+    const glm::vec3 places[] = {{0, 0, 10}, {0, 0, 20}, {0, 0, -10}, {16, 0, 20}};
+    for (int i = 0; i < 4; ++i) {
+        Who(Mate + i)->CreateGvViewer();
+        Who(Mate + i)->GetTrans()->SetPosition(places[i]);
     }
-    stage.Advance(0.5);
-    std::string names;  // from the farthest, each on its plate
-    for (const Shown& one : Shown::Find(~0u))
-        if (one.widget->Owner().GetAbove<NHUDObjectMark>()) {
-            const auto* label = dynamic_cast<const Label*>(one.widget);
-            names += label ? label->text : "_";
-        }
-    EXPECT_EQ(names, "_Mira_Rail_Rat");
+    const auto names = [&] {  // from the farthest, each on its plate
+        stage.Advance(0.5);
+        std::string all;
+        for (const Shown& one : Shown::Find(~0u))
+            if (one.widget->Owner().GetAbove<NHUDObjectMark>()) {
+                const auto* label = dynamic_cast<const Label*>(one.widget);
+                all += label ? label->text : "_";
+            }
+        return all;
+    };
+    EXPECT_EQ(names(), "_Mira_Rail_Rat") << "the list covers the last one";
+    Tap("watching/corner/close");
+    EXPECT_EQ(names(), "_Briar_Mira_Rail_Rat");
 }
 
 TEST_F(Match, MachinesServeOnlyTheLiving) {
