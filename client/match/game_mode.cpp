@@ -187,8 +187,9 @@ void GameMode::OnVisibleGVModel(const Player& player, bool visible) {
     if (!player) return;
     visible = visible && player->isParticipate;  // until then he stands nowhere
     player->SetGVModelRender(visible);
-    player->SetGVWeaponRender(visible);
-    player->SetHitBoxActiveCollider(visible);
+    const bool isArmed = visible && !player->IsDead;  // what he held lies beside him
+    player->SetGVWeaponRender(isArmed);
+    player->SetHitBoxActiveCollider(isArmed);
     player->SetAnimatorEnable(visible);
 }
 

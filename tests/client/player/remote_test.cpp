@@ -233,6 +233,19 @@ TEST_F(OtherPlayers, HideNothingWhileTheyStandBeforeOnesEyes) {
     EXPECT_EQ(materials[0]->colour.a, 1) << "he lies there for all to see";
 }
 
+// Who watches sees the fight through his eyes until he dies, and then him.
+TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
+    Appear();
+    mode.OnVisibleGVModel(&other, false);
+    const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
+    mode.OnVisibleGVModel(&other, true);
+    EXPECT_TRUE(shows());
+    mode.OnVisibleGVModel(&other, false);
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    mode.OnVisibleGVModel(&other, true);
+    EXPECT_FALSE(shows());
+}
+
 TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
     Define::QivGVModelFactory().DownloadBaseController();
     EXPECT_FALSE(other.Viewer().CreateModel(kRanger, 1, 3, {}, {}));
