@@ -83,12 +83,19 @@ void LobbyMain::Hide() {
     if (const auto lobby = LobbyScene::instance()) lobby->Hide3DCharacter();
 }
 
+// Where a match was left as it ended, what it brings may be known only now.
+void LobbyMain::OnFrame() {
+    if (myTotalExp == MyInfo::Instance().CurExp) return;
+    UpdateUI_Profile();
+    ShowGuidButton();
+    OpenEventManager::Instance().OpenNext(eLobbyEvent::levelup);
+}
+
 void LobbyMain::UpdateUI_Profile() {
     const MyInfo& my = MyInfo::Instance();
     const auto* levels = QivData::GameData::getExpInfoTable();
     const auto* level = levels ? levels->LevelOf(my.CurExp) : nullptr;
-    if (myTotalExp == my.CurExp || !level) return;
-    myTotalExp = my.CurExp;
+    if (std::exchange(myTotalExp, my.CurExp) == my.CurExp || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
     const float part = level->Value > 0 ? static_cast<float>(my.CurExp + level->Value - level->Max_Value) /

@@ -32,6 +32,7 @@ public:
 
 private:
     void OnStart() override;
+    void OnFrame() override;
     void UpdateUI_Profile();
     void UpdateUI_Clan();
     void UpdateTexts();

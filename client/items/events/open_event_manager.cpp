@@ -195,6 +195,12 @@ void OpenEventManager::AddEvent(eLobbyEvent lobbyEvent) {
     openEventList.push_back(event);
 }
 
+void OpenEventManager::OpenNext(eLobbyEvent lobbyEvent) {
+    const bool isFree = openEventList.empty();
+    AddEvent(lobbyEvent);
+    if (isFree) StartOpenEvent();
+}
+
 void OpenEventManager::StartOpenEvent() {
     if (!openEventList.empty()) openEventList.front()->OpenEvent();
 }

@@ -42,6 +42,7 @@ public:
 
     void InitOpenEvent();  // the lobby's first page shows
     void AddEvent(eLobbyEvent lobbyEvent);
+    void OpenNext(eLobbyEvent lobbyEvent);  // at once, if none is open
     void StartOpenEvent();
     void CheckIsOpenEvent();  // opens the next one if the present one is over
 

@@ -8,6 +8,7 @@
 #include "client/data/asset_bundle_manager.h"
 #include "client/data/qiv_data_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/items/events/reward_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/channel_list_ui.h"
 #include "client/lobby/lobby_scene.h"
@@ -223,6 +224,30 @@ TEST_F(Road, ChannelsAreListedPageByPage) {
     EXPECT_FALSE(At("row2")->Active());
     Tap("left");
     EXPECT_EQ(numbers(), "1 2 3 4 5 ");
+}
+
+// He has left it already when its server answers.
+TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
+    QivData::GameData::SetExpInfoTable(
+        R"([{"Level":1,"Value":800,"Max_Value":800},{"Level":2,"Value":800,"Max_Value":1600}])");
+    const auto page = std::make_shared<Template>();
+    page->root = tools::ReadSourceLayout("content", "ui_lobby/lobbymain_new");
+    const auto pages = std::make_shared<Bundle>("pages");
+    pages->Add("lobbymain_new", page);
+    QivData::GameData::SetDataInfoTable(R"([{"Name":"lobbymain_new","QivABData":"pages"}])");
+    AssetBundles::AssetBundleManager::AddLoadedAssetBundle("pages", 1, pages);
+    Answer("USER_BLOB_DATA", R"({"RS":0,"BSB":[1],"BPB":[0]})");
+    Answer("REFERRAL_REWARD", R"({"RS":0,"LUR":[]})");
+    Connect();
+    MyInfo::Instance().SetExp(700);
+    Show("lobbyscene_new");
+    stage.Advance(1);
+    servers.sent.clear();
+    MyInfo::Instance().SetExp(1000);
+    RewardManager::Instance().LevelUpRewardExist();
+    stage.Advance(1);
+    EXPECT_EQ(At("pages")->Find("exp")->Get<Label>()->text, "25%");
+    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_REFERRAL_REWARD", &HubStandIn::Sent::method), 1);
 }
 
 // Pages lie on each other as their arguments say.
