@@ -10,6 +10,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
 #include "engine/core/process_state.h"
+#include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
 #include "engine/ui/input.h"
@@ -46,6 +47,15 @@ struct PopupManager::State {
 };
 
 PopupText::PopupText(int id) : _text(UILabelEx::GetString(id)) {}
+
+namespace {
+
+PopupText Agreement(const std::string& text) {
+    constexpr int kNotHere = 110141;  // the host may have none
+    return IsBlank(text) ? PopupText(kNotHere) : PopupText(text);
+}
+
+}  // namespace
 
 // ---- tokens ----
 
@@ -145,5 +155,9 @@ bool PopupManager::IsTextViewPopupRunning() {
 
 void PopupManager::SetTermsOfService(const std::string& text) { State::Now().termsOfService = text; }
 void PopupManager::SetPrivacyPolicy(const std::string& text) { State::Now().privacyPolicy = text; }
-void PopupManager::ShowTermsOfServicePopup() { ShowTextViewPopup(101150, State::Now().termsOfService); }
-void PopupManager::ShowPrivacyPolicyPopup() { ShowTextViewPopup(101151, State::Now().privacyPolicy); }
+void PopupManager::ShowTermsOfServicePopup() {
+    ShowTextViewPopup(101150, Agreement(State::Now().termsOfService));
+}
+void PopupManager::ShowPrivacyPolicyPopup() {
+    ShowTextViewPopup(101151, Agreement(State::Now().privacyPolicy));
+}

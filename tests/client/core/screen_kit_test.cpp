@@ -161,6 +161,12 @@ TEST_F(Popups, ALongTextIsReadToItsEnd) {
     EXPECT_TRUE(label->text.find("The end.") != std::string::npos) << label->text;
     Tap("BTNOk");
     EXPECT_FALSE(PopupManager::IsTextViewPopupRunning());
+
+    PopupManager::SetTermsOfService("");
+    PopupManager::ShowTermsOfServicePopup();
+    stage.Frames(2);
+    EXPECT_NE(label->text, "") << "the host has none, and the page says so";
+    stage.TakeLog();
 }
 
 TEST_F(ScreenKit, MessagesFollowEachOtherAndTellWhenTheyHaveGone) {
