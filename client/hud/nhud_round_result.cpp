@@ -2,7 +2,12 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_match_info.h"
+#include "client/hud/nhud_progress_bar.h"
+#include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_round_start.h"
 #include "client/match/team_modes.h"
 #include "client/net/protocol/round_protocol.h"
@@ -30,11 +35,21 @@ void NHUDRoundResult::SetResult(int winTeam) {
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
     if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) NameWinner(winTeam);
+    ClearTheMiddle();
     Show();
     const auto player = banner ? banner->Get<TweenPlayer>() : nullptr;
     if (!player) return OnTweenFinished();
     player->finished.Set({this, &NHUDRoundResult::OnTweenFinished});
     player->Play();
+}
+
+// Nobody comes back, is waited for or works any more, and no bomb ticks on.
+void NHUDRoundResult::ClearTheMiddle() {
+    const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
+                                    NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
+                                    NHUDManager::Find<NHUDBombTimer>()};
+    for (const auto& other : others)
+        if (other) other->Hide();
 }
 
 // For one who has only watched.

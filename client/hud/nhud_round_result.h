@@ -19,6 +19,7 @@ public:
     void SetResult(int winTeam);  // -1 is a draw
 
 private:
+    void ClearTheMiddle();
     void NameWinner(int team);
     void OnTweenFinished();
     engine::Routine _waitForChangeScene();

@@ -712,6 +712,21 @@ TEST_F(Match, ActionsAndBombsTakeTheirTime) {
     EXPECT_FALSE(At("action/bar")->Active());
 }
 
+TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
+    Begin(ModeIndex_TeamDeath);
+    mode->GetGamePlayer()->SetDeadState(true);
+    MatchView::Now().fell("Mira", kRifle);  // by the last shot
+    Push("SYNC_WAIT_OTHER_PLAYER", "{}");   // who never came back
+    Hud<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
+    Hud<NHUDProgressBar>()->ShowProgress("Planting", 5, {});
+    Hud<NHUDBombTimer>()->StartCountdown(30, {});  // and the others have left
+    const char* const before[] = {"death/all", "start/all", "round/all", "action/bar", "bomb timer/top"};
+    for (const char* what : before) EXPECT_TRUE(At(what)->Active()) << what;
+    Push("SYNC_GAME_END", R"({"winTeam":1})");
+    stage.Advance(0.3);
+    for (const char* what : before) EXPECT_FALSE(At(what)->Active()) << what;
+}
+
 TEST_F(Match, ClocksGoByWhatCameInTime) {
     Begin(ModeIndex_BombMatch);
     const auto tell = [this](const std::string& push, const std::string& left) {
