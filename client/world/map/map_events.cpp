@@ -32,7 +32,7 @@ bool ExplosionEvent::DoEvent() {
     static const WEAPONINFO kSpark;  // enough to light a fuse
     const WEAPONINFO* blast = WeaponButeManager::GetWeaponInfo(kBlast);
     for (const auto& bomb : Bombs)
-        if (bomb) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
+        if (bomb && bomb->Owner().Active()) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
     return false;
 }
 

@@ -8,6 +8,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/map/area_pos_name.h"
+#include "client/world/map/map_events.h"
 #include "client/world/map/map_props.h"
 #include "client/world/map/mesh_combiner.h"
 #include "client/world/map/rocket.h"
@@ -63,6 +64,19 @@ TEST_F(MapTest, AHitBarrelBurnsUntilItBlowsUp) {
     EXPECT_TRUE(barrel->Owner().Active());
     stage.Advance(1);
     EXPECT_FALSE(barrel->Owner().Active());
+}
+
+TEST_F(MapTest, ASwitchBlowsUpABarrelOnce) {
+    struct Barrel : QivExplosionObject {
+        int blasts = 0;
+        void Breake() override { ++blasts, QivExplosionObject::Breake(); }
+    };
+    const auto barrel = Create("barrel")->Add<Barrel>();
+    barrel->isBreakable = barrel->UseTimeer = true;
+    const auto blast = Create("blast")->Add<ExplosionEvent>();
+    blast->Bombs = {barrel};
+    for (int press = 0; press < 9; ++press) blast->DoEvent(), stage.Advance(1);
+    EXPECT_EQ(barrel->blasts, 1);
 }
 
 TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
