@@ -133,7 +133,7 @@ void Grenade::CheckBoom(const glm::vec3& place) {
     }
     const auto players = Mode().Get3rdPlayerDictionary();
     for (const auto& [index, player] : players) {
-        if (!player) continue;
+        if (!player || player->IsDead || !player->isParticipate) continue;
         const float distance = glm::distance(place, player->GetEyePos());
         if (distance > _WeaponInfo->fRange || !CanHitGrenade(place, *player)) continue;
         const float part = std::max(0.0f, 1 - distance * 0.01f * _WeaponInfo->fDamageFactorByDistance);

@@ -147,6 +147,7 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
     const auto* mode = Define::QivClient()->GetGameMode();
     if (!mode) return hurt;
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) {
+        if (player->IsDead || !player->isParticipate) continue;
         const glm::vec3 way = player->GetPos() - vPos;
         const float distance = glm::length(way);
         if (distance > weaponinfo.fRange) continue;

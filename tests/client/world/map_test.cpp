@@ -103,6 +103,20 @@ TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
     EXPECT_NEAR(ends[1], 30, 0.1f);
 }
 
+TEST_F(MapTest, ABlastHitsWhoStandsThereAndNoneOfTheDead) {
+    Create("GameMain")->Add<QivClient>();
+    const auto player =
+        GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("foe", 5);
+    WEAPONINFO rocket;
+    rocket.fRange = 20, rocket.fAmmoDamage = 100;
+    const auto hits = [&] { return QivExplosionObject::CheckBoom(rocket, {0, 0, 3}).size(); };
+    EXPECT_EQ(hits(), 0u) << "he only watches";
+    player->isParticipate = true;
+    EXPECT_EQ(hits(), 1u);
+    player->IsDead = true;
+    EXPECT_EQ(hits(), 0u);
+}
+
 TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
     const auto train = Create("train")->Add<Train_PA>();
     const auto zone = train->Owner().Add<BoxCollider>();
