@@ -51,6 +51,11 @@ constexpr std::array<MarkLook, 10> kMarks{{{"", ""},
                                            {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                            {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
+// Each team has a first kill of its own. Where everybody fights alone there is one for all.
+bool SharesFirstKill(const Game3rdPlayer& killer) {
+    return hud::Deathmatch() || killer.team == hud::MyTeam();
+}
+
 }  // namespace
 
 void NHUDKillMarkShower::OnInit() {
@@ -65,7 +70,7 @@ void NHUDKillMarkShower::GoOn() {
     _hadFirstKill = (hud::MyTeam() == 0 ? mode.RedTeamScore : mode.BlueTeamScore) > 0 ||
                     std::ranges::any_of(mode.Get3rdPlayerDictionary(), [](const auto& entry) {
                         const auto& player = entry.second;
-                        return player && player->team == hud::MyTeam() && player->replicationData._kill > 0;
+                        return player && SharesFirstKill(*player) && player->replicationData._kill > 0;
                     });
 }
 
@@ -80,7 +85,7 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
     if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
     if (!hud::IsMe(_killIndex) && !_hadFirstKill && victim != killer) {
         ++killer->killCombo;
-        if (killer->team == hud::MyTeam()) FirstKillOf(*killer, victim->strUserName);
+        if (SharesFirstKill(*killer)) FirstKillOf(*killer, victim->strUserName);
     }
     if (hud::IsMe(_dieIndex)) {
         victim->killCombo = 0;

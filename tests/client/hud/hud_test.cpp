@@ -225,6 +225,15 @@ TEST_F(Match, KillsAreMarkedTheNewestFirst) {
     EXPECT_EQ(row, 3u);
 }
 
+TEST_F(Match, ADeathmatchHasOneFirstKill) {
+    Begin(ModeIndex_DeathMatch);
+    Kill(Foe2, Foe, kBody);
+    EXPECT_EQ(Medal(), "First_Kill");
+    stage.Advance(4);
+    Kill(Foe, Me, kBody);
+    EXPECT_EQ(Medal(), "Nice_Kill");
+}
+
 TEST_F(Match, KillsAreListedInTheirOrder) {
     constexpr int kNoWeapon = 0;
     Begin(ModeIndex_TeamDeath);
