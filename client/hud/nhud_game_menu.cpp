@@ -6,6 +6,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
+#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_observe_menu.h"
 #include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
@@ -53,6 +54,8 @@ void NHUDGameMenu::OnFrame() {
         options->Hide();
         return Show();
     }
+    const auto scores = NHUDMobileInputUI::Scores();  // a tap leaves them open
+    if (scores && scores->UiRoot && scores->UiRoot->SwitchedOn()) return scores->Hide();
     const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     if (chat && chat->isChattingShow) return chat->HideChatting();
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();

@@ -350,11 +350,15 @@ bool NHUDMobileInputUI::ChooseCall(int place) {
     return true;
 }
 
+Ref<NHUDBase> NHUDMobileInputUI::Scores() {
+    if (hud::IsMode(ModeIndex_AIRaid)) return NHUDManager::Find<NHUDZombieTabBoard>();
+    return NHUDManager::Find<NHUDTabBoard>();
+}
+
 // A tap opens the scores and the next one closes them; a finger that stays looks as long as it likes.
 void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     constexpr double kTap = 0.3;  // seconds
-    Ref<NHUDBase> board = NHUDManager::Find<NHUDTabBoard>();
-    if (hud::IsMode(ModeIndex_AIRaid)) board = NHUDManager::Find<NHUDZombieTabBoard>();
+    const auto board = Scores();
     if (!board) return;
     const double now = World::now->clock.real;
     if (pressed) {

@@ -52,7 +52,8 @@ public:
     void SwitchZoomMode(bool isZoomMode);
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
-    void Clear();  // of what was pressed: another weapon comes
+    void Clear();                           // of what was pressed: another weapon comes
+    static engine::Ref<NHUDBase> Scores();  // of all players, in this mode
 
     // ---- what buttons call ----
 

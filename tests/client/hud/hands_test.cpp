@@ -1,5 +1,6 @@
 // What several fingers do at once, on the screen as it ships.
 #include "client/core/define.h"
+#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
@@ -169,6 +170,10 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     EXPECT_TRUE(touch(0.1)) << "a tap leaves them open";
     EXPECT_FALSE(touch(0.1)) << "the next one closes them";
     EXPECT_FALSE(touch(1));
+    EXPECT_TRUE(touch(0.1));
+    stage.Key(keys::Escape, true);
+    stage.Frames(1);
+    EXPECT_FALSE(board->UiRoot->SwitchedOn() || Hud<NHUDGameMenu>()->show) << "a phone's way back";
 }
 
 // Where everybody fights for himself, those of his own side of the waiting room are enemies as well.
