@@ -64,7 +64,10 @@ void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
 
 void GamePlayer::OnInteractDropItem(DropItemElement& item) {
     if (_bDead) return;
-    _dropItemElements.push_back(&item);
+    const auto isGun = [](const auto& each) { return each && !IsConsumable(each->ItemID()); };
+    const auto place = isGun(&item) ? _dropItemElements.end()  // it waits until he wants it
+                                    : std::ranges::find_if(_dropItemElements, isGun);
+    _dropItemElements.insert(place, &item);
     UpdateDisplayDropItem();
 }
 

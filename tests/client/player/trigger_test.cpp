@@ -2,6 +2,7 @@
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
+#include "client/net/protocol/drop_item.h"
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
@@ -415,4 +416,38 @@ TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
     Play(0.5);
     EXPECT_FALSE(At("take")->Active());
+}
+
+// A gun waits until he wants it; medicine that falls beside it is his at once.
+TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
+    constexpr int kMedicine = 1210000001;
+    Connect();
+    Begin(ModeIndex_AIRaid);
+    Hold("rifle");
+    QivData::GameData::SetConsumableInfo(R"([{"ID":210000001}])");
+    const int gun = items.at("walrus");
+    const int link = QivData::GameData::getItemInfoTable()->GetItem(gun)->LinkID;
+    QivData::GameData::SetItemInfoTable(
+        Format(R"([{"ID":{0},"LinkID":{1}},{"ID":{2},"LinkID":210000001}])", gun, link, kMedicine));
+    const auto lies = [&](int number, int item) {
+        QivServerCommon::GameProtocol::DropItem thing;
+        thing.GUID = number, thing.ID = item, thing.RM = 99;
+        thing.pos.vP = glm::vec3(0, 1, 0);
+        DropItemElement::Create(thing);
+        Play(2);
+    };
+    for (const char* layer : {"WorldModel", "Character_Collider"}) {
+        const auto floor = Create("floor");
+        floor->layer = World::now->layers.Number(layer);
+        floor->SetPosition({0, -0.5f, 0});
+        floor->Add<BoxCollider>()->size = {200, 1, 200};
+    }
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
+    lies(7, gun);
+    EXPECT_TRUE(At("take")->Active());
+    lies(8, kMedicine), lies(9, kMedicine);
+    EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":8,"CI":0,"FT":1,"TV":80})");
+    Play(0.1);
+    EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 2);
 }
