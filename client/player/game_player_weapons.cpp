@@ -443,9 +443,9 @@ eEquipSlot GamePlayer::UpdateNextWeapon() {
 
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();
-    if (!slots || slots->prevSlot == eEquipSlot::None || slots->prevSlot == slots->curSlot) return false;
-    const Weapon previous = slots->GetPlayerWeapon(slots->prevSlot);
-    if (!previous || !previous->CanChangePreWeapon()) return false;
+    if (!slots || !slots->IsEnableTargetSlot(slots->prevSlot) ||
+        !slots->GetPlayerWeapon(slots->prevSlot)->CanChangePreWeapon())
+        return false;
     SendChangeWeaponSlot(slots->prevSlot);
     return true;
 }

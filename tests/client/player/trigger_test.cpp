@@ -259,6 +259,22 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
     }
 }
 
+// Also if he had just taken it up.
+TEST_F(Triggers, ABombThatIsGoneIsInNoHand) {
+    Begin(ModeIndex_BombMatch);
+    const auto rifle = Hold("rifle");
+    Hold("c4");
+    for (const auto arms : {PV_ANIM_STATE::Idle, PV_ANIM_STATE::Select}) {
+        Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+        PvSMB::_curAnimState() = arms;
+        stage.Key('g', true), Frames(0.04), stage.Key('g', false), Frames(0.04);
+        EXPECT_EQ(Player().GetCurWeapon(), rifle);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
+        EXPECT_EQ(Player().GetCurWeapon(), rifle) << "the one before is no longer his";
+    }
+}
+
 TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     Begin(ModeIndex_TeamDeath);
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
