@@ -4,6 +4,7 @@
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/ui_contents_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/open_event_manager.h"
@@ -24,6 +25,7 @@
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 using QivSignalR::GameHub;
@@ -86,6 +88,8 @@ void LobbyMain::Hide() {
 // Where a match was left as it ended, what it brings may be known only now.
 void LobbyMain::OnFrame() {
     if (myTotalExp == MyInfo::Instance().CurExp) return;
+    // It would be closed by a page that is on its way, and would close what he has open.
+    if ((Ui::now && Ui::now->blocked) || LobbyScene::instance()->uiContentsLoader->IsOpenPopup()) return;
     UpdateUI_Profile();
     ShowGuidButton();
     OpenEventManager::Instance().OpenNext(eLobbyEvent::levelup);

@@ -245,9 +245,17 @@ TEST_F(Road, WhatAMatchBringsLateShowsInTheLobby) {
     servers.sent.clear();
     MyInfo::Instance().SetExp(1000);
     RewardManager::Instance().LevelUpRewardExist();
+    const auto asked = [&] {
+        return std::ranges::count(servers.sent, "FUNC_ANS_REFERRAL_REWARD", &HubStandIn::Sent::method);
+    };
+    {
+        const auto anotherPageComes = IgnoreUiEventManager::HoldFor("");
+        stage.Advance(1);
+        EXPECT_EQ(asked(), 0);
+    }
     stage.Advance(1);
     EXPECT_EQ(At("pages")->Find("exp")->Get<Label>()->text, "25%");
-    EXPECT_EQ(std::ranges::count(servers.sent, "FUNC_ANS_REFERRAL_REWARD", &HubStandIn::Sent::method), 1);
+    EXPECT_EQ(asked(), 1);
 }
 
 // Pages lie on each other as their arguments say.
