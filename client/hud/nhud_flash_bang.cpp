@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "client/hud/nhud_cross_hair.h"
-#include "client/hud/nhud_match.h"
-#include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "engine/core/maths.h"
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
+#include "engine/ui/picture.h"
 #include "engine/ui/sprite.h"
 
 using namespace engine;
@@ -17,24 +16,25 @@ REGISTER_COMPONENT(NHUDFlashBang)
 
 void NHUDFlashBang::OnInit() { Hide(); }
 
+// A weaker one that comes after it doesn't clear his eyes.
 void NHUDFlashBang::ShowFlashBangScreen(float time) {
-    _coFlash.Stop();  // the newer one takes over
-    _coFlash = StartRoutine(FlashBang(time));
+    const auto tenths = [](float seconds) { return RoundHalfToEven(seconds * 10) / 10; };
+    const double white = World::now->clock.game + tenths(time * 0.4f),
+                 clear = white + std::max(tenths(time * 0.6f), 0.1);
+    const bool isBlind = UiRoot && UiRoot->SwitchedOn();
+    _whiteUntil = isBlind ? std::max(_whiteUntil, white) : white;
+    _clearAt = isBlind ? std::max(_clearAt, clear) : clear;
+    _coFlash.Stop();
+    _coFlash = StartRoutine(FlashBang());
 }
 
-Routine NHUDFlashBang::FlashBang(float time) {
-    const auto tenths = [](float seconds) { return static_cast<float>(RoundHalfToEven(seconds * 10) / 10); };
-    const auto fade = [this](float part) {
-        if (WhiteImage) WhiteImage->alpha = 1 - part;
-        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - part);
-    };
+Routine NHUDFlashBang::FlashBang() {
     if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
-    fade(0);
     Show();
-    co_await Seconds(tenths(time * 0.4f));
-    const float after = std::max(tenths(time * 0.6f), 0.1f);
-    for (float part = 0; part < 1; part += hud::FrameTime() / after) {
-        fade(part);
+    for (double now = World::now->clock.game; now < _clearAt; now = World::now->clock.game) {
+        const float seen = Clamp01(static_cast<float>((now - _whiteUntil) / (_clearAt - _whiteUntil)));
+        if (WhiteImage) WhiteImage->alpha = 1 - seen;
+        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * (1 - seen);
         co_await NextFrame();
     }
     Hide();

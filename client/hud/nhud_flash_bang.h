@@ -20,7 +20,8 @@ public:
     void OnInit() override;
 
 private:
-    engine::Routine FlashBang(float time);
+    engine::Routine FlashBang();
 
+    double _whiteUntil = 0, _clearAt = 0;  // in game time
     engine::RoutineHandle _coFlash;
 };

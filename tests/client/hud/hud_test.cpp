@@ -586,6 +586,22 @@ TEST_F(Match, WoundsStayWithWhoeverHasThem) {
     EXPECT_FALSE(At("flash/all")->Active()) << "a new life begins with clear eyes";
 }
 
+TEST_F(Match, AWeakFlashDoesNotClearTheEyesOfTheBlind) {
+    Begin(ModeIndex_TeamDeath);
+    const auto white = [&](double seconds) {
+        stage.Advance(seconds);
+        return At("flash/all")->Active() ? At("flash/all/white")->Get<Widget>()->alpha : 0;
+    };
+    MatchView::Now().blinded(8.5f);
+    EXPECT_EQ(white(1), 1);
+    MatchView::Now().blinded(1);
+    EXPECT_EQ(white(2.3), 1);
+    EXPECT_NEAR(white(2.6), 0.5f, 0.05f);
+    MatchView::Now().blinded(1);
+    EXPECT_EQ(white(0.3), 1) << "it blinds him anew";
+    EXPECT_EQ(white(2.5), 0);
+}
+
 TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {
     Begin(ModeIndex_TeamDeath, 2);
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
