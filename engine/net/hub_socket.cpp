@@ -104,8 +104,8 @@ private:
     Task<> Insist(Task<> (HubLine::*step)(), Milliseconds patience) {
         const auto begin = Clock::now(), end = begin + patience;
         for (auto wait = kFirstPause; !over_; wait = std::min(wait * 2, kLongestPause)) {
-            const bool goesOn = Clock::now() - begin > settings_.hubDoubt;
-            settings_.readWait = goesOn ? patience_ : std::min(patience_, settings_.hubDoubt);
+            const bool goesOn = Clock::now() - begin > settings_.doubt;
+            settings_.readWait = goesOn ? patience_ : std::min(patience_, settings_.doubt);
             try {
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
@@ -156,7 +156,7 @@ private:
     Task<> Resume() {
         std::string more = "&messageId=" + EscapeUrl(cursor_);
         if (!groups_.empty()) more += "&groupsToken=" + EscapeUrl(groups_);
-        co_await Dial("/reconnect?", more, settings_.hubDoubt);
+        co_await Dial("/reconnect?", more, settings_.doubt);
     }
 
     Task<std::string> Ask(std::string address) {

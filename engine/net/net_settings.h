@@ -14,7 +14,7 @@ struct NetSettings {
     std::chrono::milliseconds connectWait{10'000};
     std::chrono::milliseconds readWait{30'000};  // without a byte
     std::chrono::milliseconds hubWait{20'000};   // for a hub that can't be reached yet
-    std::chrono::milliseconds hubDoubt{8'000};   // of silence, until its line may be a dead one
+    std::chrono::milliseconds doubt{8'000};      // of silence, until a line may be a dead one
 
     static NetSettings& Now();
 };

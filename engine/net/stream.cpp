@@ -147,6 +147,16 @@ Task<std::vector<tcp::endpoint>> LookUp(std::string host, std::string port, Mill
     co_return search->places;
 }
 
+// The other machine answers for itself, however long its server thinks: only a dead line is silent. So it is
+// after a phone has changed its network.
+void EndWhenDead(tcp::socket& socket, Milliseconds doubt) {
+    const int time = static_cast<int>(doubt.count()), seconds = std::max(time / 4000, 1);
+    socket.set_option(asio::socket_base::keep_alive(true));
+    for (const auto& [option, value] :
+         {std::pair(TCP_KEEPIDLE, seconds), std::pair(TCP_KEEPINTVL, 1), std::pair(TCP_USER_TIMEOUT, time)})
+        setsockopt(socket.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
+}
+
 Task<> Stream::Connect(Url url, NetSettings settings) {
     error_code noAddress;
     const auto address = asio::ip::make_address(url.host, noAddress);
@@ -162,6 +172,7 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     Allow(settings.connectWait);
     co_await line_->tcp.async_connect(places, asio::use_awaitable);
     line_->tcp.socket().set_option(tcp::no_delay(true));
+    EndWhenDead(line_->tcp.socket(), settings.doubt);
     if (!url.secure) co_return;
 
     line_->context = Trusting(settings.authorities);

@@ -1,9 +1,12 @@
 #include "tests/engine/net/relay.h"
 
+#include <linux/filter.h>
+
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
+#include <map>
 #include <random>
 #include <set>
 
@@ -27,6 +30,7 @@ struct Relay::Work {
             other->set_option(tcp::no_delay(true));
             open.insert({client, other});
             const int number = ++connections;
+            clients[number] = client;
             asio::co_spawn(io, Pass(number, client, other, false), asio::detached);
             asio::co_spawn(io, Pass(number, other, client, true), asio::detached);
         }
@@ -63,6 +67,7 @@ struct Relay::Work {
     tcp::acceptor acceptor{io, {asio::ip::address_v4::loopback(), 0}};
     unsigned short server = 0;
     std::set<Socket> open;
+    std::map<int, std::weak_ptr<tcp::socket>> clients;  // by connection
     bool refuses = false, holdsBack = false;
     std::atomic<int> connections = 0, lastDead = 0;
     Milliseconds shortest{}, longest{};
@@ -95,7 +100,17 @@ void Relay::Cut() {
     });
 }
 
-void Relay::Kill() { work_->lastDead = work_->connections.load(); }
+// Nor does the system answer for them any longer.
+void Relay::Kill() {
+    work_->lastDead = work_->connections.load();
+    asio::post(work_->io, [work = work_.get(), last = work_->lastDead.load()] {
+        static sock_filter drop{BPF_RET | BPF_K, 0, 0, 0};
+        const sock_fprog all{1, &drop};
+        for (const auto& [number, client] : work->clients)
+            if (const auto socket = client.lock(); socket && number <= last)
+                setsockopt(socket->native_handle(), SOL_SOCKET, SO_ATTACH_FILTER, &all, sizeof all);
+    });
+}
 
 void Relay::CutAfter(int bytes) {
     asio::post(work_->io, [bytes, work = work_.get()] { work->left = static_cast<std::size_t>(bytes); });

@@ -175,6 +175,18 @@ TEST_F(Sockets, AFileGoesOnWhereItsLineBroke) {
     EXPECT_TRUE(Get(Address() + "/big").body == files.at("big"));
 }
 
+TEST_F(Sockets, AFileGoesOnSoonAfterItsLineHasDied) {
+    NetSettings::Now().doubt = std::chrono::seconds(1);
+    limits.line = 3'000'000;
+    Serve();
+    std::optional<HttpAnswer> answer;
+    Http::Get({.url = Address() + "/big"}, {this, [&](const HttpAnswer& a) { answer = a; }});
+    ASSERT_TRUE(Until([] { return Http::UnderWay() > 0.3; }));
+    relay->Kill();
+    ASSERT_TRUE(Until([&] { return answer.has_value(); }));
+    EXPECT_TRUE(answer->body == files.at("big"));
+}
+
 TEST_F(Sockets, WhoeverHasLittlePatienceTrustsNoOldLine) {
     Serve();
     const std::string file = Address() + "/json/a b.json";
@@ -205,7 +217,7 @@ TEST_F(Sockets, OverASlowLineFilesComeFewAtATime) {
 }
 
 TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
-    NetSettings::Now().hubDoubt = std::chrono::milliseconds(200);
+    NetSettings::Now().doubt = std::chrono::milliseconds(200);
     NetSettings::Now().hubWait = std::chrono::seconds(2);
     Serve();
     relay->Delay(std::chrono::milliseconds(150), std::chrono::milliseconds(150));  // each way
