@@ -129,6 +129,7 @@ private:
         while (!first.begins) first = co_await Next();
         co_await Ask(Address("/start?"));
         StopIfOver();
+        socket_->EndAfter(Silence(settings_.doubt));
         early_ = std::move(first.events);
     }
 
@@ -166,16 +167,19 @@ private:
         co_return std::move(answer.body);
     }
 
-    // Where a new socket costs nothing, a silent one is soon asked whether it is alive, and given up after
-    // `doubt`. While the server takes its time to start, nobody reads what it answers.
-    Task<> Dial(std::string step, std::string more, Milliseconds doubt) {
-        const bool asks = offer_.TakesCallsAgain;
+    // Where a new socket costs nothing, a silent one is soon given up.
+    Milliseconds Silence(Milliseconds doubt) const {
         const Milliseconds longest = Seconds(offer_.KeepAliveTimeout);
+        return offer_.TakesCallsAgain ? std::min(longest, doubt) : longest;
+    }
+
+    // While the server takes its time to start, nobody reads what it answers: then `doubt` is to be long.
+    Task<> Dial(std::string step, std::string more, Milliseconds doubt) {
         const Socket socket = co_await WebSocket::To(
             Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
             {.opening = std::max(Seconds(offer_.TransportConnectTimeout), settings_.readWait),
-             .silence = asks ? std::min(longest, doubt) : longest,
-             .asks = asks,
+             .silence = Silence(doubt),
+             .asks = offer_.TakesCallsAgain,
              .longest = kLongestFrame});
         StopIfOver();
         socket_ = socket;

@@ -224,11 +224,14 @@ void Keep(Body& answer, HttpPart& part) {
 
 class SocketOnStream : public WebSocket, public std::enable_shared_from_this<SocketOnStream> {
 public:
-    SocketOnStream(Stream stream, const Terms& terms) : socket_(std::move(stream)) {
-        using beast::websocket::stream_base;
-        const auto silence = terms.silence > terms.silence.zero() ? terms.silence : stream_base::none();
-        socket_.set_option(stream_base::timeout{terms.opening, silence, terms.asks});
+    SocketOnStream(Stream stream, const Terms& terms) : socket_(std::move(stream)), terms_(terms) {
+        EndAfter(terms.silence);
         socket_.read_message_max(terms.longest);
+    }
+    void EndAfter(Milliseconds silence) override {
+        using beast::websocket::stream_base;
+        const auto longest = silence > silence.zero() ? silence : stream_base::none();
+        socket_.set_option(stream_base::timeout{terms_.opening, longest, terms_.asks});
     }
     Task<> Ask(Url place) {
         beast::websocket::response_type response;
@@ -259,6 +262,7 @@ public:
 
 private:
     beast::websocket::stream<Stream, false> socket_;
+    const Terms terms_;
     beast::flat_buffer buffer_;
 };
 

@@ -91,7 +91,8 @@ public:
     virtual Task<std::string_view> Read() = 0;
     // One after the other: `done` hears whether it is out.
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> done) = 0;
-    virtual void Close() = 0;  // without a word
+    virtual void EndAfter(Milliseconds silence) = 0;  // from now on, in place of the terms'
+    virtual void Close() = 0;                         // without a word
 };
 
 // ---- from a client ----

@@ -222,6 +222,7 @@ TEST_F(Sockets, ASlowServerLetsPeopleInToo) {
     Serve();
     relay->Delay(std::chrono::milliseconds(150), std::chrono::milliseconds(150));  // each way
     const auto hub = Connect();
+    relay->Delay({}, {});
     EXPECT_TRUE(Ask("Echo", "hello"));
     EXPECT_TRUE(Hear("hello"));
     EXPECT_EQ(heard, (Lines{"connected", "hello"}));
