@@ -11,6 +11,7 @@
 #include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
+#include "client/match/game_mode.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -73,14 +74,15 @@ void NHUDGameMenu::Onclick_OptionButton() {
     options->Show();
 }
 
-// What a player has done so far brings him nothing if he leaves.
+// What a player has done so far brings him nothing if he leaves before the end.
 void NHUDGameMenu::Onclick_ExitButton() {
     constexpr int kLeaveMatch = 110006, kLeaveRaid = 110676;
     const auto leave = [this] {
         Hide();
         Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
     };
-    if (GameCameraManager::isObserverTeam()) return leave();
+    const bool isOver = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Over;
+    if (isOver || GameCameraManager::isObserverTeam()) return leave();
     NHUDBase::Hide();
     show = false;
     _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},

@@ -428,6 +428,8 @@ TEST_F(Match, NobodyIsAskedWhetherHeLeavesOnceItIsOver) {
     EXPECT_TRUE(PopupManager::IsShowingPopup());
     Push("SYNC_GAME_END", "{}");
     EXPECT_FALSE(PopupManager::IsShowingPopup());
+    Hud<NHUDGameMenu>()->Onclick_ExitButton();
+    EXPECT_FALSE(PopupManager::IsShowingPopup());
 }
 
 TEST_F(Match, ItsEndDoesNotForgetHowFastTheViewTurns) {
