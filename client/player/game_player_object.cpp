@@ -1,5 +1,6 @@
 #include "client/player/game_player_object.h"
 
+#include "client/player/game_player.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
 #include "engine/core/maths.h"
@@ -102,6 +103,11 @@ glm::vec3 QivMoveObject::UpdateMoment(float dt) {
 }
 
 // ---- things in the map ----
+
+bool GamePlayerObject::CheckTriggerCondition(TriggerVolume&) {
+    const auto player = Owner().Get<GamePlayer>();
+    return !player || !player->GetDeadState();
+}
 
 void GamePlayerObject::_OnTriggerEnter(TriggerVolume& trigger) {
     if (const auto item = trigger.Owner().Get<DropItemElement>()) OnInteractDropItem(*item);

@@ -49,7 +49,7 @@ public:
     engine::Handler<DropItemElement&> OnInteractDropItem, OnExitDropItem;
     engine::Handler<InteractItemElement&> OnInteractInteractItem, OnExitInteractItme;
 
-    bool CheckTriggerCondition(TriggerVolume&) override { return true; }
+    bool CheckTriggerCondition(TriggerVolume&) override;  // the dead take nothing
     void _OnTriggerEnter(TriggerVolume& trigger) override;
     void _OnTriggerExit(TriggerVolume& trigger) override;
 };

@@ -63,7 +63,6 @@ void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
 }
 
 void GamePlayer::OnInteractDropItem(DropItemElement& item) {
-    if (_bDead) return;
     const auto isGun = [](const auto& each) { return each && !IsConsumable(each->ItemID()); };
     const auto place = isGun(&item) ? _dropItemElements.end()  // it waits until he wants it
                                     : std::ranges::find_if(_dropItemElements, isGun);
@@ -145,7 +144,7 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
 
 void GamePlayer::OnInteractInteractItem(InteractItemElement& item) {
     const auto* record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
-    if (_bDead || !record) return;
+    if (!record) return;
     const Ref<GamePlayer> self = this;
     item.OnInteraction([self](int itemID, int itemUID,
                               int cost) { return self && self->SendGetInteractItem(itemID, itemUID, cost); },

@@ -61,12 +61,17 @@ void TriggerVolume::OnTriggerEnter(Collider& other) {
     for (const auto& component : other.Owner().Components()) {
         const Ref<Component> object = component.get();
         auto* const listener = Listener(object);
-        if (!listener || std::ranges::count(_objectList, object) > 0) continue;
-        if (!listener->CheckTriggerCondition(*this)) return;
+        if (!listener) continue;
+        const bool counts = listener->CheckTriggerCondition(*this);
+        if (counts == (std::ranges::count(_objectList, object) > 0)) return;
+        if (!counts) return OnTriggerExit(other);
         _objectList.push_back(object);
         return listener->_OnTriggerEnter(*this);
     }
 }
+
+// Whoever falls there leaves it, and comes in anew when he gets up.
+void TriggerVolume::OnTriggerStay(Collider& other) { OnTriggerEnter(other); }
 
 void TriggerVolume::OnTriggerExit(Collider& other) {
     const auto inside = std::ranges::find_if(

@@ -32,6 +32,7 @@ public:
 
 protected:
     void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerStay(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;
 
 private:

@@ -48,6 +48,14 @@ struct Triggers : Armed {
         WeaponButeManager::Initialize();
         Hold("sniper");
     }
+    void Floor() {
+        for (const char* layer : {"WorldModel", "Character_Collider"}) {
+            const auto floor = Create("floor");
+            floor->layer = World::now->layers.Number(layer);
+            floor->SetPosition({0, -0.5f, 0});
+            floor->Add<BoxCollider>()->size = {200, 1, 200};
+        }
+    }
     void Finger(const std::string& on, Touch::Phase phase) {
         stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
     }
@@ -414,12 +422,7 @@ TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     Hold("rifle");
-    for (const char* layer : {"WorldModel", "Character_Collider"}) {
-        const auto floor = Create("floor");
-        floor->layer = World::now->layers.Number(layer);
-        floor->SetPosition({0, -0.5f, 0});
-        floor->Add<BoxCollider>()->size = {200, 1, 200};
-    }
+    Floor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -6});
     Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
                          std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
@@ -452,12 +455,7 @@ TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
         DropItemElement::Create(thing);
         Play(2);
     };
-    for (const char* layer : {"WorldModel", "Character_Collider"}) {
-        const auto floor = Create("floor");
-        floor->layer = World::now->layers.Number(layer);
-        floor->SetPosition({0, -0.5f, 0});
-        floor->Add<BoxCollider>()->size = {200, 1, 200};
-    }
+    Floor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     lies(7, gun);
     EXPECT_TRUE(At("take")->Active());
@@ -466,4 +464,19 @@ TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":8,"CI":0,"FT":1,"TV":80})");
     Play(0.1);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 2);
+}
+
+TEST_F(Triggers, WhoGetsUpBesideAGunIsOfferedItAnew) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    Floor();
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
+    Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
+                         std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    Play(2);
+    EXPECT_TRUE(At("take")->Active());
+    Player().OnDie(), Play(0.5);
+    EXPECT_FALSE(At("take")->Active());
+    Player().SetDeadState(false), Play(0.5);
+    EXPECT_TRUE(At("take")->Active());
 }
