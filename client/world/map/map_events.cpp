@@ -1,5 +1,7 @@
 #include "client/world/map/map_events.h"
 
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -34,6 +36,10 @@ bool ExplosionEvent::DoEvent() {
     for (const auto& bomb : Bombs)
         if (bomb && bomb->Owner().Active()) bomb->GetHit(blast ? *blast : kSpark, Owner().Global().position);
     return false;
+}
+
+bool ExplosionEvent::IsPossible() const {
+    return std::ranges::any_of(Bombs, [](const auto& bomb) { return bomb && bomb->Owner().Active(); });
 }
 
 void ExplosionWallEvent::OnCreated() {
@@ -87,7 +93,7 @@ Routine QivButtonTrigger::Check() {
         const Hit seen = CastRay(cameras.GetCameraPosition(Cameras::CameraType::PvCamera, false),
                                  cameras.GetTransformDirection(Cameras::CameraType::PvCamera, {0, 0, 1}),
                                  kArm, World::now->layers.Mask({"WorldModel"}));
-        if (!seen || &seen.Object() != SeeObject.Get()) {
+        if (!seen || &seen.Object() != SeeObject.Get() || (Event && !Event->IsPossible())) {
             UseOffer::Withdraw(*this);
             continue;
         }

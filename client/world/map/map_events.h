@@ -19,6 +19,7 @@ public:
 
     virtual bool DoEvent() { return false; }  // answers whether the others have to hear of it
     virtual void Follow() { DoEvent(); }      // somebody else has done it
+    virtual bool IsPossible() const { return true; }  // else its button offers nothing
 };
 
 class ExplosionEvent : public QivTriggeredEvent {
@@ -27,6 +28,7 @@ public:
     HAS_FIELDS(ExplosionEvent)
 
     bool DoEvent() override;  // each barrel tells of itself
+    bool IsPossible() const override;
 };
 
 class ExplosionWallEvent : public QivTriggeredEvent {

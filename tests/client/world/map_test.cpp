@@ -75,8 +75,10 @@ TEST_F(MapTest, ASwitchBlowsUpABarrelOnce) {
     barrel->isBreakable = barrel->UseTimeer = true;
     const auto blast = Create("blast")->Add<ExplosionEvent>();
     blast->Bombs = {barrel};
+    EXPECT_TRUE(blast->IsPossible());
     for (int press = 0; press < 9; ++press) blast->DoEvent(), stage.Advance(1);
     EXPECT_EQ(barrel->blasts, 1);
+    EXPECT_FALSE(blast->IsPossible());
 }
 
 TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
