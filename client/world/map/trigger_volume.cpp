@@ -71,7 +71,7 @@ void TriggerVolume::OnTriggerEnter(Collider& other) {
 }
 
 // Whoever falls there leaves it, and comes in anew when he gets up.
-void TriggerVolume::OnTriggerStay(Collider& other) { OnTriggerEnter(other); }
+void TriggerVolume::OnTriggerStay(Collider& other) { TriggerVolume::OnTriggerEnter(other); }
 
 void TriggerVolume::OnTriggerExit(Collider& other) {
     const auto inside = std::ranges::find_if(
