@@ -154,9 +154,8 @@ void XJLoginScene::OnClickXJRegister() {
     const auto answered = [this](const ANS_CHECK_EXIST_GUEST& answer) {
         _xjLoginPopupUIImpl->SetInteractable(true);
         if (!_xjLoginPopup->Active()) return;  // he has closed it meanwhile
-        const auto& me = MyInfo::Instance();
-        const bool hasNoName = answer.UKey == me.UKey && me.NickName.empty();  // nor anything else
-        if (answer.RS != 0 || hasNoName) return ShowRegisterPopup();
+        const bool hasNothing = _hasNoName && answer.UKey == MyInfo::Instance().UKey;
+        if (answer.RS != 0 || hasNothing) return ShowRegisterPopup();
         PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, kBeginsAnew,
                                       {this, &XJLoginScene::ShowRegisterPopup}, {});
     };
@@ -206,7 +205,8 @@ void XJLoginScene::ReqEnterAuth(eProviderType loginType) {
 void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);
     MyInfo::Instance().HashKey = answer.HashKey;
-    if (answer.RS == 0 || answer.RS == eRtn_Account_Has_No_Nick) {
+    _hasNoName = answer.RS == eRtn_Account_Has_No_Nick;
+    if (answer.RS == 0 || _hasNoName) {
         XJLoginPopupImpl::RememberMail(Blackboard::Instance().LastLoginType == XJ ? _mail : "");
         _xjLoginPopupUIImpl->SetActive(false);
         _xjRegisterPopupUIImpl->SetActive(false);
@@ -214,7 +214,7 @@ void XJLoginScene::ResEnterAuth(const ANS_XJ_AUTH_ENTER& answer) {
     if (answer.RS == 0) {
         MyInfo::Instance().NickName = answer.NN;
         ReqChannelList();
-    } else if (answer.RS == eRtn_Account_Has_No_Nick) {
+    } else if (_hasNoName) {
         _loginUIImpl->SpawnNickNameUI({this, &XJLoginScene::ReqSetNickName});
     } else {
         QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", answer.RS));
@@ -228,6 +228,7 @@ void XJLoginScene::ReqSetNickName(const std::string& nickname) {
     const auto answered = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
         if (answer.RS != 0) return _loginUIImpl->SetNicknameFail(QivSignalR::ReasonOf(answer.RS, 100719));
         MyInfo::Instance().NickName = nickname;
+        _hasNoName = false;
         _loginUIImpl->HideNicknameUI();
         ReqChannelList();
     };

@@ -107,5 +107,6 @@ private:
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
     engine::RoutineHandle _routine;
     std::string _mail;                 // by which he signs in
+    bool _hasNoName = false;           // so the server has said of the account that signed in last
     eProviderType _bindUserType = {};  // whose account the birthday is for that is on its way
 };

@@ -173,6 +173,17 @@ TEST_F(Login, AnAccountWithoutANameIsFoundAgain) {
     EXPECT_TRUE(Shows("register")) << "there is nothing that he could leave behind";
 }
 
+TEST_F(Login, AGuestHearsThatANewAccountBeginsAnewAlsoAfterHisSignInFailed) {
+    Answer("CHECK_EXIST_GUEST", R"({"RS":0,"UKey":"a1"})");
+    Answer("XJ_AUTH_ENTER", R"({"RS":7})");
+    Enter();
+    Click("login/XJLoginBTN");
+    Click("emailLogin/dialog/ButtonGrid/RegisterBtn");
+    EXPECT_FALSE(Shows("register"));
+    Confirm();
+    EXPECT_TRUE(Shows("register"));
+}
+
 TEST_F(Login, AfterLoggingOutThePlayerChooses) {
     Blackboard::Instance().FromOption = true;
     Enter();
