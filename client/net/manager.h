@@ -64,8 +64,8 @@ public:
 
     // ---- messages ----
 
-    // The server's method is called like the answer. `ignoreUiEvent` blocks all input of the screens until the
-    // handler has run, or until one can play on without. Answers whether the call went out; it always runs.
+    // The server's method is called like the answer. `ignoreUiEvent` blocks the screens' input until the
+    // handler has run, or one can play on without it. Answers whether the call went out; it runs in any case.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
