@@ -168,6 +168,11 @@ void GameMode_AI_TD::OnRecevieSetRoundStart() {
                               {this, &GameMode_AI_TD::req_training_end});
 }
 
+// Whoever falls last stays down while all see the result.
+void GameMode_AI_TD::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) {
+    if (!IsOver(phase)) GameMode::OnRecevieSetRespawn(charIndex, vPos, superModeTime);
+}
+
 void GameMode_AI_TD::SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList) {
     if (_aiLocalServer) _aiLocalServer->Fire(charIndex, weaponIndex, bulletList);
 }

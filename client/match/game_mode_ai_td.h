@@ -30,6 +30,7 @@ public:
                               const std::string& nickName, int respawnTime,
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
+    void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     bool HasEndlessAmmo() const override { return true; }
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
 

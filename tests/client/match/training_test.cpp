@@ -123,6 +123,7 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
     stage.Advance(6);
     ASSERT_TRUE(GameMode::sync_game_end());
     EXPECT_EQ(GameMode::sync_game_end()->ugrl.size(), 4u);
+    EXPECT_TRUE(Who(Ben).IsDead) << "nobody comes back for the result";
 }
 
 TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
