@@ -182,7 +182,9 @@ void AttendanceEventUI::ShowEventTab(eEventType type) {
 
 void AttendanceEventUI::Exit() {
     UiContents::Exit();
-    if (Data().isCollectibleEvent()) LobbyScene::AddNewEventIndicator("attendanceeventui");
+    constexpr const char* kButton = "attendanceeventui";  // it may still tell of yesterday
+    Data().isCollectibleEvent() ? LobbyScene::AddNewEventIndicator(kButton)
+                                : LobbyScene::RemoveNewEventIndicator(kButton);
 }
 
 void AttendanceEventUI::OnCloseEvent() { LobbyScene::instance()->CloseContentsByContentsKey(contentsKey); }
