@@ -87,9 +87,10 @@ void LobbyMain::Hide() {
 
 // Where a match was left as it ended, what it brings may be known only now.
 void LobbyMain::OnFrame() {
-    if (myTotalExp == MyInfo::Instance().CurExp) return;
+    const auto lobby = LobbyScene::instance();
+    if (!lobby || myTotalExp == MyInfo::Instance().CurExp) return;
     // It would be closed by a page that is on its way, and would close what he has open.
-    if ((Ui::now && Ui::now->blocked) || LobbyScene::instance()->uiContentsLoader->IsOpenPopup()) return;
+    if ((Ui::now && Ui::now->blocked) || lobby->uiContentsLoader->IsOpenPopup()) return;
     UpdateUI_Profile();
     ShowGuidButton();
     OpenEventManager::Instance().OpenNext(eLobbyEvent::levelup);
