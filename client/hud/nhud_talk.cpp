@@ -114,11 +114,13 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     return !BlockMessage;
 }
 
-// Who fires has something else in mind.
+// Who fires has something else in mind, and who falls reads by whom.
 void NHUDMobileRadioMessage::OnUpdate() {
+    if (CurState == -1) return;
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
     const Controls& hands = Controls::Now();
-    if (CurState != -1 && ((hands.locked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire))) Hide();
+    const bool fires = (hands.locked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire);
+    if (fires || !hud::Me() || hud::Me()->GetDeadState()) Hide();
 }
 
 void NHUDMobileRadioMessage::AddPacketListner() {

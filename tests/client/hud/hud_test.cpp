@@ -266,6 +266,10 @@ TEST_F(Match, CallsAreLimited) {
     EXPECT_NE(call(1).find("Too many"), std::string::npos);
     stage.Advance(3.1);
     EXPECT_NE(call(1).find("Negative"), std::string::npos);
+    Hud<NHUDMobileInputUI>()->OnRadioButton();
+    mode->GetGamePlayer()->SetDeadState(true);
+    stage.Advance(0.2);
+    EXPECT_FALSE(At("calls")->Active()) << "they would cover who it was";
 }
 
 TEST_F(Match, EnterOpensTheChatAndClosesIt) {
