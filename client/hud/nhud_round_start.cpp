@@ -25,8 +25,12 @@ REGISTER_COMPONENT(NHUDRoundStart)
 void NHUDRoundStart::OnInit() {
     IsFirstRoundByRule = true;
     Hide();
-    for (const auto& part : {Filter, ModeGoalPanel}) Switch(part, false);
-    for (const auto& text : {CountDownText, WaitMessage}) Switch(text, false);
+    Switch(WaitMessage, false);
+}
+
+void NHUDRoundStart::Hide() {
+    OnRoundStart();  // nothing counts down unseen
+    NHUDBase::Hide();
 }
 
 void NHUDRoundStart::AddPacketListner() {

@@ -22,6 +22,7 @@ public:
 
     bool IsFirstRoundByRule = true;  // on this side: the goal is told before it
 
+    void Hide() override;
     void OnInit() override;
     void AddPacketListner() override;
     void OnRoundStartReady(float waitTime);

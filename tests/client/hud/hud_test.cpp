@@ -138,6 +138,10 @@ TEST_F(Match, WhoWaitedForOthersSeesTheCountAsTheyDo) {
     EXPECT_TRUE(At("start/all/dim")->Active());
     Hud<NHUDRoundStart>()->OnRoundStartReady(5);
     EXPECT_FALSE(At("start/all/dim")->Active());
+    stage.Advance(2.5);
+    EXPECT_TRUE(At("start/all/count")->SwitchedOn());
+    Push("SYNC_GAME_END", R"({"winTeam":0})");  // the others have left
+    EXPECT_FALSE(At("start/all/count")->SwitchedOn()) << "it would still be heard";
 }
 
 TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
