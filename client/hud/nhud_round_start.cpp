@@ -43,14 +43,15 @@ void NHUDRoundStart::AddPacketListner() {
 
 // Before the match for those who still load, later for one who has lost his line.
 void NHUDRoundStart::OnMsgSCWaitOtherPlayer() {
-    constexpr int kLoading = 110604, kMayComeBack = 110678;
+    constexpr int kLoading = 110604, kOpponentLost = 110678, kPlayerLost = 110681;
     const bool isLoading = !hud::Mode() || hud::Mode()->phase == GameMode::Phase::Loading;
+    const int lost = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM ? kPlayerLost : kOpponentLost;
     _coRoundStart.Stop();
     Show();
     Switch(CountDownText, false);
     Switch(ModeGoalPanel, false);
     Switch(WaitMessage, true);
-    Write(WaitMessage, UILabelEx::GetString(isLoading ? kLoading : kMayComeBack));
+    Write(WaitMessage, UILabelEx::GetString(isLoading ? kLoading : lost));
     Switch(Filter, true);
 }
 
