@@ -416,6 +416,7 @@ void PVEMode::OnCutSceneEnd() {
     Stages().SetPause(false);
     SetGameHudRootAlpha(true, 0);
     if (phase == Phase::Over) return;  // they have lost meanwhile
+    if (_isOut && !Get3rdPlayer(GameCameraManager::Instance().currentPlayer)) ObserveAfterDeath({});
     const StageData* stage = Stages().playingStageData();
     glm::vec3 place;
     if (_gamePlayer && stage && stage->_stageType == kBossStage &&

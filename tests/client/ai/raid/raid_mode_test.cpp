@@ -37,10 +37,40 @@ struct Raid : MatchRules {
         mode = Open<PVEMode>(ModeIndex_AIRaid);
         me = mode->GetGamePlayer().Get();
         record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
-        mode->Create3rdPlayer("other", 1);
+        mode->Create3rdPlayer("other", 1)->ukey = "other";
         record->SetPvePoint(PVEMode::cStartPvePoint);
         me->SetMy3rdPlayer(record);
         me->SetDeadState(false);
+    }
+    void OpenEyes() {  // of three who play
+        struct Open : GameMode {
+            static void LendArms(GameMode& mode) {
+                mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
+            }
+        };
+        Open::LendArms(*mode);
+        auto& cameras = GameCameraManager::Instance();
+        cameras.Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
+        cameras.currentPlayer = 0;
+        mode->Create3rdPlayer("third", 2)->ukey = "third";
+        for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->isParticipate = true;
+    }
+    Ref<SceneObject> BeginCutScene() {  // of three seconds; answers its eye
+        GameRoom::currentRoomInfo().MI = 75;
+        MapTool::DataV2::MapDataManager::LoadDone(
+            R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
+        const auto eye =
+            stage.Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+              {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
+            "children": [{"name": "eye", "active": false, "Camera": {}}]})")
+                ->Child("eye");
+        QivServerCommon::GameProtocol::StageInfo first, second;
+        first.ID = 1, second.ID = 2;
+        Manager::Instance().Init();
+        EXPECT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kDone);
+        Push("SYNC_STAGE_END", R"({"NextStageID":2})");
+        stage.Advance(1);
+        return eye;
     }
 };
 
@@ -86,21 +116,12 @@ TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
 }
 
 TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
-    struct Open : GameMode {
-        static void LendArms(GameMode& mode) {
-            mode.*& Open::_pvPlayerViewer = Owned<PvPlayerViewer>(new PvPlayerViewer);
-        }
-    };
-    Open::LendArms(*mode);
     ItemManager::fixedItemIds() = {0, 0, 0, 0, 0, 1200000006};
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 1);
     auto& cameras = GameCameraManager::Instance();
-    cameras.Initialize(Create("arms")->Add<Camera>(), Create("eye")->Add<Camera>());
-    cameras.currentPlayer = 0;
+    OpenEyes();
     Add("ui_ingame/ingamehud");
     NHUDManager::instance()->InitIalize();
-    mode->Create3rdPlayer("third", 2)->ukey = "third";
-    for (const auto& [index, player] : mode->Get3rdPlayerDictionary()) player->isParticipate = true;
     const auto watches = [&](double later) {
         stage.Advance(later);
         return cameras.currentState == GameCameraManager::CameraState::ObservePV ? cameras.currentPlayer : -1;
@@ -156,24 +177,26 @@ TEST_F(Raid, OnlyTheHostSpeaksForMonsters) {
 }
 
 TEST_F(Raid, ThatIsLostDuringACutSceneShowsItsEndAtOnce) {
-    GameRoom::currentRoomInfo().MI = 75;
-    MapTool::DataV2::MapDataManager::LoadDone(
-        R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
-    const auto eye = stage.Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
-          {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
-        "children": [{"name": "eye", "active": false, "Camera": {}}]})")->Child("eye");
-    QivServerCommon::GameProtocol::StageInfo first, second;
-    first.ID = 1, second.ID = 2;
-    Manager::Instance().Init();
-    ASSERT_EQ(Manager::Instance().Setup(1, {first, second}, {}), Manager::kDone);
     GameCameraManager::Instance().SetCameraMode(GameCameraManager::CameraState::DeadCam);
-    Push("SYNC_STAGE_END", R"({"NextStageID":2})");
-    stage.Advance(1);
+    const auto eye = BeginCutScene();
     EXPECT_TRUE(eye->Active());
     Push("SYNC_GAME_END", R"({"winTeam":1})");
     EXPECT_FALSE(eye->Active());
     stage.Advance(3);
     EXPECT_EQ(mode->phase, GameMode::Phase::Over);
+    stage.TakeLog();  // there is no HUD
+}
+
+TEST_F(Raid, WhoWatchesOneThatLeavesDuringACutSceneWatchesAnotherAfterIt) {
+    auto& cameras = GameCameraManager::Instance();
+    OpenEyes();
+    me->SetDeadState(true);
+    mode->GiveUp();
+    ASSERT_EQ(cameras.currentPlayer, 1);
+    BeginCutScene();
+    Push("SYNC_PLAYER_OUT", R"({"charIndex":1})");
+    stage.Advance(4);
+    EXPECT_TRUE(cameras.IsPVObserve(2));
     stage.TakeLog();  // there is no HUD
 }
 
