@@ -128,7 +128,7 @@ Routine Grenade::WarnOfIt() {
 
 void Grenade::CheckBoom(const glm::vec3& place) {
     if (Mode().HasMonsters()) {
-        Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place);
+        if (!Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place).empty()) MatchView::Now().hits(false);
         return;
     }
     const auto players = Mode().Get3rdPlayerDictionary();
