@@ -219,12 +219,14 @@ void NHUDMobileInputUI::OnMovePress() {
     _startMovePos = Finger();
 }
 
+// A thumb that rests trembles. That is no step: it would break off what he does with the bomb.
 void NHUDMobileInputUI::OnMoveDrag() {
+    constexpr float kRests = 10;  // units
     if (Cause::Now().touch != _currTouchID) return;
     const glm::vec2 way = Finger() - _startMovePos;
     const float length = glm::length(way);
     _stickDir = length > 0 ? way / length * std::min(length, stickAreaSize) : glm::vec2(0);
-    _stickPower = std::min(length / stickAreaSize, 1.0f);
+    _stickPower = length > kRests ? std::min(length / stickAreaSize, 1.0f) : 0;
     if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
 }
 

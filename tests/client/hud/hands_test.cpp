@@ -67,6 +67,8 @@ TEST_F(Thumbs, TurnByTheSameAngleHoweverOftenTheirWayIsTold) {
 TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire"), look = PlaceOf("look");
     stage.Touch(1, Down, stick);
+    stage.Touch(1, Moved, stick + glm::vec2(3, -5));
+    EXPECT_EQ(thumbs->_stickPower, 0) << "a thumb that rests trembles";
     stage.Touch(1, Moved, stick + glm::vec2(0, 80));
     EXPECT_NEAR(thumbs->_stickPower, 80.0f / 90, 0.01f) << "a single push, from where the thumb came down";
     stage.Touch(2, Down, fire);
