@@ -42,8 +42,8 @@ void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     _action = {};
 }
 
-void BombGamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
-    GamePlayer::SendChangeWeaponSlot(slot);
+void BombGamePlayer::ChangeWeapon(const Weapon& weapon) {
+    GamePlayer::ChangeWeapon(weapon);
     CheckCancelC4SetUpDefuse(false);
 }
 

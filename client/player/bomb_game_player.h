@@ -11,7 +11,7 @@ public:
 
     void Initialize() override;
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
-    void SendChangeWeaponSlot(eEquipSlot slot) override;
+    void ChangeWeapon(const Weapon& weapon) override;
     void UpdateCheckInput() override;
     void ActionByModeItem() override;  // the fire button with the bomb in hand
     void OnCommandOn_Action() override { _isActing = true; }

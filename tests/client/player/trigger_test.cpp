@@ -260,7 +260,11 @@ TEST_F(Triggers, PlantTheBombForAsLongAsAFingerStays) {
         EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE) << "a tap doesn't do it";
         touch(true), Frames(1);
         EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_SETUP) << "the next try does";
-        player->SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1), Frames(1);
+        if (byThumb)
+            player->SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
+        else
+            mode->OnRecevieSetGetDropItem(0, 7, items.at("rifle"), 0, 90, 30, 30, true);
+        Frames(1);
         EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_NONE)
             << "what breaks it off wants another pull";
         touch(false), Frames(0.1);
