@@ -107,6 +107,7 @@ void GameMode::ListenToPlayers() {
         });
     Listen(
         "SYNC_FIRE_LAUNCHER", +[](Mode& mode, const SYNC_FIRE_LAUNCHER& m) {
+            Cameras::Instance().OnFire(m.CI, {});
             mode.OnRecevieSetFireLauncher(m.CI, m.WI, m.SP, m.DP);
         });
     Listen(

@@ -253,6 +253,7 @@ glm::vec3 PvPlayerViewer::MuzzleInWorld(const WEAPONINFO& weapon, bool isDualLef
 }
 
 void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+    ShowBullet(false);
     auto& effects = Define::EffectManager();
     const auto& model = _parts->model;
     const auto fired = !weaponInfo.bPairWeapon || !model ? nullptr
@@ -285,7 +286,6 @@ void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayR
 glm::vec3 PvPlayerViewer::PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& /*targetPos*/,
                                              int /*characterIdx*/) {
     if (!weapon.weaponInfo) return glm::vec3(0);
-    ShowBullet(false);
     PlayFireEffect(*weapon.weaponInfo, false);
     return MuzzleInWorld(*weapon.weaponInfo, false);
 }

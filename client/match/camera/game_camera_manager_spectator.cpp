@@ -2,6 +2,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
+#include "client/data/json_loader.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
@@ -11,6 +12,8 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/qiv_model_object.h"
+#include "client/world/sound/sound_mgr.h"
 
 using namespace engine;
 
@@ -18,6 +21,16 @@ namespace {
 
 GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
 PvPlayerViewer& Viewer() { return Mode().GetPvPlayerViewer(); }
+
+// Where they go in one by one, he does so until the server says that he is done.
+void LoadNextShell() {
+    constexpr int kOneByOne = GUN_RELOAD::eHasPreReload | GUN_RELOAD::eHasPostReload;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon);
+    const auto player = Mode().Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    if (player && weapon && (weapon->GetGunAttribute(eGunTypeReload) & kOneByOne) == kOneByOne)
+        Viewer().PlayPVAnimation(PV_ANIM_IDX_RELOAD,
+                                 player->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
+}
 
 }  // namespace
 
@@ -28,7 +41,10 @@ void GameCameraManager::OnChangePVObserver() {
     PvPlayerViewer& viewer = Viewer();
     viewer.ChangePVModel(player->characterID);
     viewer.SetWeaponModel(player->curWeaponItemID);
-    viewer.SetOnAnimationKeyEvent({});
+    viewer.SetOnAnimationKeyEvent({this, [this](QivModelObject&, KeyType key) {
+                                       if (key == KeyType::Reload && currentState == CameraState::ObservePV)
+                                           LoadNextShell();
+                                   }});
     Mode().OnVisibleGVModel(player, false);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(viewer.currentWeapon);
     for (int step = 0; weapon && step <= player->curZoomStep; ++step)  // the second one only comes nearer
@@ -98,13 +114,18 @@ void GameCameraManager::OnFire(int charIndex, const std::vector<glm::vec3>& dire
     const WEAPONINFO* weapon = player ? WeaponButeManager::GetWeaponInfo(Viewer().currentWeapon) : nullptr;
     if (!weapon) return;
     const bool zoomed = player->curZoomStep > 0 && weapon->isZoomAnimationAction;
-    PlayPVAnimation(zoomed ? GamePlayer::GVSync_ZoomFire : GamePlayer::GVSync_Fire);
-    Viewer().PlayFireEffect(*weapon, false);
+    const bool isLeft = weapon->bPairWeapon && player->ammoPerMagazine % 2 == 0;
+    Viewer().PlayPVAnimation(zoomed   ? PV_ANIM_IDX_ZOOM_FIRE
+                             : isLeft ? PV_ANIM_IDX_DUAL_FIRE
+                                      : PV_ANIM_IDX_FIRE,
+                             1);
+    Define::SoundMgr().PlayOwnShot(weapon->_PVGunSoundName[0]);
+    Viewer().PlayFireEffect(*weapon, isLeft);
     const glm::vec3 eye = Eye();
     for (const glm::vec3& direction : directions) {
         const AttackRayResult ray =
             Mode().ProcFire(*weapon, eye, direction, player->GetEnemyHitBoxLayer(), false);
-        Viewer().PlayTracerEffect(*weapon, ray, direction, false);
+        Viewer().PlayTracerEffect(*weapon, ray, direction, isLeft);
     }
 }
 

@@ -191,8 +191,9 @@ void Game3rdPlayer::OnGvAnimSync(int nAnimIndex) {
 // His shots are traced anew for their marks, tracers and flashes; what they do to others the server says.
 void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    const bool isOther = weapon && weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
+    --ammoPerMagazine;  // also while he is seen from within
     if (IsDead || IsMine() || IsWatched() || !weapon || !gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
-    const bool isOther = weapon->bPairWeapon && ammoPerMagazine % 2 != 0;
     const auto held = isOther ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
     const auto muzzle = held ? held->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
@@ -206,7 +207,6 @@ void Game3rdPlayer::OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& sho
         muzzle->SetLocalRotation(FromAngles({0, 90, 0}));
         effects.Spawn(eEventName::GVMuzzle_Target, muzzle, 0.5f);
     }
-    --ammoPerMagazine;
 }
 
 void Game3rdPlayer::OnReload() {

@@ -23,6 +23,8 @@
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
+#include "engine/audio/audio_source.h"
+#include "engine/audio/sound.h"
 #include "engine/physics/collider.h"
 #include "tests/client/armed_kit.h"
 
@@ -402,6 +404,26 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
         EXPECT_FALSE(At("scope/glass")->Active());
         EXPECT_FALSE(At("cross/dot")->Active());
         EXPECT_FLOAT_EQ(cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera), wide);
+    }
+}
+
+TEST_F(Joining, WhoWatchesHearsTheShots) {
+    Begin(ModeIndex_TeamDeath);
+    const std::vector<std::int16_t> second(44100);
+    const_cast<Bundle&>(Bundle::BuiltIn()).Add("bang", std::make_shared<Sound>("bang", 44100, 1, second));
+    const auto heard = [] {
+        return std::ranges::count_if(World::now->FindAll<AudioSource>(), [](const auto& source) {
+            return source->clip && source->clip->name == "bang";
+        });
+    };
+    for (const auto& [gun, push] : {std::pair("rifle", "SYNC_FIRE"), {"rocket", "SYNC_FIRE_LAUNCHER"}}) {
+        const int item = items.at(gun);
+        const_cast<WEAPONINFO&>(*WeaponButeManager::GetWeaponInfo(item))._PVGunSoundName[0] = "bang";
+        Who(Mate)->ChangeWeapon(item);
+        GameCameraManager::Instance().SetPlayer(Mate, GameCameraManager::CameraState::ObservePV);
+        const auto before = heard();
+        Push(push, R"({"charIndex":1,"CI":1,"weaponIndex":)" + std::to_string(item) + "}");
+        EXPECT_EQ(heard(), before + 1) << gun;
     }
 }
 
