@@ -419,13 +419,13 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, GameOption::Now().ReloadRateDefault);
 }
 
-// A number names a weapon, and pressed again the other main weapon.
+// A number names a weapon. Where that is in his hands or missing, the other main weapon is meant.
 eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
     if (!slots) return eEquipSlot::None;
     const eEquipSlot slot = entry->second;
-    return WantWeapon(slot == slots->curSlot && IsMain(slot) ? OtherMain(slot) : slot);
+    return WantWeapon(IsMain(slot) && !slots->IsEnableTargetSlot(slot) ? OtherMain(slot) : slot);
 }
 
 eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {

@@ -212,6 +212,16 @@ TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
     }
 }
 
+// Some matches leave him the second one alone.
+TEST_F(Triggers, TheFirstNumberTakesWhicheverMainWeaponIsThere) {
+    Begin(ModeIndex_TeamDeath);
+    const auto second =
+        Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("rifle"), 90, 30, 30);
+    Hold("pistol");
+    stage.Key('1', true), Frames(0.04), stage.Key('1', false);
+    EXPECT_EQ(Player().GetCurWeapon(), second);
+}
+
 TEST_F(Triggers, KickHigherWithEachShotAndComeBack) {
     Begin(ModeIndex_TeamDeath);
     const auto floor = Create("floor");
