@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "client/core/qiv_log.h"
+#include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/cause.h"
@@ -59,7 +60,7 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
 
 void UIInputFocusController::UpdateInput() {
     const auto& controls = Controls::Now();
-    if (!controls.Pressed(keys::Tab)) return;
+    if (!controls.Pressed(keys::Tab) || PopupManager::IsActiveIssueToken()) return;  // not behind a popup
     if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
         SelectPrev();
     else

@@ -344,6 +344,10 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
         EXPECT_EQ(PopupManager::IsShowingPopup(), each.text != 0) << each.answer;
         if (each.text != 0) {
             EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(each.text));
+            stage.Key(keys::Tab, true);
+            stage.Frames(1);
+            stage.Key(keys::Tab, false);
+            EXPECT_FALSE(stage.ui.Selected()) << "a password would be written behind it, for all to read";
             Confirm();
         }
         EXPECT_EQ(At("emailLogin/dialog/PasswordInput")->Get<Input>()->text.empty(), each.cleared);
