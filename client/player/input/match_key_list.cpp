@@ -1,7 +1,6 @@
 #include "client/player/input/match_key_list.h"
 
 #include <string>
-#include <vector>
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/player/input/match_keys.h"
@@ -16,19 +15,25 @@ REGISTER_COMPONENT(MatchKeyList)
 
 // Keys in a row that do the same share a line.
 void MatchKeyList::OnCreated() {
-    std::vector<std::pair<int, std::string>> lines;
+    int last = 0;
     for (const MatchKey& row : MatchKeys()) {
         if (row.text == 0) continue;
-        if (lines.empty() || lines.back().first != row.text)
-            lines.emplace_back(row.text, NameOfKey(row.key));
-        else
-            lines.back().second += " " + NameOfKey(row.key);
+        if (row.text != last) {
+            const auto copy = Copy(line.Get(), &Owner());
+            copy->SetActive(true);
+            copy->Find("does")->Get<UILabelEx>()->SetStringID(row.text);
+            lines_.push_back({copy->Find("keys")->Get<Label>(), {}});
+        }
+        lines_.back().keys.push_back(row.key);
+        last = row.text;
     }
-    for (const auto& [text, names] : lines) {
-        const auto copy = Copy(line.Get(), &Owner());
-        copy->SetActive(true);
-        copy->Find("keys")->Get<Label>()->text = names;
-        copy->Find("does")->Get<UILabelEx>()->SetStringID(text);
+}
+
+// The player may have chosen another language since.
+void MatchKeyList::OnSwitchedOn() {
+    for (const auto& [names, keys] : lines_) {
+        names->text.clear();
+        for (const int key : keys) names->text += (names->text.empty() ? "" : " ") + NameOfKey(key);
     }
 }
 

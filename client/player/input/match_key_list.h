@@ -1,7 +1,10 @@
 // The keys of a match and what they do, for players who have some.
 #pragma once
 
+#include <vector>
+
 #include "engine/scene/component.h"
+#include "engine/ui/label.h"
 
 class MatchKeyList : public engine::Component {
 public:
@@ -9,6 +12,14 @@ public:
     HAS_FIELDS(MatchKeyList)
 
 private:
+    struct Line {
+        engine::Ref<engine::Label> names;
+        std::vector<int> keys;
+    };
+
     void OnCreated() override;
+    void OnSwitchedOn() override;
     void OnFrame() override;
+
+    std::vector<Line> lines_;
 };

@@ -1,4 +1,5 @@
 #include "client/core/ui/common_popup.h"
+#include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
 #include "client/login/options/game_option.h"
 #include "client/login/options/game_option_ui.h"
@@ -185,6 +186,16 @@ TEST_F(Options, TabsTakeTurnsAndTheFireButtonIsKeptAtOnce) {
     EXPECT_FALSE(GameOption::IsFireButtonFix());
     EXPECT_TRUE(At("controls/follows")->Get<UIButtonContainer>()->isSelected());
     EXPECT_FALSE(At("controls/fixed")->Get<UIButtonContainer>()->isSelected());
+}
+
+TEST_F(Options, KeysHaveTheirNamesInTheLanguageChosenLast) {
+    for (const std::string word : {"Space", "Espaço"}) {
+        QivData::GameData::SetStringInfoTable(R"([{"Index":111251,"Value":")" + word + "\"}]");
+        Click("tabs/tab_Control");
+        const auto isNamed = [&](const auto& label) { return label->text == word; };
+        EXPECT_TRUE(std::ranges::any_of(stage.world.FindAll<Label>(), isNamed)) << word;
+        Click("tabs/tab_Language");
+    }
 }
 
 TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
