@@ -131,6 +131,7 @@ void MailBoxLetterUI::Show(Type type, const MailBox* mail) {
     if (type == SendLetter) {
         _sendLetter._sender->text = mail ? mail->SN : "";
         _sendLetter._msg->text.clear();
+        (mail ? _sendLetter._msg : _sendLetter._sender)->Focus();
     } else if (mail) {
         ShowText(_letterDetail._sender, mail->SN);
         ShowText(_letterDetail._msg, mail->DES);

@@ -355,6 +355,7 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     EXPECT_FALSE(At("letters/letter")->Active()) << "back to the list";
     Tap("noteRows/row1/words");
     Tap("letters/open/reply");
+    EXPECT_TRUE(page->_letterSystem->_sendLetter._msg->Focused());
     page->_letterSystem->_sendLetter._msg->text = "Yes";
     Tap("letters/write");
     Tap("letters/letter/send");
