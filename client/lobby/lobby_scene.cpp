@@ -219,6 +219,8 @@ void LobbyScene::OnExitCommand() {
     const eLoadContents page = main ? main->contentsInfo.openEvent : none;
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
+    // The bag is a part of the inventory; in a room it was opened over the rules.
+    if (page != inven && uiContentsLoader->GetContent(bagpreset)) return CloseContentsByContentsKey(bagpreset);
     LeaveRoomFor({this, &LobbyScene::ContentsToBack});
 }
 
