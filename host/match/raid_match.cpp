@@ -572,11 +572,11 @@ void RaidMatch::KillMonster(Fighter& from, int number, Monster& monster) {
     push.UID = number;
     push.DropItemUID = monster.drop;
     push.MDC = ++kills_;
-    Tell(push);
     if (const auto box = boxes_.find(monster.drop); box != boxes_.end()) {
-        box->second.place = WhereIs(monster);
+        push.DP = box->second.place = WhereIs(monster);
         box->second.isFull = true;
     }
+    Tell(push);
     ++from.kills;
     Count(from, eUserReplicationInfoType::Kill, from.kills);
     Count(from, Score, from.Score());

@@ -22,6 +22,7 @@
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/sound/sound_mgr.h"
+#include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
@@ -53,6 +54,14 @@ void TellOfHits(int weaponIndex, std::vector<std::int16_t> monsters) {
     QivSignalR::Manager::Notify(eHubType::game, hits);
 }
 
+// The same for everybody, though it falls somewhere else on each screen. Servers know no walls.
+glm::vec3 PlaceOfDrop(const SYNC_MONSTER_DIE& push, const NPC& monster) {
+    constexpr float kAside = 8;
+    const glm::vec3 place = push.DP;
+    if (place == glm::vec3()) return monster.GetPos();
+    return NearestGround(place, kAside).value_or(place);
+}
+
 }  // namespace
 
 // ---- monsters suffer ----
@@ -72,7 +81,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
     Manager& stages = Manager::Instance();
     const auto monster = stages.GetLiveNpc(push.UID);
     if (!monster) return;
-    const glm::vec3 place = monster->GetPos();
+    const glm::vec3 place = PlaceOfDrop(push, *monster);
     if (auto* zombie = Zombie(monster)) zombie->UpdateDead();
     stages.MonsterDropItem(push.DropItemUID, place);
     UpdateScoreBoardGoalKil(push.MDC);

@@ -138,6 +138,7 @@ struct SYNC_MONSTER_DAMAGE {
 
 struct SYNC_MONSTER_DIE : UPDATE_BASE {
     int UID = 0, DropItemUID = 0, MDC = 0;
+    float3 DP;  // where the item lies; a server that doesn't say so leaves it at the monster's feet
     HAS_FIELDS(SYNC_MONSTER_DIE)
 };
 

@@ -480,7 +480,7 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_EQ(Next(*bruno),
               R"(SYNC_MONSTER_DAMAGE {"UID":1000,"AI":1,"MD":24,"MH":6,"WID":1110000005,"hbt":[1]})");
     shoot(1000);
-    EXPECT_NE(Until(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1})"),
+    EXPECT_NE(Until(*bruno, "SYNC_MONSTER_DIE").find(R"("UID":1000,"DropItemUID":0,"MDC":1,)"),
               std::string::npos);
     for (int i = 0; i < 2; ++i) shoot(1001);
     EXPECT_EQ(Until(*bruno, "SYNC_STAGE"), R"(SYNC_STAGE_END {"NextStageID":2})")

@@ -37,6 +37,7 @@ namespace {
 
 constexpr int kDrifter = 1, kProwler = 2, kHauler = 3, kTitan = 4;  // rows
 constexpr int kMonster = 1000, kOther = 1001;                       // their numbers
+constexpr int kFind = 1002;                                         // what one leaves
 constexpr int kMe = 9;
 
 struct RaidMonsters : MatchRules {
@@ -108,6 +109,7 @@ struct RaidMonsters : MatchRules {
         first.ID = 1;
         first.mil = {{kMonster, static_cast<std::uint8_t>(kind), 50, 100}, {kOther, kDrifter, 51, 100}};
         first.sml = {kMonster};
+        first.bil = {{.UID = kFind, .ID = 1}};
         if (withOther) first.sml.push_back(kOther);
         second.ID = 2;
         Manager::Instance().Init();
@@ -390,6 +392,27 @@ TEST_F(RaidMonsters, FallThoughTheirStageHasOnlyBegun) {
     Run(4.5);
     EXPECT_FALSE(manager.GetLiveNpc(kMonster)) << "a dead one stands there, and nobody can kill it";
     stage.TakeLog();  // there is no HUD
+}
+
+// They fall somewhere else on each screen.
+TEST_F(RaidMonsters, LeaveTheirFindInTheSamePlaceOnAllScreens) {
+    struct {
+        std::string says;
+        glm::vec3 lies;
+    } const cases[] = {{R"("DP":{"x":5,"y":0,"z":3})", {5, 0, 3}},
+                       {R"("DP":{"x":5,"y":0,"z":53})", {5, 0, 49}},  // nobody gets there
+                       {R"("MDC":1)", {0, 0, 0}}};
+    for (const auto& [says, lies] : cases) {
+        Begin(kDrifter, {{0, 0, 45}});
+        std::vector<glm::vec3> finds;
+        Manager::Instance().onCreateFieldItem = [&](int, int, const glm::vec3& at) { finds.push_back(at); };
+        Push("SYNC_MONSTER_DIE", R"({"UID":1000,"DropItemUID":1002,)" + says + "}");
+        ASSERT_EQ(finds.size(), 1) << says;
+        EXPECT_LT(glm::distance(finds[0], lies), 1) << says;
+        mode->Remove3rdplayer(0, "key0");
+        Manager::Instance().onCreateFieldItem = {};
+        stage.TakeLog();  // there is no HUD
+    }
 }
 
 TEST_F(RaidMonsters, StandWhereTheyAreForWhoComesBack) {
