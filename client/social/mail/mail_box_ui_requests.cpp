@@ -52,6 +52,7 @@ void MailBoxUI::req_mailbox_list() {
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     EndWaiting(answer.RS);
+    if (answer.RS != 0) return;  // nobody knows what the box holds
     sData = answer.ML;
     for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
     UpdateView();
@@ -59,6 +60,7 @@ void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
 
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
     EndWaiting(answer.RS);
+    if (answer.RS != 0) return;
     for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
 }

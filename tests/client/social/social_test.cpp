@@ -297,6 +297,12 @@ TEST_F(Mail, PagesFollowTheirMails) {
     Tap("bottom/removeAll");
     Tap("two/okay");
     EXPECT_EQ(TextOf("itemRows/row1/title"), "Old news") << "which had no room in the list";
+
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = "";
+    Tap("head/clan");
+    EXPECT_EQ(Popup(), "not found id 100459");
+    EXPECT_EQ(TextOf("rows/empty"), "") << "nobody knows whether there is nothing";
+    stage.TakeLog();
 }
 
 TEST_F(Mail, AnItemIsTakenOnce) {
