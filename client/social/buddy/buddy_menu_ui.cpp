@@ -50,8 +50,11 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
     for (const auto& list : _subMenus[shown]->GetAllBelow<ScrollView>()) list->ToStart();
 }
 
+// Who answers the last one at once needn't look for more.
 void BuddyMenuUi::ShowNewRequest() {
-    _newRequest_TapUi->SetActive(!Buddy_Interwork::GetList(eBuddyState::Request).list().empty());
+    const bool someWait = !Buddy_Interwork::GetList(eBuddyState::Request).list().empty();
+    _newRequest_TapUi->SetActive(someWait);
+    if (!someWait) LobbyScene::RemoveNewEventIndicator("friend");
 }
 
 void BuddyMenuUi::OnClickReconnect() { Buddy_Interwork::ConnectBuddy(); }
