@@ -91,9 +91,6 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ReadLine(message);
     if (line.Message.empty()) return true;  // there was nothing to say
-
-    SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
-    priveChatting = line.Message;
     if (line.type == ChattingType::GroupMessage && !IsInRoom())
         return ShowSystemLine(UILabelEx::GetString(110371)), false;
     if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
@@ -106,6 +103,8 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     const bool sent = (target == Match && GameChatHub::SendChat(sentAs, line.Message, line.toUser)) ||
                       LobbyChatHub::SendChat(sentAs, line.Message, line.toUser);
     if (!sent) return ShowSystemLine(UILabelEx::GetString(100914)), false;
+    SameMessagecCount = line.Message == priveChatting ? SameMessagecCount + 1 : 0;
+    priveChatting = line.Message;
     ++ChattingCount;
     SendChattingTime = now;
 

@@ -209,6 +209,11 @@ TEST_F(Chat, WhoFloodsItIsSilentForAWhile) {
     EXPECT_EQ(sent(), 0u);
     Say("other");
     EXPECT_EQ(sent(), 1u);
+
+    servers.Say("LobbyChatHub", HubLink::News::Down);
+    for (int i = 0; i < 5; ++i) stage.Advance(0.4), Say("same");
+    EXPECT_EQ(shown.back(), "[F4B82D]System : Connection lost") << "who isn't heard floods nothing";
+    stage.TakeLog();
 }
 
 TEST_F(Chat, NamesAndLinesShowAsTheyWereWritten) {
