@@ -38,6 +38,7 @@ public:
     // How long the next things may take in all; then they fail.
     void Allow(Milliseconds time) { line_->tcp.expires_after(time); }
     void AllowForEver() { line_->tcp.expires_never(); }
+    void EndWhenDead(Milliseconds doubt);
     void Close() { line_->tcp.close(); }
 
     executor_type get_executor() const { return line_->tcp.get_executor(); }
@@ -147,16 +148,6 @@ Task<std::vector<tcp::endpoint>> LookUp(std::string host, std::string port, Mill
     co_return search->places;
 }
 
-// The other machine answers for itself, however long its server thinks: only a dead line is silent. So it is
-// after a phone has changed its network.
-void EndWhenDead(tcp::socket& socket, Milliseconds doubt) {
-    const int time = static_cast<int>(doubt.count()), seconds = std::max(time / 4000, 1);
-    socket.set_option(asio::socket_base::keep_alive(true));
-    for (const auto& [option, value] :
-         {std::pair(TCP_KEEPIDLE, seconds), std::pair(TCP_KEEPINTVL, 1), std::pair(TCP_USER_TIMEOUT, time)})
-        setsockopt(socket.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
-}
-
 Task<> Stream::Connect(Url url, NetSettings settings) {
     error_code noAddress;
     const auto address = asio::ip::make_address(url.host, noAddress);
@@ -172,7 +163,6 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     Allow(settings.connectWait);
     co_await line_->tcp.async_connect(places, asio::use_awaitable);
     line_->tcp.socket().set_option(tcp::no_delay(true));
-    EndWhenDead(line_->tcp.socket(), settings.doubt);
     if (!url.secure) co_return;
 
     line_->context = Trusting(settings.authorities);
@@ -180,6 +170,17 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     line_->secure->set_verify_callback(asio::ssl::host_name_verification(url.host));
     if (noAddress) SSL_set_tlsext_host_name(line_->secure->native_handle(), url.host.c_str());
     co_await line_->secure->async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
+}
+
+// The other machine answers for itself, however long its server thinks: only a dead line is silent. So it is
+// after a phone has changed its network.
+void Stream::EndWhenDead(Milliseconds doubt) {
+    const int time = static_cast<int>(doubt.count()), seconds = std::max(time / 4000, 1);
+    tcp::socket& socket = line_->tcp.socket();
+    socket.set_option(asio::socket_base::keep_alive(true));
+    for (const auto& [option, value] :
+         {std::pair(TCP_KEEPIDLE, seconds), std::pair(TCP_KEEPINTVL, 1), std::pair(TCP_USER_TIMEOUT, time)})
+        setsockopt(socket.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
 }
 
 Task<> Stream::Accept(std::shared_ptr<asio::ssl::context> certificate) {
@@ -358,6 +359,7 @@ HttpLine::~HttpLine() = default;
 Task<HttpLine> HttpLine::To(Url server, NetSettings settings) {
     Stream stream(co_await asio::this_coro::executor);
     co_await stream.Connect(server, settings);
+    stream.EndWhenDead(settings.doubt);
     auto state = std::make_unique<State>(std::move(server), std::move(stream));
     state->buffer.reserve(64 * 1024);  // as much is read at once; on its own it takes 512 bytes
     co_return HttpLine(std::move(state));
