@@ -24,6 +24,9 @@ namespace {
 
 constexpr std::string_view kWhisper = "/w ";
 
+// With capitals, too: what is meant for one must not reach all.
+bool Whispers(const std::string& line) { return line.starts_with(kWhisper) || line.starts_with("/W "); }
+
 bool IsInRoom() {
     const int room = GameRoom::currentRoomInfo().RN;
     return room != 0 && room != -1;
@@ -47,7 +50,7 @@ void ChattingManager::ChangeChattingType_Scroll(bool up) {
 }
 
 ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& message) {
-    if (!message.starts_with(kWhisper))
+    if (!Whispers(message))
         return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,
                 _currentChattingType};
     const std::string rest = message.substr(kWhisper.size());
@@ -57,12 +60,12 @@ ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& me
 }
 
 bool ChattingManager::SaysAnything(const std::string& message) {
-    const std::size_t begin = message.starts_with(kWhisper) ? message.find(' ', kWhisper.size()) : 0;
+    const std::size_t begin = Whispers(message) ? message.find(' ', kWhisper.size()) : 0;
     return message.find_first_not_of(' ', begin) != message.npos;
 }
 
 std::string ChattingManager::NextLine(const std::string& message) {
-    if (!message.starts_with(kWhisper) || !SaysAnything(message)) return "";
+    if (!Whispers(message) || !SaysAnything(message)) return "";
     return message.substr(0, message.find(' ', kWhisper.size()) + 1);
 }
 
