@@ -284,7 +284,7 @@ void NHUDObserveMenu::FollowAnother() {
 Routine NHUDObserveMenu::DieObserverChange() {
     constexpr double CHANGE_PLAYER_WAIT_TIME = 2;
     if (hud::Watched()) {
-        if (_currentObserveMode == CameraState::ObservePV)  // from behind he sees it anyway
+        if (Cameras().currentState == CameraState::ObservePV)  // from behind he sees it anyway
             Cameras().SetCameraMode(CameraState::DeadCam);
         co_await hud::RealTime(hud::Now() + CHANGE_PLAYER_WAIT_TIME);
     }

@@ -100,8 +100,10 @@ TEST_F(Joining, ShowsSomebodyToWhoOnlyWatches) {
     const auto& cameras = GameCameraManager::Instance();
     EXPECT_TRUE(cameras.IsPVObserve(0)) << "the other one lies on the ground";
     Who(0)->IsDead = true;
+    stage.Key('y', true), stage.Key('y', false);  // too late to see him from behind
     stage.Advance(3);
     EXPECT_EQ(cameras.currentState, GameCameraManager::CameraState::DeadCam);
+    stage.Key('t', true), stage.Key('t', false);
     Who(0)->IsDead = false;
     stage.Advance(0.2);
     EXPECT_TRUE(cameras.IsPVObserve(0)) << "the first one who is back";
