@@ -93,7 +93,7 @@ void MoveMouse(const glm::vec2& way, int moves, const std::function<void()>& fra
 
 void Key(int code, bool down) {
     SDL_Event event{};
-    if (code >= keys::Mouse0) {
+    if (code >= keys::Mouse0 && code <= keys::Mouse2) {
         event.type = down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
         event.button.button = code == keys::Mouse0 ? SDL_BUTTON_LEFT : SDL_BUTTON_RIGHT;
     } else {
