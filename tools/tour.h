@@ -36,7 +36,7 @@ struct TourStep {
     std::string type;      // this is typed
     std::string tap;       // the name of an object, or the end of its path: "mail/close"
     glm::vec2 drag{0, 0};  // from there, in units
-    int key = 0;           // SDL's number (left Shift: 1073742049); the mouse's buttons as in engine/input/keys.h
+    int key = 0;           // as SDL numbers it, left Shift 1073742049; mouse buttons as engine/input/keys.h
     bool hold = false;     // it stays down until it is named again
 
     int rate = 0;           // frames a second from now on
