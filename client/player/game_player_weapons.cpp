@@ -168,10 +168,8 @@ bool GamePlayer::OnZoomKeyDown() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return false;
-    if (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0) {  // a bolt is worked first
-        _wantsScope = true;
-        return false;
-    }
+    _wantsScope = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;  // a bolt is worked first
+    if (_wantsScope) return false;
     if (!m_bZoomSettingReady && Is(weapon, eGunTypeZoom, GUN_ZOOM::eVariableScope) && act != HANDACT_SELECT) {
         m_bZoomSettingReady = true;
         m_uPrevZoomStep = m_uCurZoomStep;

@@ -197,6 +197,12 @@ TEST_F(Triggers, RaiseTheScopeOnceTheBoltIsWorked) {
         EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
     }
     Player().ExitZoom();
+    step(PV_ANIM_STATE::Attack_Semi);
+    Finger("live/zoom", Down), Finger("live/zoom", Up), Frames(0.1);
+    Finger("fire", Down), Frames(0.5);
+    EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1) << "he has wished for it twice";
+    Finger("fire", Up), Frames(0.5);
+    Player().ExitZoom();
     PvSMB::_curAnimState() = PV_ANIM_STATE::Attack_Semi;
     Finger("fire", Down), Frames(0.5), Finger("fire", Up), Frames(0.5);
     EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "that was for a shot";
