@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "client/core/qiv_log.h"
-#include "client/core/ui/popup_manager.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/cause.h"
@@ -60,7 +59,8 @@ void UIInputFocusController::SetEnableInputs(bool isEnable) {
 
 void UIInputFocusController::UpdateInput() {
     const auto& controls = Controls::Now();
-    if (!controls.Pressed(keys::Tab) || PopupManager::IsActiveIssueToken()) return;  // not behind a popup
+    const auto isInSight = [](const Ref<Input>& input) { return input && input->PlaceInSight(); };
+    if (!controls.Pressed(keys::Tab) || std::ranges::none_of(_inputs, isInSight)) return;  // behind a popup
     if (controls.Held(keys::LeftShift) || controls.Held(keys::RightShift))
         SelectPrev();
     else

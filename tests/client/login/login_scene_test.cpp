@@ -316,6 +316,11 @@ TEST_F(Login, AnOlderAppIsToldOfTheNewOne) {
 
 TEST_F(Login, ThePublishersAnswersLeadOn) {
     Enter();
+    const auto pressTab = [&] {
+        stage.Key(keys::Tab, true);
+        stage.Frames(1);
+        stage.Key(keys::Tab, false);
+    };
     const struct {
         const char* answer;
         int text;      // of the popup
@@ -332,6 +337,9 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
     for (const auto& each : cases) {
         Answer("XJ_AUTH", each.answer);
         Click("login/XJLoginBTN");
+        stage.ui.Select(nullptr);
+        pressTab();
+        EXPECT_EQ(stage.ui.Selected(), At("emailLogin/dialog/EmailInput")) << "he had touched the dialog";
         Write("emailLogin/dialog/EmailInput", " anna@yard.io ");
         Write("emailLogin/dialog/PasswordInput", "se cret");
         Asked();
@@ -344,9 +352,7 @@ TEST_F(Login, ThePublishersAnswersLeadOn) {
         EXPECT_EQ(PopupManager::IsShowingPopup(), each.text != 0) << each.answer;
         if (each.text != 0) {
             EXPECT_EQ(stage.world.Find<CommonPopup>()->_contentLabel->text, UILabelEx::GetString(each.text));
-            stage.Key(keys::Tab, true);
-            stage.Frames(1);
-            stage.Key(keys::Tab, false);
+            pressTab();
             EXPECT_FALSE(stage.ui.Selected()) << "a password would be written behind it, for all to read";
             Confirm();
         }
