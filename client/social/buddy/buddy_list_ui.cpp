@@ -71,7 +71,8 @@ void BuddyListUiElement::OnClick_Accept() {
     const auto accepted = [](const std::string& nickName) {
         Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend);
     };
-    Buddy_Interwork::buddyHub().req_process_buddy_request(_info.NN, true, {this, accepted});
+    BuddyHub& hub = Buddy_Interwork::buddyHub();
+    hub.req_process_buddy_request(_info.NN, true, {&hub, accepted});  // the page may go meanwhile
 }
 
 void BuddyListUiElement::OnClick_Reject() {
@@ -172,8 +173,9 @@ void BuddyListSub::OnClick_Block() {
     const auto blocked = [](const std::string& nickName) {
         Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList);
     };
-    const auto block = [this, blocked, nickName = _targetNickName] {
-        Buddy_Interwork::buddyHub().req_register_blocklist(nickName, {this, blocked});
+    const auto block = [blocked, nickName = _targetNickName] {
+        BuddyHub& hub = Buddy_Interwork::buddyHub();
+        hub.req_register_blocklist(nickName, {&hub, blocked});
     };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
                                   Format(UILabelEx::GetString(110354), _targetNickName), {this, block}, {});

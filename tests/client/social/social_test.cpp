@@ -510,4 +510,26 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
     stage.TakeLog();
 }
 
+// Nobody waits long for the friends' server, and a match takes the page with it.
+TEST_F(Social, WhoeverIsBlockedStaysSoThoughTheAnswerComesInAMatch) {
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
+    for (const char* answer : {"LOGIN", "BUDDY_LIST", "REGISTER_BLOCKLIST"})
+        servers.answers[std::string("FUNC_ANS_") + answer] = R"({"RS":0})";
+    Buddy_Interwork::buddyHub().Connect();
+    stage.Frames(4);
+    const auto page = Add("ui_lobby/friend");
+    page->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::BuddyList);
+    Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kim","BS":1})"));
+    stage.Frames(2);
+    servers.Say("BuddyHub", HubLink::News::Dropped);
+    Tap("mine/players/friend");
+    Tap("ofFriend/block");
+    Tap("two/okay");
+    DestroyNow(page);
+    servers.Say("BuddyHub", HubLink::News::Up);
+    stage.Frames(3);
+    EXPECT_EQ(Buddy_Interwork::Find("Kim")->BS, eBuddyState::BlockList);
+    stage.TakeLog();
+}
+
 }  // namespace
