@@ -232,7 +232,7 @@ void Game3rdPlayer::WarnOfGrenade() const {
 void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,
                                    const glm::vec3& vDir) {
     if (IsMine()) return;
-    PlayAnimation(GVAnimType::Fire, 1);
+    if (!IsWatched()) PlayAnimation(GVAnimType::Fire, 1);  // his figure's shot would be heard as well
     QivRoketObject::Launch(weaponIndex, nIndex, vPos, vDir);
 }
 

@@ -49,7 +49,7 @@ struct OtherPlayers : testing::Test {
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"Move_Z","type":"Float"},{"name":"sit","type":"Bool"},{"name":"walk","type":"Bool"}],
                 "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"up_ladder","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
                                                    {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"}]},
-                          {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},
+                          {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},{"name":"zoom_fire","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Left","clip":"stand"},{"name":"GV_Hit.Hit_Body_Right","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
@@ -244,6 +244,19 @@ TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
     other.OnDie({0, 0, 5}, kRifle, 0);
     mode.OnVisibleGVModel(&other, true);
     EXPECT_FALSE(shows());
+}
+
+TEST_F(OtherPlayers, FireOneRocketForWhoLooksThroughTheirEyes) {
+    using State = GameCameraManager::CameraState;
+    Appear();
+    GameCameraManager::Instance().currentPlayer = other.playerIndex;
+    for (const auto& [view, isSeen] : {std::pair(State::ObservePV, false), {State::ObserveGV, true}}) {
+        GameCameraManager::Instance().currentState = view;
+        other.OnFireLauncher(other.playerIndex, kRifle, {0, 4, 0}, {0, 4, 50});
+        Pass(0.04);
+        EXPECT_EQ(other.Body().Now(1).Is("zoom_fire"), isSeen) << "with a sound of its own";
+    }
+    stage.TakeLog();  // there is no rocket to be seen
 }
 
 TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
