@@ -220,7 +220,8 @@ void LobbyScene::OnExitCommand() {
     if (uiContentsLoader->IsOpenPopup()) return ContentsToBack();
     if (page == lobbymain) return OnClickBackToChannel();
     // The bag is a part of the inventory; in a room it was opened over the rules.
-    if (page != inven && uiContentsLoader->GetContent(bagpreset)) return CloseContentsByContentsKey(bagpreset);
+    if (page != inven && uiContentsLoader->GetContent(bagpreset))
+        return CloseContentsByContentsKey(bagpreset);
     LeaveRoomFor({this, &LobbyScene::ContentsToBack});
 }
 

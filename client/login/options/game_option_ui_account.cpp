@@ -185,7 +185,9 @@ void GameOptionUi::InitCouponTab() {
 
 void GameOptionUi::OnClickPasteBtn() {
     const std::string copied = Application::Now().Clipboard();
-    if (!copied.empty()) _couponInput->text = FirstUnits(Trim(copied), 16);
+    if (copied.empty()) return;
+    _couponInput->text.clear();
+    _couponInput->Type(copied);  // which leaves out the dashes between its parts
 }
 
 void GameOptionUi::OnClickRequestBtn() {

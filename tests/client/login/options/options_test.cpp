@@ -209,7 +209,7 @@ TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
 TEST_F(Options, ACouponHas16Letters) {
     Click("tabs/tab_Coupon");
     const auto coupon = At("coupon/coupon")->Get<Input>();
-    Application::Now().SetClipboard("0123456789abcdefghij");
+    Application::Now().SetClipboard("0123-4567-89ab-cdef-ghij\n");
     Click("coupon/paste");
     EXPECT_EQ(coupon->text, "0123456789abcdef");
     servers.answers["FUNC_ANS_COUPON_REWARD"] = R"({"RS":3052})";
