@@ -182,7 +182,7 @@ void GameRoomUi::UpdateIntrusionAllow() {
 
 void GameRoomUi::UpdateGamePvInfo() {
     if (Room().S == kPlaying)
-        _gameProgressInfo->SetProgressInfo(Room().eMI, Room().PV);
+        _gameProgressInfo->SetProgressInfo(Room().RO.SPW ? ModeIndex_SpecialWarfare : Room().eMI, Room().PV);
     else
         _gameProgressInfo->SetActive(false);
 }

@@ -151,6 +151,7 @@ std::string GameRoomProgressInfo::GetProgressString(int mode, int value) {
     switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DeathMatch:
+        case ModeIndex_SpecialWarfare:
             return Format(UILabelEx::GetString(101114), value / 60);
         case ModeIndex_BombMatch:
         case ModeIndex_Eliminate:

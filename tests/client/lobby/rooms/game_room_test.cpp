@@ -337,6 +337,13 @@ TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
     stage.TakeLog();
 }
 
+TEST_F(WaitingRoom, ARunningSpecialWarfareIsCalledSo) {
+    GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
+    room.S = 2, room.RO.SPW = true;
+    GameRoom::onChangeRoomInfo()();
+    EXPECT_EQ(page->_gameProgressInfo->_gameModeLabel->text, UILabelEx::GetString(109));
+}
+
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     Push("SYNC_GAME_START_GAME_COUNT", "{}");
     Notification::Now().isServerClose = true;
