@@ -210,6 +210,7 @@ void BombGameMode::OnSetC4(const glm::vec3& pos, float BombTime, int BombSite) {
     TickFor(BombTime);
     if (dropedC4) dropedC4->Setup(pos);
     const auto player = GetBombPlayer();
+    if (player) player->PutAwayC4();  // he may have taken it up again meanwhile
     if (player && player->PlayerRule == BombGamePlayer::BombRule::Attack) {
         MatchView::Now().marked(PlacedC4, true);
         if (_curBombSite == BOBMSITE_B) MatchView::Now().marked(BombSiteA, false);

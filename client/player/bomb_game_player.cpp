@@ -132,10 +132,14 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
     if (_bDead || playerBombState != PLAYER_BOMB_SETUP) return;
     Game_Interwork::update_FINISH_SETUP_C4(Pos, Rot, PlayerInBombsite);
     EndAction();
-    if (!ChangePreWeapon()) {
-        Weapon first;
-        ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot(first));
-    }
+    PutAwayC4();
+}
+
+void BombGamePlayer::PutAwayC4() {
+    const auto slots = _bDead || !_my3rdPlayer ? nullptr : weaponSlotMgr();
+    if (!slots || slots->curSlot != kC4Slot || ChangePreWeapon()) return;
+    Weapon first;
+    SendChangeWeaponSlot(slots->GetFirstEquipSlot(first));
 }
 
 // ---- defusing ----

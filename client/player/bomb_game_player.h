@@ -19,6 +19,7 @@ public:
     void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
     void StartDefuseBomb();
     void SetToCancleState();  // what he does ends, and the finger has to come anew
+    void PutAwayC4();         // if he holds it: it isn't his any more
     void CheckCancelC4SetUpDefuse(bool isChangeSlot);
     void SetCanInterectC4(bool TF);  // defenders always can
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);

@@ -303,6 +303,19 @@ TEST_F(Triggers, ABombThatIsGoneIsInNoHand) {
     }
 }
 
+// He may have taken it up again before the server said so.
+TEST_F(Triggers, ABombThatTicksIsInNoHand) {
+    Begin(ModeIndex_BombMatch);
+    const auto rifle = Hold("rifle");
+    Hold("c4");
+    Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+    Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
+    stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
+    EXPECT_NE(Player().GetCurWeapon(), rifle);
+    Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
+    EXPECT_EQ(Player().GetCurWeapon(), rifle);
+}
+
 TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     Begin(ModeIndex_TeamDeath);
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::game, "game_server",
