@@ -91,8 +91,9 @@ void BombGamePlayer::UpdateAction() {
         if (moves || !_action.Works() || !HasFloor()) SetToCancleState();
         return;
     }
+    const WEAPON_HANDACT act = GetHandAct();
     if (moves || !_action.Begins() || m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE ||
-        GetHandAct() == HANDACT_SELECT)
+        act == HANDACT_SELECT || act == HANDACT_READYACT_END)  // the next weapon would break it off
         return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();

@@ -303,6 +303,28 @@ TEST_F(Triggers, ABombThatIsGoneIsInNoHand) {
     }
 }
 
+TEST_F(Triggers, WhoDefusesAfterAThrowNeedsOnePull) {
+    Begin(ModeIndex_BombMatch);
+    Floor();
+    auto* const bombs = BombGameMode::Now();
+    bombs->dropedC4 = Create("C4")->Add<C4Script>();
+    bombs->dropedC4->Init();
+    const auto player = bombs->GetBombPlayer();
+    player->PlayerRule = BombGamePlayer::BombRule::Defense;
+    Hold("rifle");
+    Hold("frag")->SetAmmo(0, 0, 1);
+    Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
+    PvSMB::_curAnimState() = PV_ANIM_STATE::GrenadeReadyEnd;
+    stage.Key('e', true), Frames(0.1);
+    struct Thrower : GamePlayer {
+        using GamePlayer::CheckGrenadeAmmo;
+    };
+    (Player().*(&Thrower::CheckGrenadeAmmo))();
+    PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+    Frames(0.1);
+    EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
+}
+
 // He may have taken it up again before the server said so.
 TEST_F(Triggers, ABombThatTicksIsInNoHand) {
     Begin(ModeIndex_BombMatch);
