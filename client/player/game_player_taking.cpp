@@ -95,8 +95,9 @@ bool GamePlayer::UpdateDisplayDropItem() {
         std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
     const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
     const auto last = std::exchange(_offered, next);
-    if (last == next) return bool(next);
-    if (last) last->OnExitBound();
+    const bool waits = next && !IsConsumable(next->ItemID());  // else he couldn't take it yet
+    if (last == next && (waits || !next)) return waits;
+    if (last && last != next) last->OnExitBound();
     if (!next) return false;
     const Ref<GamePlayer> self = this;
     next->OnInteraction(

@@ -147,10 +147,11 @@ void DropItemElement::Remove(int uid) {
 }
 
 void DropItemElement::OfferAgain(int uid) {
-    for (const auto& element : ProcessState::Of<Lying>().elements)
-        if (const auto zone =
-                element && element->_dropItem->GUID == uid ? element->Owner().Get<SphereCollider>() : nullptr)
-            zone->SetEnabled(true);
+    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements)) {
+        if (!element || element->_dropItem->GUID != uid) continue;
+        element->NotifyExitAll();  // whoever stands there comes in anew
+        if (const auto zone = element->Owner().Get<SphereCollider>()) zone->SetEnabled(true);
+    }
 }
 
 void DropItemElement::ClearManagedElement() {

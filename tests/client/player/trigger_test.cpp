@@ -514,11 +514,20 @@ TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     lies(7, gun);
     EXPECT_TRUE(At("take")->Active());
+    servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
+    servers.Say("GameHub", HubLink::News::Dropped);  // the answer takes its time
+    stage.Key('f', true), Play(0.1), stage.Key('f', false);
     lies(8, kMedicine), lies(9, kMedicine);
+    EXPECT_FALSE(At("take")->Active());
+    servers.Say("GameHub", HubLink::News::Up);
+    Play(0.2);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 1);
     Push("SYNC_STAGE_GET_ITEM", R"({"UID":8,"CI":0,"FT":1,"TV":80})");
     Play(0.1);
     EXPECT_EQ(Times("UPDATE_STAGE_GET_ITEM"), 2);
+    Push("SYNC_STAGE_GET_ITEM", R"({"UID":9,"CI":0,"FT":1,"TV":80})");
+    Play(0.1);
+    EXPECT_TRUE(At("take")->Active()) << "he hasn't got it yet";
 }
 
 TEST_F(Triggers, WhoGetsUpBesideAGunIsOfferedItAnew) {
