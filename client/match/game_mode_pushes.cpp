@@ -599,14 +599,15 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
     auto& weapons = playerDatas()[player->ukey]._weaponIDs;
     if (static_cast<std::size_t>(slot) < weapons.size())
         weapons[static_cast<std::size_t>(slot)] = weaponItemID;
-    if (equip) player->ChangeWeapon(weaponItemID);
+    if (equip && !IsLocal(charIndex)) player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
 }
 
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
     if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player)
         _gamePlayer->UpdateDropWeaponSlot(static_cast<eEquipSlot>(dropSlot));
-    if (player) player->RemoveWeapon();
+    else if (player)
+        player->RemoveWeapon();
     DropItemElement::Create(drop);
 }
 

@@ -87,6 +87,17 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
     }
 }
 
+TEST_F(Triggers, FireAsFastAsTheWeaponInHisHandsOnASlowLineToo) {
+    Begin(ModeIndex_TeamDeath);
+    for (const char* before : {"knife", "sniper"}) {
+        const auto rifle = Hold("rifle");
+        Push("SYNC_WEAPON_INFO",
+             R"({"charIndex":0,"WS":1,"weaponIndex":)" + std::to_string(items.at(before)) + "}");
+        stage.Key(keys::Mouse0, true), Frames(1), stage.Key(keys::Mouse0, false), Frames(1);
+        EXPECT_NEAR(30 - rifle->CurAmmo, 10, 2) << "news of the " << before << " was late";
+    }
+}
+
 TEST_F(Triggers, EndWithTheFingerThatPulls) {
     Begin(ModeIndex_TeamDeath);
     for (const auto& [before, then] : {std::pair("pistol", "sniper"), {"sniper", "rifle"}}) {
