@@ -303,6 +303,7 @@ void Tell() {
     Manager::Notify(eHubType::game, message);
 }
 
+// Whatever the server says then is about the room before, which he has left over a slow line.
 bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }
 
 }  // namespace
@@ -362,6 +363,7 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
 
 TAKES_PUSH("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
+    if (IsTraining()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
     const User* const user = me();
     if (!user) return;
@@ -475,7 +477,9 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
 // ---- pushes: what is played, and when ----
 
 TAKES_PUSH("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
-void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) { onGameStartCount()(); }
+void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
+    if (!IsTraining()) onGameStartCount()();
+}
 
 TAKES_PUSH("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
@@ -490,6 +494,7 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
 
 TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
+    if (IsTraining()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
     currentRoomInfo().AO = change.AO;
     RoomInfo changed;

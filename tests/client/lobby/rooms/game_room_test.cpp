@@ -185,6 +185,17 @@ TEST_F(Rooms, WhoCannotEnterTheMatchStaysInTheRoom) {
     stage.TakeLog();
 }
 
+// His line stood still while he left: what he hears then is older.
+TEST_F(Rooms, ATrainingHearsNothingOfTheRoomBefore) {
+    GameRoom::CreateTrainingRoom();
+    Sent();
+    EXPECT_EQ(Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":8,"MI":65,"RO":{"GK":3}})"), Lines());
+    EXPECT_EQ(Push("SYNC_GAME_START_GAME_COUNT", "{}"), Lines());
+    EXPECT_EQ(Push("SYNC_GAME_START", R"({"MI":65,"eMI":8})"), Lines());
+    EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 6);
+    EXPECT_EQ(Sent(), Lines());
+}
+
 TEST_F(Rooms, BotsFillTheTrainingRoom) {
     ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
     GameRoom::CreateTrainingRoom();
