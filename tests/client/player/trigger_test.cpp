@@ -229,6 +229,15 @@ TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
     }
 }
 
+TEST_F(Triggers, AimWithTheWeaponInHisHandsWhateverHePicksUp) {
+    Begin(ModeIndex_Eliminate);
+    const int sniper = items.at("sniper"), pistol = items.at("pistol");
+    mode->OnRecevieSetGetDropItem(0, 7, sniper, 0, 20, 5, 5, true);
+    EXPECT_TRUE(At("zoom")->Active());
+    mode->OnRecevieSetGetDropItem(0, 8, pistol, 2, 24, 12, 12, false);
+    EXPECT_TRUE(At("zoom")->Active()) << "the pistol has no sight";
+}
+
 // Some matches leave him the second one alone.
 TEST_F(Triggers, TheFirstNumberTakesWhicheverMainWeaponIsThere) {
     Begin(ModeIndex_TeamDeath);
