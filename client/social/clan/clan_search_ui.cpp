@@ -7,15 +7,14 @@
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/cause.h"
-#include "engine/ui/toggle.h"
 
 using namespace engine;
 
 FIELDS(ClanPages, void, _grid, _pageUiRoot)
-FIELDS(ClanSearchBar, void, searchInput)
+FIELDS(ClanSearchBar, void, searchInput, _types)
 FIELDS(ClanSearchElementUI, void, _markUI, _clanName, _clanMasterName, _clanRank, _clanLevel,
        _clanMemberCount, _clanCreateDay, _clanDescription, _SingUpBtn, _CancelBtn)
-FIELDS(ClanSearchUI, ClanUISubWindow, _heading, _list, _one, _notice1)
+FIELDS(ClanSearchUI, ClanUISubWindow, _searchBar, _heading, _list, _one, _notice1)
 METHODS(ClanSearchBar, UpdateType, OnClickSearchBtn)
 METHODS(ClanSearchElementUI, SingUpClan, CancelSignUp)
 REGISTER_COMPONENT(ClanSearchBar)
@@ -30,6 +29,11 @@ constexpr int kNoSuchClan = 111919, kNoClanToJoin = 111923;
 }  // namespace
 
 // ---- searching ----
+
+void ClanSearchBar::Show(eClanSearchType type, const std::string& value) {
+    _types.at(static_cast<std::size_t>(type))->Set(true);
+    searchInput->text = value;
+}
 
 void ClanSearchBar::UpdateType(eClanSearchType type) {
     if (Cause::Sender<Toggle>()->on) _searchType = type;
@@ -98,7 +102,9 @@ void ClanSearchUI::UpdatePageView(int page) {
     _list.UpdatePageView<ClanSearchElementUI>(page, clans);
 }
 
-void ClanSearchUI::ShowSearchResult() {
+// He may have searched from another window.
+void ClanSearchUI::ShowSearchResult(eClanSearchType type, const std::string& value) {
+    _searchBar->Show(type, value);
     const auto& found = Clan_Interwork::Now().sSearchClanInfo;
     ShowOne(kFound, found ? &*found : nullptr);
 }

@@ -6,13 +6,16 @@
 #include "client/social/clan/clan_pages.h"
 #include "client/social/clan/clan_ui.h"
 #include "engine/ui/input.h"
+#include "engine/ui/toggle.h"
 
 // Searches by the clan's or its leader's name.
 class ClanSearchBar : public engine::Component {
 public:
     engine::Ref<engine::Input> searchInput;
+    std::vector<engine::Ref<engine::Toggle>> _types;  // by eClanSearchType
     HAS_FIELDS(ClanSearchBar)
 
+    void Show(eClanSearchType type, const std::string& value);
     void UpdateType(eClanSearchType type);  // a toggle has changed
     void OnClickSearchBtn();
 
@@ -40,6 +43,7 @@ private:
 
 class ClanSearchUI : public ClanUISubWindow {
 public:
+    engine::Ref<ClanSearchBar> _searchBar;
     engine::Ref<UILabelEx> _heading;  // says which it is
     ClanPages _list;
     engine::Ref<ClanSearchElementUI> _one;  // stands alone in place of the list
@@ -47,7 +51,7 @@ public:
     HAS_FIELDS(ClanSearchUI)
 
     void ShowSubMenu() override;
-    void ShowSearchResult();
+    void ShowSearchResult(eClanSearchType type, const std::string& value);
 
 private:
     void UpdatePageView(int page);

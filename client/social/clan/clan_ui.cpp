@@ -199,10 +199,10 @@ void ClanUI::OnReceiveReCommanClan() {
 
 void ClanUI::OnClickSearchClan(eClanSearchType type, const std::string& value) {
     if (type == eClanSearchType::None) return;
-    const auto show = [this] {
+    const auto show = [this, type, value] {
         OpenSubMenu(FindClan);
         if (const auto window = dynamic_cast<ClanSearchUI*>(_subMenu[FindClan].Get()))
-            window->ShowSearchResult();
+            window->ShowSearchResult(type, value);
     };
     const auto found = [this, show] { Soon({this, show}); };
     Hub().req_clan_search(type, value, {this, found});

@@ -10,6 +10,7 @@
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
 #include "engine/ui/input.h"
+#include "engine/ui/toggle.h"
 #include "tests/client/screen_kit.h"
 
 using namespace engine;
@@ -167,13 +168,15 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
 TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     const auto page = Open();
     At("choice/searchBar/words")->Get<Input>()->text = "Herons";
+    At("choice/searchBar/ways/byLeader")->Get<Toggle>()->Set(true);
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":304})";
     Press("choice/searchBar/search");
     EXPECT_TRUE(page->_subMenu[ClanUI::FindClan]->Owner().Child("none")->Active());
 
     servers.answers["FUNC_ANS_CLAN_SEARCH"] = R"({"RS":0,"ci":{"CU":"c7","CN":"Herons","JT":1}})";
     const auto bar = page->_subMenu[ClanUI::FindClan]->Owner().Child("searchBar");
-    bar->Child("words")->Get<Input>()->text = "Herons";
+    EXPECT_EQ(bar->Child("words")->Get<Input>()->text, "Herons") << "he needn't write it again";
+    EXPECT_TRUE(bar->Find("byLeader")->Get<Toggle>()->on);
     stage.Tap(bar->Child("search")->Get<TouchArea>());
     stage.Advance(1.5);
     Tap("one/join");
