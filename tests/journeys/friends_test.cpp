@@ -92,6 +92,14 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
     anna.Tap("tabs/friends");
     anna.Until("a friend again", [&] { return anna.Text("mine/players/friend/name") == "Bruno"; });
 
+    // Who looks for him needn't ask him again.
+    anna.Tap("tabs/search");
+    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.Tap("pages/search/find");
+    anna.Until("him", [&] { return anna.Text("pages/search/friend/name") == "Bruno"; });
+    EXPECT_FALSE(anna.Shows("pages/search/friend/ask"));
+    anna.Tap("tabs/friends");
+
     // The word protects him from a slip of the finger.
     anna.Tap("mine/players/friend");
     anna.Tap("ofFriend/part");

@@ -15,7 +15,7 @@ REGISTER_COMPONENT(BuddyMenuUi)
 FIELDS(InviteListSub, void)
 METHODS(InviteListSub, OnClick_InviteAllRecommend, OnClick_RefreshList)
 REGISTER_COMPONENT(InviteListSub)
-FIELDS(SearchBuddySub, void, _inputUi, _searchResult)
+FIELDS(SearchBuddySub, void, _inputUi, _searchResult, _addBtn)
 METHODS(SearchBuddySub, OnClick_Search, OnClick_SearchBuddyToMyBuddy)
 REGISTER_COMPONENT(SearchBuddySub)
 
@@ -120,8 +120,12 @@ void SearchBuddySub::OnClick_Search() {
     _inputUi->Focus(false);
     _searchResult->UpdateUi(nullptr);
     if (IsBlank(_inputUi->text)) return _inputUi->Focus();
-    Buddy_Interwork::buddyHub().req_find_buddy(Trim(_inputUi->text),
-                                               {_searchResult.Get(), &BuddyListUiElement::UpdateUi});
+    Buddy_Interwork::buddyHub().req_find_buddy(Trim(_inputUi->text), {this, &SearchBuddySub::OnSearchResult});
+}
+
+void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
+    _searchResult->UpdateUi(info);
+    if (info) _addBtn->SetActive(!Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN));
 }
 
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {

@@ -64,6 +64,7 @@ class SearchBuddySub : public engine::Component {
 public:
     engine::Ref<engine::Input> _inputUi;
     engine::Ref<BuddyListUiElement> _searchResult;
+    engine::Ref<engine::SceneObject> _addBtn;  // for who isn't a friend yet
     HAS_FIELDS(SearchBuddySub)
 
     void OnClick_Search();
@@ -72,4 +73,5 @@ public:
 private:
     void OnCreated() override;
     void OnSwitchedOn() override;
+    void OnSearchResult(const QivBuddyInfo* info);
 };
