@@ -22,10 +22,11 @@ MyClanInfo& Mine() { return MyClanInfo::Instance(); }
 template <class Answer, class Message, class Take>
 void Ask(ClanHub& hub, const Message& request, Take take, const ClanHub::OnRequestResult& callback,
          int alsoAnswers = eRtn_Success) {
-    const auto answered = [take, callback, alsoAnswers](const Answer& answer) {
+    const auto answered = [&hub, take, callback, alsoAnswers](const Answer& answer) {
         if (answer.RS != eRtn_Success && answer.RS != alsoAnswers)
             return Clan::Instance().OnErrorMessage(answer.RS);
         take(answer);
+        hub._LobbyClanUiUpdate();  // the page may have gone meanwhile
         callback();
     };
     Manager::Request<Answer>(eHubType::clan, request, {&hub, answered}, true);
@@ -145,7 +146,8 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     request.DSC = info.DSC;
     request.JT = info.JT;
     request.MI = info.MI;
-    const auto founded = [](const ANS_CLAN_CREATE& answer) {
+    const auto founded = [info](const ANS_CLAN_CREATE& answer) {
+        Mine().SetInfo(info);
         Mine().lastUkey = answer.CU;
         Mine().SetClanUkey(Mine().lastUkey);
     };

@@ -15,7 +15,7 @@ public:
     using OnRequestResult = engine::Handler<>;
     using ClanInfo = QivServerCommon::ClanProtocol::ClanInfo;
 
-    OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan is known, after each login
+    OnRequestResult _LobbyClanUiUpdate;  // called when the player's clan may be another one
 
     bool Connect();            // and logs in; false while there is a connection
     bool IsLoggingIn() const;  // Clan::OnReceiveClanState comes right after

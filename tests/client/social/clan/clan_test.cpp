@@ -165,6 +165,24 @@ TEST_F(ClanPage, AClanIsFoundedOnceAllIsThere) {
     EXPECT_EQ(TextOf("info/record/value"), "10 matches / 1 win / 9 losses");
 }
 
+// Nobody waits long for the clans' server.
+TEST_F(ClanPage, TheLobbyShowsANewClanThoughItsPageHasGoneBefore) {
+    const auto page = Open();
+    auto& hub = Clan_Interwork::Now()._clanHub;
+    std::string shown;
+    hub._LobbyClanUiUpdate = {
+        this, [&] { shown = MyClanInfo::Instance().Ukey + " " + MyClanInfo::Instance().ClanName; }};
+    servers.answers["FUNC_ANS_CLAN_CREATE"] = R"({"RS":0,"CU":"c7"})";
+    servers.Say("ClanHub", HubLink::News::Dropped);
+    ClanHub::ClanInfo clan;
+    clan.CN = "Herons";
+    hub.req_create_clan(clan, {page.Get(), [] {}});
+    DestroyNow(&page->Owner());
+    servers.Say("ClanHub", HubLink::News::Up);
+    stage.Frames(3);
+    EXPECT_EQ(shown, "c7 Herons");
+}
+
 TEST_F(ClanPage, OneAsksToJoinAClanThatOneHasFound) {
     const auto page = Open();
     At("choice/searchBar/words")->Get<Input>()->text = "Herons";
