@@ -159,9 +159,6 @@ void NHUDMobileInputUI::OnInit() {
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
-    AddListner("SYNC_WEAPON_INFO", hud::Reads<SYNC_WEAPON_INFO>(this, [this](const SYNC_WEAPON_INFO& push) {
-                   SetWeaponInfo(push.charIndex, push.weaponIndex);
-               }));
     AddListner("SYNC_RESPAWN", hud::Reads<SYNC_RESPAWN>(this, [this](const SYNC_RESPAWN& push) {
                    if (hud::IsMe(push.charIndex)) SetDuckMode(false);
                }));

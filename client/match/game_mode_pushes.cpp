@@ -633,9 +633,7 @@ void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponI
         weapons[static_cast<std::size_t>(slot)] = weaponItemID;
     const auto weapon = mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
     OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
-    if (!change) return;
-    TakeUp(where, weapon);
-    MatchView::Now().tookWeapon(mine->playerIndex, weaponItemID);
+    if (change) TakeUp(where, weapon);
 }
 
 // The local player has another weapon in his hands from now on.

@@ -393,6 +393,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
+    MatchView::Now().tookWeapon(m_nPlayerIndex, weapon->weaponItemID);
     MatchView::Now().aims(!Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom), weapon->weaponItemID);
     ResetCameraFov();
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);

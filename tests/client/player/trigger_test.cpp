@@ -236,6 +236,10 @@ TEST_F(Triggers, AimWithTheWeaponInHisHandsWhateverHePicksUp) {
     EXPECT_TRUE(At("zoom")->Active());
     mode->OnRecevieSetGetDropItem(0, 8, pistol, 2, 24, 12, 12, false);
     EXPECT_TRUE(At("zoom")->Active()) << "the pistol has no sight";
+    Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_PISTOL);
+    EXPECT_FALSE(At("zoom")->Active());
+    Push("SYNC_WEAPON_INFO", R"({"charIndex":0,"WS":0,"weaponIndex":)" + std::to_string(sniper) + "}");
+    EXPECT_FALSE(At("zoom")->Active()) << "he held that one before";
 }
 
 // Some matches leave him the second one alone.
