@@ -483,6 +483,7 @@ void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
 
 TAKES_PUSH("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
+    if (IsTraining()) return;
     const int reason = ReadPush<SYNC_GAME_START_CANCEL>(push).Reason;
     onGameStartCancel()();
     const int text = reason == 1 ? 100910 : reason == 3 || reason == 4 ? 100750 : 0;

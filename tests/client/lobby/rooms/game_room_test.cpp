@@ -192,6 +192,7 @@ TEST_F(Rooms, ATrainingHearsNothingOfTheRoomBefore) {
     EXPECT_EQ(Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":8,"MI":65,"RO":{"GK":3}})"), Lines());
     EXPECT_EQ(Push("SYNC_GAME_START_GAME_COUNT", "{}"), Lines());
     EXPECT_EQ(Push("SYNC_GAME_START", R"({"MI":65,"eMI":8})"), Lines());
+    EXPECT_EQ(Push("SYNC_GAME_START_CANCEL", R"({"Reason":1})"), Lines());
     EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 6);
     EXPECT_EQ(Sent(), Lines());
 }
