@@ -524,6 +524,10 @@ TEST_F(Match, MarksFollowItemsUntilTheyAreTaken) {
     stage.Advance(0.3);
     EXPECT_TRUE(At("marks/HUD_C4")->Active());
     EXPECT_FALSE(At("marks/HUD_B")->Active()) << "nobody has eyes in his back";
+    const float before = At("marks/HUD_C4")->Global().position.x;
+    ahead->SetPosition({1, 0, 10});
+    stage.Advance(0.04);
+    EXPECT_GT(At("marks/HUD_C4")->Global().position.x, before) << "it lags behind whoever turns";
     marks->RemoveMark(first);
     stage.Advance(0.3);
     EXPECT_FALSE(At("marks/HUD_C4"));
