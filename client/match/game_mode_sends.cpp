@@ -61,7 +61,7 @@ bool GameMode::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool
     const Ref<GameMode> mode = this;
     const auto take = [mode, _guid](int result, auto... answer) {
         if (!mode) return;
-        mode->_waitForGetDropAnsUID = 0;  // also if the server has never heard of it
+        if (mode->_waitForGetDropAnsUID == _guid) mode->_waitForGetDropAnsUID = 0;  // also if nobody has it
         if (result != 0) DropItemElement::OfferAgain(_guid);
         mode->OnRecevieSetGetDropItem(result, answer...);
     };
