@@ -489,16 +489,21 @@ std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t
     return mails;
 }
 
+std::vector<int> Accounts::BoxesWithNews(const Account& account) {
+    std::vector<int> boxes;
+    database_.Run("SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",
+                  {account.id, Now() - kMailKept}, [&](const Database::Row& row) {
+                      const auto box = static_cast<std::size_t>(row.Number(0));
+                      if (box < account.readMail.size() && row.Number(1) > account.readMail[box])
+                          boxes.push_back(static_cast<int>(box));
+                  });
+    return boxes;
+}
+
 bool Accounts::HasNews(const Account& account) {
-    bool has = false;
-    database_.Run(
-        "SELECT box, MAX(uid), MAX(item != 0 AND taken = 0) FROM mail WHERE account = ? AND sent >= ?"
-        " GROUP BY box",
-        {account.id, Now() - kMailKept}, [&](const Database::Row& row) {
-            const auto box = static_cast<std::size_t>(row.Number(0));
-            has |= row.Number(2) != 0 ||
-                   (box < account.readMail.size() && row.Number(1) > account.readMail[box]);
-        });
+    bool has = !BoxesWithNews(account).empty();
+    database_.Run("SELECT 1 FROM mail WHERE account = ? AND sent >= ? AND item != 0 AND taken = 0 LIMIT 1",
+                  {account.id, Now() - kMailKept}, [&](const Database::Row&) { has = true; });
     return has;
 }
 

@@ -136,7 +136,8 @@ public:
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
     void MarkTaken(std::int64_t account, int uid);
-    bool HasNews(const Account& account);  // an item to take, or something that he hasn't seen
+    std::vector<int> BoxesWithNews(const Account& account);  // with something that he hasn't seen
+    bool HasNews(const Account& account);                    // that, or an item to take
 
     // Answers false if too many wait to be read, of that sender's or at all.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,

@@ -311,6 +311,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELET
 ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
+    answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
     for (MailBox& mail : answer.ML)
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
@@ -321,6 +322,7 @@ ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& ask
 ANS_NOTEBOX_LIST LobbyService::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
     answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
+    answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
     return answer;
 }

@@ -81,9 +81,14 @@ TEST_F(Lobby, AllIsThereAgainAfterARestart) {
     EXPECT_EQ(Field(anna.entry, "INM"), "1") << "a note that she hasn't read";
     EXPECT_EQ(anna.Lobby("ANS_INVENTORY_NEW_ITEM"), R"({"RS":0,"NewItemList":[21]})")
         << "he may not have seen it";
+    const auto boxesWithNews = [&] {
+        const std::string list = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+        return list.substr(list.find("\"NB\""));
+    };
+    EXPECT_EQ(boxesWithNews(), R"("NB":[2]})");
     EXPECT_NE(anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)").find(R"("SN":"Bruno","DES":"\"hi\"")"),
               std::string::npos);
-    anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
+    EXPECT_EQ(boxesWithNews(), R"("NB":[]})");
     EXPECT_NE(anna.Lobby("ANS_DELETE_MAILBOX", R"("UID":0,"MT":0,"RT":1)").find(R"("DM":[)"),
               std::string::npos);
     EXPECT_NE(anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)").find(R"("ML":[])"), std::string::npos);

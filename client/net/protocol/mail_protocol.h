@@ -15,6 +15,7 @@ struct REQ_MAILBOX_LIST : REQ_BASE {
 
 struct ANS_MAILBOX_LIST : ANS_BASE {
     std::vector<MailBox> ML;
+    std::vector<int> NB;  // the boxes that held something new until now
     HAS_FIELDS(ANS_MAILBOX_LIST)
 };
 
@@ -25,6 +26,7 @@ struct REQ_NOTEBOX_LIST : REQ_BASE {
 
 struct ANS_NOTEBOX_LIST : ANS_BASE {
     std::vector<NoteBox> ML;
+    std::vector<int> NB;  // the same
     HAS_FIELDS(ANS_NOTEBOX_LIST)
 };
 

@@ -1,6 +1,7 @@
 #include "client/social/mail/mail_box_ui.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "client/core/ui/page_buttons.h"
 #include "client/core/ui/popup_manager.h"
@@ -31,6 +32,7 @@ bool MailBoxUI::Show() {
     const bool begins = UiContents::Show();
     _currentType = eMailBoxType::eMax;
     OnClickMailBoxType(_writeTo.empty() ? eMailBoxType::eNormalBox : eMailBoxType::eNoteBox);
+    _opens = _writeTo.empty();
     if (!_writeTo.empty()) {
         MailBox answered;
         answered.SN = _writeTo;
@@ -43,7 +45,8 @@ void MailBoxUI::Exit() {
     _toTake.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
-    if (std::ranges::count(_holdsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
+    if (std::ranges::count(_holdsItems, true) > 0 || !_newMail.empty())
+        LobbyScene::AddNewEventIndicator("mail");
 }
 
 void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
@@ -60,12 +63,20 @@ void MailBoxUI::OnClick_RemoveAll() {
 void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
     if (tap == _currentType) return;
     _currentType = tap;
+    _opens = false;
     for (std::size_t i = 0; i < _taps.size(); ++i) _taps[i]->SetSelect(i == static_cast<std::size_t>(tap));
     _mailDetail->Hide();
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
     _letterSystem->Owner().SetActive(tap == eMailBoxType::eNoteBox);
     _bottomBtns->SetActive(tap != eMailBoxType::eNoteBox);
     req_mailbox_list();
+}
+
+void MailBoxUI::LookForNews(std::vector<int> boxes) {
+    const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
+    _newMail = std::move(boxes);
+    const bool leads = std::exchange(_opens, false) && !isHere && !_newMail.empty();
+    if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(_newMail[0]));
 }
 
 void MailBoxUI::UpdatePageView(int page) {

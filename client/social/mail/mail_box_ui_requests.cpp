@@ -56,6 +56,7 @@ void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.ML;
     for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
     UpdateView();
+    LookForNews(answer.NB);
 }
 
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
@@ -63,6 +64,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
     if (answer.RS != 0) return;
     for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
+    LookForNews(answer.NB);
 }
 
 // ---- taking ----

@@ -351,6 +351,16 @@ TEST_F(Mail, TakingAllEnds) {
     }
 }
 
+TEST_F(Mail, ItOpensWhereTheNewsIs) {
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
+        R"({"RS":0,"ML":[{"UID":5,"SN":"Kim","DES":"Hi"}],"NB":[1,2]})";
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"ML":[],"NB":[2]})";
+    const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
+    EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
+    Tap("head/items");
+    EXPECT_TRUE(At("rows/empty")->Active()) << "where the player wants to look";
+}
+
 TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
         R"({"RS":0,"ML":[{"UID":5,"SN":"[b]Kim","DES":"Join us tonight?","RD":"2026-02-14"}]})";
