@@ -56,6 +56,10 @@ struct Triggers : Armed {
             floor->Add<BoxCollider>()->size = {200, 1, 200};
         }
     }
+    void SomebodyFallsWithHisGun() {
+        Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
+                             std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    }
     void Finger(const std::string& on, Touch::Phase phase) {
         stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
     }
@@ -503,8 +507,7 @@ TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
     Hold("rifle");
     Floor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -6});
-    Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
-                         std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    SomebodyFallsWithHisGun();
     Play(1.2);
     stage.Key('w', true), Play(1), stage.Key('w', false);
     ASSERT_TRUE(At("take")->Active());
@@ -559,8 +562,7 @@ TEST_F(Triggers, WhoGetsUpBesideAGunIsOfferedItAnew) {
     Hold("rifle");
     Floor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
-    Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
-                         std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    SomebodyFallsWithHisGun();
     Play(2);
     EXPECT_TRUE(At("take")->Active());
     Player().OnDie(), Play(0.5);
