@@ -1,11 +1,17 @@
 #include "app/servers.h"
 
+#include <fstream>
+
 #include "tests/host/small_host.h"
 
 namespace {
 
 struct SharedServers : SmallHost {
-    SharedServers() { host.reset(); }
+    // They have run before, at a place that no test beside this one takes while they are away.
+    SharedServers() {
+        host.reset();
+        std::ofstream(folder / "servers") << "http://127.0.0.1:" << 10000 + getpid() % 20000 << "/";
+    }
     std::unique_ptr<Servers> Open(Servers::Kind kind) {
         return std::make_unique<Servers>(folder / "packed", folder, kind);
     }
