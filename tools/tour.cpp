@@ -279,7 +279,8 @@ bool Tour::Act(const TourStep& step) {
     if (step.turns != glm::vec2(0) && !Wait(1, "the view to turn", hasTurned)) return false;
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
     const auto leads = [&] {
-        if (!Showing(step.gone)) return true;
+        if (!Showing(step.gone))  // or a cut scene hides it for a moment
+            return step.until.empty() || Showing(step.until);
         TryWays(step);
         return false;
     };

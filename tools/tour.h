@@ -45,7 +45,7 @@ struct TourStep {
         thumbs;             // fingers that come down one after another and drag at once, until the next step
     glm::vec2 turns{0, 0};  // by how many degrees this must turn the view, to the right and up
 
-    // Whichever shows is touched, or else the key pressed, again and again until what should go is gone.
+    // As long as what should go shows, whichever of these shows is touched, or else the key pressed.
     std::vector<std::string> ways;
 
     std::string until;    // an object that shows at the end
