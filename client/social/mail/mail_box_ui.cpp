@@ -45,8 +45,7 @@ void MailBoxUI::Exit() {
     _toTake.clear();
     _waitForUiContentsShow.Release();
     UiContents::Exit();
-    if (std::ranges::count(_holdsItems, true) > 0 || !_newMail.empty())
-        LobbyScene::AddNewEventIndicator("mail");
+    if (std::ranges::count(_holdsItems, true) > 0) LobbyScene::AddNewEventIndicator("mail");
 }
 
 void MailBoxUI::OnClick_Exit() { LobbyScene::instance()->ContentsToBack(); }
@@ -74,9 +73,12 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
 
 void MailBoxUI::LookForNews(std::vector<int> boxes) {
     const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
-    _newMail = std::move(boxes);
-    const bool leads = std::exchange(_opens, false) && !isHere && !_newMail.empty();
-    if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(_newMail[0]));
+    if (!boxes.empty())
+        LobbyScene::AddNewEventIndicator("mail");
+    else if (_writeTo.empty())  // else there may be items that he hasn't looked at
+        LobbyScene::RemoveNewEventIndicator("mail");
+    const bool leads = std::exchange(_opens, false) && !isHere && !boxes.empty();
+    if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
 }
 
 void MailBoxUI::UpdatePageView(int page) {

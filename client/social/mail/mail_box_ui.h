@@ -56,8 +56,8 @@ private:
     void UpdateView();  // the chosen box as it is known
     void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
     void StartWaiting();
-    void EndWaiting(int result);  // and tells the player if it has failed
-    void LookForNews(std::vector<int> boxes);
+    void EndWaiting(int result);               // and tells the player if it has failed
+    void LookForNews(std::vector<int> boxes);  // those that held some until now
     static void Tell(const std::string& text);
 
     // ---- mail_box_ui_requests.cpp ----
@@ -81,8 +81,7 @@ private:
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
     std::array<int, 3> _pageSave{};     // the page of each box
     std::array<bool, 3> _holdsItems{};  // as far as he has looked: something there can still be taken
-    std::vector<int> _newMail;          // the boxes with something that he hasn't seen
-    bool _opens = false;                // and goes to the first of them, if its own holds nothing new
+    bool _opens = false;                // and goes where the news is
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;

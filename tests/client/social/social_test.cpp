@@ -3,6 +3,7 @@
 #include "client/core/ui/contents_info.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/inventory_ui_item.h"
+#include "client/lobby/lobby_scene_btn.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
@@ -359,6 +360,35 @@ TEST_F(Mail, ItOpensWhereTheNewsIs) {
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
     Tap("head/items");
     EXPECT_TRUE(At("rows/empty")->Active()) << "where the player wants to look";
+}
+
+TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
+    stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["mail"]},"children":[
+        {"name":"mail","LobbySceneBtn":{"key":"mail","indicator":"news"},"children":[
+            {"name":"news","active":false,"Sprite":{}}]}]})");
+    const auto mark = stage.world.Find<LobbySceneBtn>()->indicator;
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0})";
+    const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
+    const auto isMarkedAfterwards = [&] {
+        page->Exit();
+        stage.Advance(0.5);
+        return mark->Owner().SwitchedOn();
+    };
+    servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"NB":[2]})";
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] = R"({"RS":0,"ML":[{"UID":5,"SN":"Kim"}],"NB":[2]})";
+    Tap("head/clan");
+    EXPECT_TRUE(isMarkedAfterwards()) << "it is a note";
+    page->Enter(&info, {});
+    stage.Advance(0.5);
+    EXPECT_FALSE(isMarkedAfterwards()) << "which he has seen now";
+
+    servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
+    info.argm = "to,Kim";
+    page->Enter(&info, {});
+    stage.Advance(0.5);
+    EXPECT_TRUE(isMarkedAfterwards()) << "there may be a gift, too";
+    stage.TakeLog();
 }
 
 TEST_F(Mail, ANoteIsReadAndAnswered) {
