@@ -33,6 +33,10 @@ namespace {
 
 bool IsHere(const QivBuddyInfo& info) { return info.US != eUserState::LogOut; }
 
+// What comes of an answer. The page may have gone before.
+void Befriend(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend); }
+void Block(const std::string& nickName) { Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList); }
+
 // The popup's upper left corner is at the finger, as far as the screen has room for it.
 void PlaceAtFinger(Widget& popup) {
     constexpr float kEdge = 16;
@@ -68,11 +72,7 @@ void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    const auto accepted = [](const std::string& nickName) {
-        Buddy_Interwork::MoveBuddy(nickName, eBuddyState::Friend);
-    };
-    BuddyHub& hub = Buddy_Interwork::buddyHub();
-    hub.req_process_buddy_request(_info.NN, true, {&hub, accepted});  // the page may go meanwhile
+    Buddy_Interwork::buddyHub().req_process_buddy_request(_info.NN, true, &Befriend);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
@@ -170,12 +170,8 @@ void BuddyListSub::OnClick_Remove() {
 
 void BuddyListSub::OnClick_Block() {
     HidePopup();
-    const auto blocked = [](const std::string& nickName) {
-        Buddy_Interwork::MoveBuddy(nickName, eBuddyState::BlockList);
-    };
-    const auto block = [blocked, nickName = _targetNickName] {
-        BuddyHub& hub = Buddy_Interwork::buddyHub();
-        hub.req_register_blocklist(nickName, {&hub, blocked});
+    const auto block = [nickName = _targetNickName] {
+        Buddy_Interwork::buddyHub().req_register_blocklist(nickName, &Block);
     };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
                                   Format(UILabelEx::GetString(110354), _targetNickName), {this, block}, {});

@@ -129,9 +129,10 @@ void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
 }
 
 void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
-    const auto asked = [this](const std::string& nickName) {
+    const auto asked = [shown = _searchResult](const std::string& nickName) {
         Buddy_Interwork::RemoveBuddyInfo(nickName);  // whom he asks he no longer blocks
-        _searchResult->UpdateUi(nullptr);
+        if (shown) shown->UpdateUi(nullptr);         // the page may have gone
     };
-    Buddy_Interwork::buddyHub().req_request_buddy(_searchResult->NickName(), {this, asked});
+    BuddyHub& hub = Buddy_Interwork::buddyHub();
+    hub.req_request_buddy(_searchResult->NickName(), {&hub, asked});
 }

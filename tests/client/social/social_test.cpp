@@ -551,24 +551,41 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
 }
 
 // Nobody waits long for the friends' server, and a match takes the page with it.
-TEST_F(Social, WhoeverIsBlockedStaysSoThoughTheAnswerComesInAMatch) {
+TEST_F(Social, WhatWasAskedHoldsThoughTheAnswerComesInAMatch) {
     Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
-    for (const char* answer : {"LOGIN", "BUDDY_LIST", "REGISTER_BLOCKLIST"})
+    for (const char* answer : {"LOGIN", "BUDDY_LIST", "REGISTER_BLOCKLIST", "REQUEST_BUDDY"})
         servers.answers[std::string("FUNC_ANS_") + answer] = R"({"RS":0})";
+    servers.answers["FUNC_ANS_FIND_BUDDY"] = R"({"RS":0,"bi":{"UKey":"p7","NN":"Kim"}})";
     Buddy_Interwork::buddyHub().Connect();
     stage.Frames(4);
-    const auto page = Add("ui_lobby/friend");
-    page->Get<BuddyMenuUi>()->ShowSubMenu(BuddyMenuUi::eBuddySubMenu::BuddyList);
     Buddy_Interwork::AddBuddyInfo(FromJson<QivBuddyInfo>(R"({"UKey":"p7","NN":"Kim","BS":1})"));
-    stage.Frames(2);
+    const auto open = [this](BuddyMenuUi::eBuddySubMenu menu) {
+        const auto page = Add("ui_lobby/friend");
+        page->Get<BuddyMenuUi>()->ShowSubMenu(menu);
+        stage.Frames(2);
+        return page;
+    };
+    const auto leave = [this](const Ref<SceneObject>& page) {
+        DestroyNow(page);
+        servers.Say("BuddyHub", HubLink::News::Up);
+        stage.Frames(3);
+    };
+
+    auto page = open(BuddyMenuUi::eBuddySubMenu::BuddyList);
     servers.Say("BuddyHub", HubLink::News::Dropped);
     Tap("mine/players/friend");
     Tap("ofFriend/block");
     Tap("two/okay");
-    DestroyNow(page);
-    servers.Say("BuddyHub", HubLink::News::Up);
-    stage.Frames(3);
+    leave(page);
     EXPECT_EQ(Buddy_Interwork::Find("Kim")->BS, eBuddyState::BlockList);
+
+    page = open(BuddyMenuUi::eBuddySubMenu::Search);
+    At("pages/search/field")->Get<Input>()->text = "Kim";
+    Tap("pages/search/find");
+    servers.Say("BuddyHub", HubLink::News::Dropped);
+    Tap("pages/search/friend/ask");
+    leave(page);
+    EXPECT_FALSE(Buddy_Interwork::Find("Kim")) << "who is asked isn't blocked";
     stage.TakeLog();
 }
 
