@@ -65,17 +65,13 @@ void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
 void ClanHub::req_login() {
     REQ_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
-    const auto known = [this] {
-        _LobbyClanUiUpdate();
-        Clan::Instance().OnReceiveClanState();
-    };
-    const auto answered = [this, known](const ANS_LOGIN& answer) {
+    const auto answered = [this](const ANS_LOGIN& answer) {
         if (answer.RS != eRtn_Success) {
             Manager::Close(eConnectAddressType::clan);  // the next try begins anew
             return Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
         }
         _isLoggedIn = true;
-        req_clan_info({this, known});
+        req_clan_info(Clan::Instance().OnReceiveClanState);
     };
     Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, answered}, true);
 }

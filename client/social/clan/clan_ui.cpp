@@ -102,7 +102,6 @@ void ClanUI::Hide() {
     StopRoutines();
     Clan::Instance() = {};
     HideSubMenu();
-    Hub()._LobbyClanUiUpdate();
 }
 
 void ClanUI::Close() {
