@@ -184,10 +184,8 @@ void GameOptionUi::InitCouponTab() {
 }
 
 void GameOptionUi::OnClickPasteBtn() {
-    const std::string copied = Application::Now().Clipboard();
-    if (copied.empty()) return;
-    _couponInput->text.clear();
-    _couponInput->Type(copied);  // which leaves out the dashes between its parts
+    _couponInput->SelectAll();
+    _couponInput->Type(Application::Now().Clipboard());  // without the dashes between its parts
 }
 
 void GameOptionUi::OnClickRequestBtn() {

@@ -209,9 +209,11 @@ TEST_F(Options, ThePlayersKeyIsNotShownWhole) {
 TEST_F(Options, ACouponHas16Letters) {
     Click("tabs/tab_Coupon");
     const auto coupon = At("coupon/coupon")->Get<Input>();
-    Application::Now().SetClipboard("0123-4567-89ab-cdef-ghij\n");
-    Click("coupon/paste");
-    EXPECT_EQ(coupon->text, "0123456789abcdef");
+    for (const char* copied : {"0123-4567-89ab-cdef-ghij\n", "", "---"}) {
+        Application::Now().SetClipboard(copied);
+        Click("coupon/paste");
+        EXPECT_EQ(coupon->text, "0123456789abcdef") << copied;
+    }
     servers.answers["FUNC_ANS_COUPON_REWARD"] = R"({"RS":3052})";
     Click("coupon/redeem");
     EXPECT_EQ(servers.sent.back().text, R"({"UKey":"","H":0,"couponNumber":"0123456789abcdef"})");
