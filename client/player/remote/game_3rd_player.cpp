@@ -133,7 +133,8 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
 void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
     if (type == KeyType::GV_FootL || type == KeyType::GV_FootR) OnFootSound(type == KeyType::GV_FootL);
-    if (type == KeyType::GunFireSound && curWeaponInfo && !curWeaponInfo->_GVGunSoundName[0].empty())
+    if (type == KeyType::GunFireSound && !IsWatched() && curWeaponInfo &&
+        !curWeaponInfo->_GVGunSoundName[0].empty())
         Define::SoundMgr().PlaySound(curWeaponInfo->_GVGunSoundName[0], GetTrans(), true);
 }
 
@@ -232,7 +233,7 @@ void Game3rdPlayer::WarnOfGrenade() const {
 void Game3rdPlayer::OnFireLauncher(int nIndex, int weaponIndex, const glm::vec3& vPos,
                                    const glm::vec3& vDir) {
     if (IsMine()) return;
-    if (!IsWatched()) PlayAnimation(GVAnimType::Fire, 1);  // his figure's shot would be heard as well
+    PlayAnimation(GVAnimType::Fire, 1);
     QivRoketObject::Launch(weaponIndex, nIndex, vPos, vDir);
 }
 

@@ -12,6 +12,8 @@
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/assets/bundle.h"
+#include "engine/audio/audio_source.h"
+#include "engine/audio/sound.h"
 #include "engine/physics/collider.h"
 #include "tests/stage.h"
 
@@ -49,7 +51,7 @@ struct OtherPlayers : testing::Test {
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"Move_Z","type":"Float"},{"name":"sit","type":"Bool"},{"name":"walk","type":"Bool"}],
                 "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"up_ladder","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
                                                    {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"}]},
-                          {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},{"name":"zoom_fire","clip":"stand"},
+                          {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Left","clip":"stand"},{"name":"GV_Hit.Hit_Body_Right","clip":"stand"}]}],
                 "clips":[{"name":"stand"}]})");
@@ -246,17 +248,22 @@ TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
     EXPECT_FALSE(shows());
 }
 
-TEST_F(OtherPlayers, FireOneRocketForWhoLooksThroughTheirEyes) {
+TEST_F(OtherPlayers, AreHeardOnceByWhoLooksThroughTheirEyes) {
     using State = GameCameraManager::CameraState;
     Appear();
+    const std::vector<std::int16_t> second(44100);
+    const_cast<Bundle&>(Bundle::BuiltIn()).Add("bang", std::make_shared<Sound>("bang", 44100, 1, second));
+    const_cast<WEAPONINFO&>(*other.curWeaponInfo)._GVGunSoundName[0] = "bang";
     GameCameraManager::Instance().currentPlayer = other.playerIndex;
-    for (const auto& [view, isSeen] : {std::pair(State::ObservePV, false), {State::ObserveGV, true}}) {
+    QivModelObject& figure = *other.Viewer().gv_CharacterModel;
+    for (const auto& [view, shots] : {std::pair(State::ObservePV, 0), {State::ObserveGV, 1}}) {
         GameCameraManager::Instance().currentState = view;
-        other.OnFireLauncher(other.playerIndex, kRifle, {0, 4, 0}, {0, 4, 50});
-        Pass(0.04);
-        EXPECT_EQ(other.Body().Now(1).Is("zoom_fire"), isSeen) << "with a sound of its own";
+        figure._OnModelKeyFunc(figure, KeyType::GunFireSound);
+        EXPECT_EQ(std::ranges::count_if(World::now->FindAll<AudioSource>(),
+                                        [](const auto& source) { return bool(source->clip); }),
+                  shots)
+            << "his arms have sounds of their own";
     }
-    stage.TakeLog();  // there is no rocket to be seen
 }
 
 TEST_F(OtherPlayers, AreDressedWhenTheirFigureArrives) {
