@@ -315,7 +315,7 @@ protected:
     void CheckGrenadeAmmo();
     void PlayPVGunFireSound();
     void ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo);
-    bool UpdateDisplayDropItem();
+    void UpdateDisplayDropItem();
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);

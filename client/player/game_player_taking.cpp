@@ -71,12 +71,12 @@ void GamePlayer::OnInteractDropItem(DropItemElement& item) {
 }
 
 void GamePlayer::OnExitDropItem(DropItemElement& item) {
-    std::erase_if(_dropItemElements, [&](const auto& each) { return !each || each == &item; });
-    if (!UpdateDisplayDropItem()) item.OnExitBound();
+    std::erase(_dropItemElements, Ref(&item));
+    UpdateDisplayDropItem();
 }
 
-// Answers whether something is on offer: nobody needs a second one of what he has rounds for.
-bool GamePlayer::UpdateDisplayDropItem() {
+// Nobody needs a second one of what he has rounds for.
+void GamePlayer::UpdateDisplayDropItem() {
     std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
     const auto slots = weaponSlotMgr();
     const auto* items = QivData::GameData::getItemInfoTable();
@@ -95,14 +95,12 @@ bool GamePlayer::UpdateDisplayDropItem() {
         std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
     const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
     const auto last = std::exchange(_offered, next);
-    const bool waits = next && !IsConsumable(next->ItemID());  // else he couldn't take it yet
-    if (last == next && (waits || !next)) return waits;
     if (last && last != next) last->OnExitBound();
-    if (!next) return false;
+    if (!next) return;
+    if (last == next && !IsConsumable(next->ItemID())) return;  // what is no gun is asked for until he has it
     const Ref<GamePlayer> self = this;
     next->OnInteraction(
         [self](int itemID, int itemUID) { return self && self->SendGetDropItem(itemID, itemUID); });
-    return true;
 }
 
 void GamePlayer::ClearDropWeaponList() {
