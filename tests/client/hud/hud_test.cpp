@@ -571,7 +571,7 @@ TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
     Hud<NHUDHitEffect>()->ShowDamageArrow(Foe);
     const auto turned = [&](float eyes) {
         World::now->Find("eye")->SetRotation(FromAngles({0, eyes, 0}));
-        stage.Advance(0.2);
+        stage.Advance(0.04);
         return std::remainder(ToAngles(At("arrows")->Children().back()->Global().rotation).z, 360.0f);
     };
     EXPECT_NEAR(turned(0), -90, 0.1f);
