@@ -122,6 +122,7 @@ void GameHub::LockRoomUpdateData(const std::string& password) {
 
 TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD, game)
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
+    if (!GameRoom::IsOnServer()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push);
     MessageManager::AddMessage(change.PW.empty() ? 100903 : 100905, 2);
     dynamic_cast<GameHub&>(hub).LockRoomUpdateData(change.PW);

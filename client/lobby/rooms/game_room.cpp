@@ -303,7 +303,6 @@ void Tell() {
     Manager::Notify(eHubType::game, message);
 }
 
-// Whatever the server says then is about the room before, which he has left over a slow line.
 bool IsTraining() { return GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo; }
 
 }  // namespace
@@ -363,7 +362,7 @@ void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
 
 TAKES_PUSH("SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START, game)
 void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
-    if (IsTraining()) return;
+    if (!IsOnServer()) return;
     _sync_game_start() = ReadPush<SYNC_GAME_START>(push);
     const User* const user = me();
     if (!user) return;
@@ -478,12 +477,12 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
 
 TAKES_PUSH("SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT, game)
 void GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT(Hub&, const Push&) {
-    if (!IsTraining()) onGameStartCount()();
+    if (IsOnServer()) onGameStartCount()();
 }
 
 TAKES_PUSH("SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL, game)
 void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
-    if (IsTraining()) return;
+    if (!IsOnServer()) return;
     const int reason = ReadPush<SYNC_GAME_START_CANCEL>(push).Reason;
     onGameStartCancel()();
     const int text = reason == 1 ? 100910 : reason == 3 || reason == 4 ? 100750 : 0;
@@ -495,7 +494,7 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
 
 TAKES_PUSH("SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO, game)
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
-    if (IsTraining()) return;
+    if (!IsOnServer()) return;
     const auto change = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
     currentRoomInfo().AO = change.AO;
     RoomInfo changed;
@@ -508,6 +507,7 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
 
 TAKES_PUSH("SYNC_CHANGE_ROOM_ALLOW_TYPE", &GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE, game)
 void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
+    if (!IsOnServer()) return;
     const auto change = ReadPush<SYNC_CHANGE_ROOM_ALLOW_TYPE>(push);
     ApplyAllowType(change.RAT, change.AF);
 }

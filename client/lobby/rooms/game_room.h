@@ -56,6 +56,7 @@ public:
     static Utils::Database<std::string, User>& sData();  // who is in the room, by key
     static User* me();                                   // none outside a room
     static bool IsMaster() { return me() && me()->RM; }
+    static bool IsOnServer() { return currentRoomInfo().RN > 0; }  // else its news is of the room before
     static bool& sPlaying();
     static const QivData::ModeInfoTable::Info* ModeRow(int mode);  // none for an unknown one
     static eRoomLeaveType RLT();

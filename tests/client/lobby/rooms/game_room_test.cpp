@@ -186,15 +186,22 @@ TEST_F(Rooms, WhoCannotEnterTheMatchStaysInTheRoom) {
 }
 
 // His line stood still while he left: what he hears then is older.
-TEST_F(Rooms, ATrainingHearsNothingOfTheRoomBefore) {
-    GameRoom::CreateTrainingRoom();
-    Sent();
-    EXPECT_EQ(Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":8,"MI":65,"RO":{"GK":3}})"), Lines());
-    EXPECT_EQ(Push("SYNC_GAME_START_GAME_COUNT", "{}"), Lines());
-    EXPECT_EQ(Push("SYNC_GAME_START", R"({"MI":65,"eMI":8})"), Lines());
-    EXPECT_EQ(Push("SYNC_GAME_START_CANCEL", R"({"Reason":1})"), Lines());
-    EXPECT_EQ(GameRoom::currentRoomInfo().eMI, 6);
-    EXPECT_EQ(Sent(), Lines());
+TEST_F(Rooms, WhoHasLeftHearsNothingOfTheRoomBefore) {
+    for (const auto& leave : {&GameRoom::Forget, &GameRoom::CreateTrainingRoom}) {
+        leave();
+        Sent();
+        for (const auto& [push, json] :
+             {std::pair("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":8,"MI":65,"RO":{"GK":3}})"),
+              {"SYNC_CHANGE_WAITING_ROOM_PASSWORD", R"({"PW":"99"})"},
+              {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":0,"AF":1})"},
+              {"SYNC_GAME_START_GAME_COUNT", "{}"},
+              {"SYNC_GAME_START_CANCEL", R"({"Reason":1})"},
+              {"SYNC_GAME_START", R"({"MI":65,"eMI":8})"}})
+            EXPECT_EQ(Push(push, json), Lines()) << push;
+        EXPECT_NE(GameRoom::currentRoomInfo().eMI, 8);
+        EXPECT_EQ(GameRoom::currentRoomInfo().HasPW, 0);
+        EXPECT_EQ(Sent(), Lines());
+    }
 }
 
 TEST_F(Rooms, BotsFillTheTrainingRoom) {
