@@ -91,7 +91,7 @@ void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
         Buddy_Interwork::BuddyRemoveAll(type);
     for (const QivBuddyInfo& info : answer.bi) Buddy_Interwork::AddBuddyInfo(info);
     BuddyMenuUi::SetState(eState::setupUi);
-    TellOfRequests();
+    MarkRequests();
 }
 
 void BuddyHub::Refused() {
@@ -99,9 +99,10 @@ void BuddyHub::Refused() {
     BuddyMenuUi::SetState(eState::errorRS);
 }
 
-void BuddyHub::TellOfRequests() {
-    if (!Buddy_Interwork::GetList(eBuddyState::Request).list().empty())
-        LobbyScene::AddNewEventIndicator("friend");
+void BuddyHub::MarkRequests() {
+    Buddy_Interwork::GetList(eBuddyState::Request).list().empty()
+        ? LobbyScene::RemoveNewEventIndicator("friend")
+        : LobbyScene::AddNewEventIndicator("friend");
 }
 
 // ---- requests ----
@@ -193,9 +194,8 @@ void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubM
 TAKES_PUSH("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
 // Somebody asks, has said yes, or is no longer known: the record says which.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
-    const auto info = ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi;
-    Buddy_Interwork::AddBuddyInfo(info);
-    if (info.BS == eBuddyState::Request) TellOfRequests();
+    Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
+    MarkRequests();
 }
 
 TAKES_PUSH("SYNC_DELETE_ALL_TEMP_BUDDY", &BuddyHub::FUNC_SYNC_DELETE_ALL_TEMP_BUDDY, buddy)

@@ -29,6 +29,8 @@ public:
     void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);  // with his key
     void req_refresh_recommend_friend(OnRefreshList callback);
 
+    static void MarkRequests();  // at the lobby's button, while somebody waits for an answer
+
     static void FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_DELETE_ALL_TEMP_BUDDY(engine::HubProxy& hub, const engine::HubMessage& push);
@@ -44,5 +46,4 @@ private:
     void ans_login(const QivServerCommon::BuddyProtocol::ANS_LOGIN& answer);
     void ans_buddy_list(const QivServerCommon::BuddyProtocol::ANS_BUDDY_LIST& answer);
     void Refused();
-    static void TellOfRequests();  // at the lobby's menu
 };

@@ -37,6 +37,7 @@ void BuddyMenuUi::OnCreated() {
 bool BuddyMenuUi::Show() {
     const bool begins = UiContents::Show();
     if (!begins) return false;
+    BuddyHub::MarkRequests();         // a look is no answer
     Buddy_Interwork::ConnectBuddy();  // it may have been lost
     ShowSubMenu(eBuddySubMenu::BuddyList);
     UpdateState();
@@ -50,11 +51,9 @@ void BuddyMenuUi::ShowSubMenu(eBuddySubMenu index) {
     for (const auto& list : _subMenus[shown]->GetAllBelow<ScrollView>()) list->ToStart();
 }
 
-// Who answers the last one at once needn't look for more.
 void BuddyMenuUi::ShowNewRequest() {
-    const bool someWait = !Buddy_Interwork::GetList(eBuddyState::Request).list().empty();
-    _newRequest_TapUi->SetActive(someWait);
-    if (!someWait) LobbyScene::RemoveNewEventIndicator("friend");
+    _newRequest_TapUi->SetActive(!Buddy_Interwork::GetList(eBuddyState::Request).list().empty());
+    BuddyHub::MarkRequests();
 }
 
 void BuddyMenuUi::OnClickReconnect() { Buddy_Interwork::ConnectBuddy(); }

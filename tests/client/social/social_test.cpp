@@ -63,6 +63,16 @@ struct Social : Popups {
         return texts;
     }
 
+    // At the only button of a lobby.
+    Ref<SceneObject> LobbyMark(const std::string& page) {
+        stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["button"]},"children":[
+            {"name":"button","LobbySceneBtn":{"indicator":"news"},"children":[
+                {"name":"news","active":false,"Sprite":{}}]}]})");
+        const auto button = stage.world.Find<LobbySceneBtn>();
+        button->key = page;
+        return &button->indicator->Owner();
+    }
+
     ContentsInfo info;
 };
 
@@ -363,16 +373,13 @@ TEST_F(Mail, ItOpensWhereTheNewsIs) {
 }
 
 TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
-    stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["mail"]},"children":[
-        {"name":"mail","LobbySceneBtn":{"key":"mail","indicator":"news"},"children":[
-            {"name":"news","active":false,"Sprite":{}}]}]})");
-    const auto mark = stage.world.Find<LobbySceneBtn>()->indicator;
+    const auto mark = LobbyMark("mail");
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     const auto isMarkedAfterwards = [&] {
         page->Exit();
         stage.Advance(0.5);
-        return mark->Owner().SwitchedOn();
+        return mark->SwitchedOn();
     };
     servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"NB":[2]})";
@@ -547,6 +554,27 @@ TEST_F(Social, ARefusalLeavesPlayersWhereTheyStand) {
         stage.Advance(0.3);
         EXPECT_EQ(Buddy_Interwork::Find("Lee") != nullptr, answer.code != 0);
     }
+    stage.TakeLog();
+}
+
+TEST_F(Social, TheLobbyMarksFriendsWhileSomebodyWaits) {
+    const auto mark = LobbyMark("friend");
+    const auto hears = [this](int state) {
+        servers.Push("BuddyHub", "SYNC_NEW_REQUEST_BUDDY",
+                     R"({"bi":{"UKey":"p7","NN":"Kim","BS":)" + std::to_string(state) + "}}");
+        stage.Frames(2);
+    };
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", "http://buddy");
+    Buddy_Interwork::buddyHub().Connect();
+    stage.Frames(4);
+    hears(4);
+    EXPECT_TRUE(mark->SwitchedOn());
+    hears(0);
+    EXPECT_FALSE(mark->SwitchedOn()) << "she has thought better of it";
+    hears(4);
+    mark->Parent()->Get<LobbySceneBtn>()->OnClickBtn();
+    Open<BuddyMenuUi>("ui_lobby/friend")->Exit();
+    EXPECT_TRUE(mark->SwitchedOn()) << "he hasn't answered";
     stage.TakeLog();
 }
 
