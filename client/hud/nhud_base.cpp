@@ -40,6 +40,10 @@ void NHUDBase::Init() {
     isInitDone = true;
 }
 
+// Whoever has left sees and hears no more of the match, though it still comes.
 void NHUDBase::AddListner(const std::string& pkn, HubProxy::OnMessage _callback) {
-    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, std::move(_callback));
+    const auto take = [this, _callback](HubProxy& hub, const HubMessage& push) {
+        if (Owner().Active()) _callback(hub, push);
+    };
+    QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, pkn, {this, take});
 }

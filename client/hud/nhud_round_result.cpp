@@ -31,7 +31,7 @@ void NHUDRoundResult::AddPacketListner() {
 }
 
 void NHUDRoundResult::SetResult(int winTeam) {
-    if (!hud::Mode() || _leaving.Running() || !Owner().Active()) return;  // he leaves, or has left
+    if (!hud::Mode() || _leaving.Running()) return;
     const auto& banner = winTeam == -1 ? gameDraw : hud::IsWonBy(winTeam) ? gameWin : gameLose;
     for (const auto& each : {gameWin, gameLose, gameDraw}) Switch(each, each == banner);
     if (hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM && banner && banner == gameWin) NameWinner(winTeam);

@@ -766,6 +766,16 @@ TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
     for (const char* what : before) EXPECT_FALSE(At(what)->Active()) << what;
 }
 
+TEST_F(Match, WhoHasLeftHearsNothingMoreOfIt) {
+    Begin(ModeIndex_TeamDeath);
+    MatchView::Now().shown(false);
+    for (const auto& [push, json] : {std::pair("SYNC_DIE", R"({"charIndex":2,"killerIndex":3})"),
+                                     {"SYNC_GAME_END", R"({"winTeam":1})"}}) {
+        Push(push, json);
+        EXPECT_EQ(stage.TakeLog(), "") << push;
+    }
+}
+
 TEST_F(Match, ClocksGoByWhatCameInTime) {
     Begin(ModeIndex_BombMatch);
     const auto tell = [this](const std::string& push, const std::string& left) {
