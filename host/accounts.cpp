@@ -42,11 +42,11 @@ constexpr Starter kStarters[] = {
 constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
 
 const Accounts::Mail kWelcome[] = {
-    {.sender = "#110721", .title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
-    {.sender = "#110721", .title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
+    {.title = "#110702", .text = "#110703", .gift = {1200000002, 1000}},
+    {.title = "#110704", .text = "#110705", .gift = {1110000010, 1, 168}},
 };
 
-std::int64_t Now() { return static_cast<std::int64_t>(Date::Utc().SecondsSince(*Date::Of(1970, 1, 1))); }
+std::int64_t Now() { return Date::Utc().Unix(); }
 
 std::string Hashed(std::string_view text) {
     unsigned char hash[EVP_MAX_MD_SIZE];
@@ -124,9 +124,7 @@ Item ReadItem(const Database::Row& row) {
 
 }  // namespace
 
-std::string Day(std::int64_t time) {
-    return Date::Of(1970, 1, 1)->After(static_cast<double>(time)).ToLocal().Show("yyyy-MM-dd");
-}
+std::string Day(std::int64_t time) { return Date::OfUnix(time).ToLocal().Show("yyyy-MM-dd"); }
 
 std::string Sealed(std::string_view password) {
     const std::string salt = ToBase64(RandomBytes(16));
@@ -169,7 +167,8 @@ Accounts::~Accounts() { Copy(); }
 
 void Accounts::KeepCopy() {
     std::int64_t players = 0;
-    database_.Run("SELECT COUNT(*) FROM account", {}, [&](const Database::Row& row) { players = row.Number(0); });
+    database_.Run("SELECT COUNT(*) FROM account", {},
+                  [&](const Database::Row& row) { players = row.Number(0); });
     std::error_code none;
     const auto last = fs::last_write_time(CopyOf(file_), none);
     const bool isOld = none || fs::file_time_type::clock::now() - last >= std::chrono::days(1);

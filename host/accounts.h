@@ -83,7 +83,7 @@ public:
     // Damaged ones are laid aside. Their copy takes their place, or that of missing ones; without it all
     // begin anew.
     Accounts(const std::filesystem::path& folder, const Facts& facts, const Log& log);
-    ~Accounts();     // makes that copy …
+    ~Accounts();      // makes that copy …
     void KeepCopy();  // … and so does this, if the last one is a day old or lacks half of the players
 
     // ---- who ----
@@ -127,8 +127,9 @@ public:
     // ---- mails ----
 
     struct Mail {
-        std::string sender, title, text;  // may be numbers of texts, see Facts::InWords
-        Gift gift = {};                   // item 0: nothing
+        std::string sender = "#110721";  // these may be numbers of texts, see Facts::InWords
+        std::string title = "", text = "";
+        Gift gift = {};  // item 0: nothing
         int box = kItemMail;
     };
     void Send(std::int64_t account, const Mail& mail, std::int64_t now);

@@ -116,7 +116,7 @@ ANS_MAKE_ROOM GameService::Make(Player& player, const REQ_MAKE_ROOM& asked) {
     Room& room = rooms_[number];
     QivRoomInfo& info = room.info;
     info.RN = number;
-    info.S = 1;
+    info.S = eRoom_Waiting;
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;
     info.PW = asked.PW;
     info.HasPW = !asked.PW.empty();
@@ -205,6 +205,26 @@ bool GameService::IsWith(const Player& player, const Player& other) const {
            realm_.timers.Now() < player.togetherUntil;
 }
 
+// His own, else an open one: rather with friends, then with many.
+Room* GameService::BestRoomFor(const Player& player) {
+    if (Room* const his = RoomToReturnTo(player)) return his;
+    std::set<std::int64_t> friends;
+    for (const auto& [account, state] : realm_.friends.All(player.account.id))
+        if (state == Friends::State::Friend) friends.insert(account);
+    const auto isFriend = [&](const Seat& seat) {
+        return IsWith(player, *seat.player) || friends.contains(seat.player->account.id);
+    };
+    Room* best = nullptr;
+    std::pair<bool, int> most{};
+    for (auto& [number, room] : rooms_) {
+        const std::pair worth{std::ranges::any_of(room.seats, isFriend), room.info.MC};
+        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
+                            room.info.MC < room.info.MMC && &room != player.room;
+        if (isOpen && (!best || worth > most)) best = &room, most = worth;
+    }
+    return best;
+}
+
 // Friends press it at the same time: whoever finds no room looks out for others for a moment. Who has just
 // played with others gets a room for all of them.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
@@ -215,21 +235,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     const bool looksOn = now < search->second;
     if (isNew)  // also who has to train meanwhile
         realm_.missions.Count(player, {{eMissionConditionType::eQuickPlay}});
-    Room* best = nullptr;
-    std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.All(player.account.id))
-        if (state == Friends::State::Friend) friends.insert(account);
-    std::pair<bool, int> most{};  // friends, then many
-    for (auto& [number, room] : rooms_) {
-        const auto isFriend = [&](const Seat& seat) {
-            return IsWith(player, *seat.player) || friends.contains(seat.player->account.id);
-        };
-        const std::pair worth{std::ranges::any_of(room.seats, isFriend), room.info.MC};
-        const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
-                            room.info.MC < room.info.MMC && &room != player.room;
-        if (isOpen && (!best || worth > most)) best = &room, most = worth;
-    }
-    if (Room* const his = RoomToReturnTo(player)) best = his;
+    Room* best = BestRoomFor(player);
     const auto players = realm_.players.All();
     const bool hasFriends = std::ranges::any_of(players, [&](const PlayerPtr& other) {
         return other->isInLobby && !other->room && IsWith(player, *other);
@@ -462,7 +468,7 @@ void GameService::Start(Room& room) {
     room.phase = Room::Phase::Playing;
     room.company = ++companies_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.info.eMI, room.info.MI, room.info.RO};
-    room.info.S = 2;
+    room.info.S = eRoom_Playing;
     room.match = Match::In(room, realm_, [this, &room] { End(room); });
     room.match->Announce();
     const auto equipped = room.match->Kits();

@@ -59,6 +59,7 @@ private:
     void Remove(Player& player, bool mayReturn = false);
     bool IsWith(const Player& player, const Player& other) const;
     Room* RoomToReturnTo(const Player& player);
+    Room* BestRoomFor(const Player& player);
     void ForgetMatches(Player& player, const Room* except = nullptr);
     Room& OwnRoom(const Player& player, int number) const;
     Room& Mastered(const Player& player, int number) const;

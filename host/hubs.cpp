@@ -13,10 +13,6 @@ std::string ReadFacts(const std::filesystem::path& packed) {
     throw std::runtime_error("no packed content in " + packed.string());
 }
 
-std::int64_t SecondsSince1970() {
-    return static_cast<std::int64_t>(engine::Date::Utc().SecondsSince(*engine::Date::Of(1970, 1, 1)));
-}
-
 bool Serves(const Connection& connection, Hub hub) {
     return std::ranges::find(connection.hubs, engine::ToLower(kHubNames[int(hub)])) != connection.hubs.end();
 }
@@ -31,7 +27,7 @@ Hubs::Hubs(const std::filesystem::path& packed, const std::filesystem::path& dat
              Players(timers),
              timers,
              address,
-             SecondsSince1970(),
+             engine::Date::Utc().Unix(),
              log_},
       auth_(realm_, methods_),
       lobby_(realm_, methods_),

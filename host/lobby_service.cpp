@@ -164,9 +164,7 @@ std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
 
 void LobbyService::TellOfEnd(Player& player, const Item& item) {
     if (const auto* row = realm_.facts.items.GetItem(item.id))
-        realm_.Mail(player, {.sender = "#110721",
-                             .title = "#110729 #" + std::to_string(row->NameStringID),
-                             .text = "#110730"});
+        realm_.Mail(player, {.title = "#110729 #" + std::to_string(row->NameStringID), .text = "#110730"});
 }
 
 // Where something has run out comes what everybody has, as long as it is in no other bag.

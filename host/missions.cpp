@@ -43,8 +43,7 @@ std::vector<MissionData> Missions::Renew(Player& player) {
         const Row* row = table.GetItem(data.ID);
         const bool isOver = !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
         if (isOver && row && !data.IC && data.V >= row->Value)  // he has done it, and not come to be rewarded
-            realm_.Mail(player, {.sender = "#110721",
-                                 .title = "#" + std::to_string(row->TitleID),
+            realm_.Mail(player, {.title = "#" + std::to_string(row->TitleID),
                                  .text = "#110745",
                                  .gift = {row->RewardItem, row->RewardValue}});
         return isOver;

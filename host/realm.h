@@ -30,7 +30,7 @@ struct Realm {
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now() + timers.ahead); }
     engine::Date Local() const {  // as the clock on the wall shows it
-        return engine::Date::Of(1970, 1, 1)->After(static_cast<double>(Now())).ToLocal();
+        return engine::Date::OfUnix(Now()).ToLocal();
     }
     std::int64_t Today() const { return Local().ticks / engine::Date::kDay; }
 
@@ -84,8 +84,7 @@ struct Realm {
         const auto& row = *facts.pieces.GetByItemID(gift.item);
         Item pieces = accounts.Stack(player.account.id, gift);
         for (; row.Use && row.NeedCount > 0 && pieces.count >= row.NeedCount; pieces.count -= row.NeedCount)
-            Mail(player, {.sender = "#110721",
-                          .title = "#110723",
+            Mail(player, {.title = "#110723",
                           .text = "#110724",
                           .gift = {row.GetItemCode, std::max(row.Count, 1), row.Hour > 0 ? row.Hour : -1}});
         if (pieces.count > 0)
@@ -99,7 +98,8 @@ struct Realm {
         TellOnceSaved(player, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
     }
 
-    // Changes an account and what belongs to it: all of it, or nothing if the work throws or the disk is full.
+    // Changes an account and what belongs to it: all of it, or nothing if the work throws or the disk is
+    // full.
     void Change(Player& player, const std::function<void()>& work) {
         const Account before = player.account;
         try {

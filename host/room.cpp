@@ -53,13 +53,13 @@ void Room::SetMaster(Player& player) {
     info.RT = engine::FirstUnits(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);
 }
 
-void Room::Introduce(const Player& player, const Player* sender) const {
-    const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
+void Room::Introduce(const Player& player, const Player* sender) {
+    const Seat& seat = *SeatOf(player);
     TellEach(
         [&](const Player& viewer) {
             SYNC_WATING_ROOM_USER_INFO news;
             news.RN = info.RN;
-            news.RUI = {UserFor(viewer, *seat)};
+            news.RUI = {UserFor(viewer, seat)};
             return news;
         },
         sender);
@@ -108,7 +108,7 @@ RoomUserInfo Room::UserFor(const Player& viewer, const Seat& seat) const {
     user.TI = static_cast<std::uint8_t>(seat.team);
     user.UKey = seat.player->KeyFor(viewer);
     user.SI = seat.number;
-    user.ST = match && match->Find(*seat.player) ? 2 : 1;
+    user.ST = match && match->Find(*seat.player) ? eRoom_Playing : eRoom_Waiting;
     user.RM = seat.player.get() == master;
     user.NN = seat.player->account.name;
     user.TE = seat.player->Experience();

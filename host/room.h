@@ -51,8 +51,8 @@ public:
     std::optional<int> FreeTeam(int own = 0) const;
     const QivServerCommon::LobbyProtocol::QivRoomInfo& Current();  // with how far its match is
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO Rules() const;
-    void SetMaster(Player& player);                                              // the room bears his name
-    void Introduce(const Player& player, const Player* sender = nullptr) const;  // as TellEach()
+    void SetMaster(Player& player);                                        // the room bears his name
+    void Introduce(const Player& player, const Player* sender = nullptr);  // as TellEach()
 
     Seat& Add(Player& player, int team);
     void Remove(Player& player);

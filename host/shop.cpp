@@ -13,8 +13,7 @@ namespace host {
 
 namespace {
 
-constexpr int kGold = 1, kCash = 2;                          // counters
-constexpr std::int64_t kYear1970 = 621'355'968'000'000'000;  // in the ticks that clients count
+constexpr int kGold = 1, kCash = 2;  // counters
 constexpr int kAllChances = 100'000;
 constexpr int kMonthlyDays = 30;
 constexpr int kDaily = 1;   // an event that goes on whether one comes or not; the other kind waits
@@ -26,7 +25,7 @@ Date Moment(const std::string& text) {
     return Date::Parse(plain, "yyyy-MM-dd HH:mm:ss").value_or(Date());
 }
 
-std::int64_t Ticks(std::int64_t time) { return kYear1970 + time * Date::kSecond; }
+std::int64_t Ticks(std::int64_t time) { return Date::OfUnix(time).ticks; }  // as clients count
 
 }  // namespace
 
@@ -174,7 +173,7 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
     answer.PC = player.account.bought;
     answer.ICP = player.account.packages;
-    answer.LPT = kYear1970;  // never
+    answer.LPT = Ticks(0);  // never
     return answer;
 }
 
@@ -197,8 +196,7 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
     if (known == bought.end()) known = bought.insert(known, {.GID = package.PackageGroup});
     const auto type = static_cast<PackageType>(package.PackType);
     const bool isSoldOnce = type == PackageType::FirstBuyPackage || type == PackageType::GrowUpPackage;
-    if (++known->CT > 1 && isSoldOnce)
-        throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
+    if (++known->CT > 1 && isSoldOnce) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     if (type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage)
         return SendContents(player, package.ID);
 
@@ -207,7 +205,7 @@ void Shop::TakeUp(Player& player, const QivData::PackageInfoTable::Info& package
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
     SYNC_PACKAGE_REWARD news;
     news.PI.GID = package.PackageGroup;
-    news.PI.LD = kYear1970;
+    news.PI.LD = Ticks(0);
     if (type == PackageType::MonthlyPackage) {  // its first day
         SendContents(player, package.ID);
         news.PI.LD = Ticks(realm_.Now());
@@ -324,8 +322,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::Attend(Player& player, const REQ_CHECK_ATTENDAN
         }
         state.turns.push_back(asked.AttendanceTurn);
         if (isOnTime) state.last = realm_.Today();
-        realm_.Mail(player, {.sender = "#110721",
-                             .title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
+        realm_.Mail(player, {.title = "#110708 " + std::to_string(asked.AttendanceTurn + 1),
                              .text = "#110709",
                              .gift = {(*reward)->RewardItemID, (*reward)->RewardItemCount,
                                       (*reward)->RewardItemHour}});
@@ -346,10 +343,8 @@ ANS_REFERRAL_REWARD Shop::RewardLevels(Player& player, const REQ_REFERRAL_REWARD
         int& rewarded = player.account.rewardedLevel;
         for (const int level = realm_.facts.LevelOf(player.Experience()); rewarded < level;) {
             const Gift gift{kGoldItem, GoldOfLevel(++rewarded)};
-            realm_.Mail(player, {.sender = "#110721",
-                                 .title = "#110710 " + std::to_string(rewarded),
-                                 .text = "#110711",
-                                 .gift = gift});
+            realm_.Mail(player,
+                        {.title = "#110710 " + std::to_string(rewarded), .text = "#110711", .gift = gift});
             LevelUp_Reward& shown = answer.LUR.emplace_back();
             shown.Level = rewarded;
             shown.rewardList.emplace_back();
@@ -373,10 +368,9 @@ ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& aske
     if (std::ranges::find(used, code) != used.end()) throw Refusal{eRtn_Already_Used_Coupon};
     realm_.Change(player, [&] {
         used.push_back(code);
-        realm_.Mail(player, {.sender = "#110721",
-                             .title = "#110725",
-                             .text = "#110726",
-                             .gift = {coupon->ItemID, coupon->Count, coupon->Hour}});
+        realm_.Mail(
+            player,
+            {.title = "#110725", .text = "#110726", .gift = {coupon->ItemID, coupon->Count, coupon->Hour}});
     });
     return {};
 }

@@ -17,8 +17,6 @@ struct Standing {
     std::optional<Date> utc;
 };
 
-std::time_t Seconds(const Date& date) { return date.ticks / Date::kSecond - kDaysTo1970 * 86'400; }
-
 // How `pattern` says the number at its start, and for how many digits.
 struct Place {
     char what;
@@ -113,8 +111,12 @@ Date::Parts Date::Split() const {
             second / 60 % 60,          second % 60};
 }
 
+Date Date::OfUnix(std::int64_t seconds) { return {seconds * kSecond + kDaysTo1970 * kDay}; }
+
+std::int64_t Date::Unix() const { return ticks / kSecond - kDaysTo1970 * 86'400; }
+
 Date Date::ToLocal() const {
-    const std::time_t seconds = Seconds(*this);
+    const std::time_t seconds = Unix();
     std::tm local{};
     localtime_r(&seconds, &local);
     return {ticks + local.tm_gmtoff * kSecond};
@@ -130,7 +132,7 @@ Date Date::ToUtc() const {
     local.tm_min = parts.minute;
     local.tm_sec = parts.second;
     local.tm_isdst = -1;
-    return {(std::mktime(&local) + kDaysTo1970 * 86'400) * kSecond + ticks % kSecond};
+    return {OfUnix(std::mktime(&local)).ticks + ticks % kSecond};
 }
 
 }  // namespace engine

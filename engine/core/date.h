@@ -28,6 +28,9 @@ struct Date {
     static std::optional<Date> Parse(std::string_view text, std::string_view pattern);
     std::string Show(std::string_view pattern) const;
 
+    static Date OfUnix(std::int64_t seconds);  // since 1970
+    std::int64_t Unix() const;
+
     Date ToLocal() const;  // from UTC
     Date ToUtc() const;    // from local time
 

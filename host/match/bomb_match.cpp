@@ -16,7 +16,6 @@ namespace {
 constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
 constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
-constexpr int kBody = static_cast<int>(eHitBoxType::Body);
 
 }  // namespace
 

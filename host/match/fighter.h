@@ -1,8 +1,8 @@
 // Who takes part in a match, bounds for what his client says, and lag compensation.
 //
 // A client is believed as far as it can be true, by a weapon's row and by how fast one runs, and whoever aims
-// hits where his line still shows somebody. Messages may come late and many at once, and an honest player must
-// notice nothing of all this.
+// hits where his line still shows somebody. Messages may come late and many at once, and an honest player
+// must notice nothing of all this.
 #pragma once
 
 #include <array>
@@ -13,18 +13,22 @@
 #include <set>
 #include <vector>
 
+#include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_info.h"
 #include "host/players.h"
 
 namespace host {
 
 using QivServerCommon::BaseProtocol::EquipWeaponInfo;
+using QivServerCommon::LobbyProtocol::UserEquipData;
 using Weapon = QivData::WeaponInfo::Info;  // its row
 
 inline constexpr int kNobody = -1;
-inline constexpr int kFullArmour = 100;
 inline constexpr double kLate = 5;   // seconds that a line may be behind
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
+inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
+inline constexpr int kFullArmour = 100;
+inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over
 
 double PauseAfter(const Weapon& weapon);  // seconds until it can be used again
 double TimeToLoad(const Weapon& weapon);
@@ -54,7 +58,7 @@ struct Gun {
 struct Fighter {
     Player* player = nullptr;
     int index = 0, team = 0;
-    QivServerCommon::LobbyProtocol::UserEquipData kit;
+    UserEquipData kit;
     std::vector<EquipWeaponInfo> weapons;
     int slot = 0;  // in his hand
     bool isLoaded = false, isAlive = false;

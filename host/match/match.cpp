@@ -26,7 +26,6 @@ constexpr double kLoading = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr double kSafe = GameDefine::RESAWN_SUPERMODE_TIME_SEC;
-constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
 
 std::unique_ptr<Match> OfMode(int mode, Realm& realm, Room& room) {
     switch (mode) {

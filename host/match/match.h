@@ -35,9 +35,8 @@ public:
     Fighter* Find(const Player& player) const;
     int WhyNotJoin(const Player& player) const;  // a result code, 0 if he can still come
     virtual int Progress() const = 0;            // the round, or seconds
-    QivServerCommon::LobbyProtocol::UserEquipData KitOf(const Player& player) const;
-    std::vector<QivServerCommon::LobbyProtocol::UserEquipData> Kits()
-        const;  // in the order of the room's seats
+    UserEquipData KitOf(const Player& player) const;
+    std::vector<UserEquipData> Kits() const;  // in the order of the room's seats
     // With something from his pocket: heals himself, or gets a fallen mate up. Answers whether it helped.
     bool Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use);
     int HealthOf(int index) { return At(index) ? At(index)->health : 0; }

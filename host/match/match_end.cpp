@@ -84,7 +84,7 @@ void MatchEnd::PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome
         std::vector<Gift> share = PrizesOf(fighter, outcome);
         if (result.GG > 0) share.push_back({kGoldItem, result.GG});
         for (const Gift& gift : share)
-            realm_.Mail(*player, {.sender = "#110721", .title = "#110740", .text = "#110741", .gift = gift});
+            realm_.Mail(*player, {.title = "#110740", .text = "#110741", .gift = gift});
         player->account.counts[0] += result.GE;
         Record(*player, fighter, outcome);
     });

@@ -9,7 +9,6 @@
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
-using QivServerCommon::LobbyProtocol::UserEquipData;
 using QivServerCommon::Protocol::Define::GameDefine;
 
 namespace host {
@@ -18,9 +17,8 @@ namespace {
 
 constexpr int kDropLives = 20;    // seconds
 constexpr float kReachSlack = 5;  // positions are a moment old
-constexpr int kHead = static_cast<int>(eHitBoxType::Head), kBody = static_cast<int>(eHitBoxType::Body),
-              kForeArm = static_cast<int>(eHitBoxType::ForeArm);
-constexpr double kWear = 2;                        // points of armour for each of damage that it takes
+constexpr int kHead = static_cast<int>(eHitBoxType::Head), kForeArm = static_cast<int>(eHitBoxType::ForeArm);
+constexpr double kWear = 2;  // points of armour for each of damage that it takes
 
 // Places in the record of weapons. Of most classes it counts what hit, and behind it all.
 constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
@@ -421,12 +419,12 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
 }
 
 bool Match::Help(Fighter& from, int index, const QivData::ConsumableInfo::Info& use) {
-    constexpr int kFull = GameDefine::DEFAULT_CHARACTER_HEALTH;
     const auto effect = ItemFuncType{use.FuncType};
     Fighter* whom = At(index);
     if (phase_ != Phase::Playing || !whom || whom->team != from.team || from.team == kObservers) return false;
-    if (effect == ItemFuncType::HealPlayer_Absolute && whom == &from && from.isAlive && from.health < kFull) {
-        from.health = std::min(from.health + use.FuncValue, kFull);
+    if (effect == ItemFuncType::HealPlayer_Absolute && whom == &from && from.isAlive &&
+        from.health < kFullHealth) {
+        from.health = std::min(from.health + use.FuncValue, kFullHealth);
         return true;
     }
     if (effect != ItemFuncType::RevivalPlayer || whom->isAlive || !CanRaise()) return false;

@@ -31,7 +31,6 @@ constexpr double kWhirlPause = 1.5;          // … it hits this often
 constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
-constexpr int kFullHealth = GameDefine::DEFAULT_CHARACTER_HEALTH;
 
 // Monsters, by the room's difficulty.
 constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
@@ -335,7 +334,7 @@ void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
     blow.VI = static_cast<std::int16_t>(victim.index);
     Tell(blow);
     SYNC_DAMAGE hurt;
-    hurt.hitNodeType = 1;
+    hurt.hitNodeType = kBody;
     hurt.victimCharIndex = blow.VI;
     hurt.attackerIndex = static_cast<std::int16_t>(number);
     hurt.damage = static_cast<std::int16_t>(Wound(victim, hurt.hitNodeType, monster.damage));
@@ -368,7 +367,7 @@ void RaidMatch::OfferRevival(Fighter& fallen) {
 SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
-    push.hitNode = 1;
+    push.hitNode = kBody;
     push.dp.pos = Falling(fighter.place);
     push.RDW = kDecision;
     return push;
@@ -517,7 +516,7 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         const Monster* monster = Alive(notice.ml[i]);
         const float distance = monster ? glm::distance(from.place, WhereIs(*monster)) : 0;
         if (!monster || distance > row->Range + kFarOff) continue;
-        const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : 1;
+        const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : kBody;
         const double damage =
             row->Class == WEAPON_CLASS_STRIKE ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
         ++hitting;
@@ -545,7 +544,7 @@ void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& m
         }
         SYNC_MONSTER_DAMAGE hit;
         hit.MD = static_cast<std::int16_t>(WeaponRow(grenade->item)->AmmoDamage);
-        hit.hbt = {1};
+        hit.hbt = {kBody};
         if (HurtMonster(from, number, grenade->item, hit)) return;
     }
 }

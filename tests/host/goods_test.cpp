@@ -86,7 +86,7 @@ TEST_F(StillHost, WhoDeletesAllMailKeepsWhatHadNoRoomInHisList) {
         for (int i = 0; i < 50; ++i)
             accounts.Send(accounts.OfDevice("dev-Anna")->id,
                           {.sender = "GM", .title = "News", .text = std::string(13'000, 'x')},
-                          engine::Date::Utc().SecondsSince(*Date::Of(1970, 1, 1)));
+                          engine::Date::Utc().Unix());
     }
     Start();
     Person anna(*this, "Anna");
