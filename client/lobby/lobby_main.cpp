@@ -17,7 +17,6 @@
 #include "client/login/service_manager.h"
 #include "client/match/game_interwork.h"
 #include "client/net/game_hub.h"
-#include "client/net/manager.h"
 #include "client/net/protocol/return_type.h"
 #include "client/net/protocol/room_mark.h"
 #include "client/social/clan/clan_interwork.h"
@@ -37,9 +36,6 @@ METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_T
 REGISTER_COMPONENT(LobbyMain)
 
 namespace {
-
-// None before the hubs are made.
-GameHub* Rooms() { return dynamic_cast<GameHub*>(QivSignalR::Manager::GetHub(QivSignalR::eHubType::game)); }
 
 void TellAnalytics(const std::string& event) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
@@ -132,7 +128,7 @@ void LobbyMain::ShowGuidButton() {
 // ---- into a match ----
 
 void LobbyMain::OnClickUiBtn_QuickPlay() {
-    GameHub* const rooms = Rooms();
+    GameHub* const rooms = GameHub::Now();
     if (!rooms) return;
     rooms->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
     TellAnalytics("QuickPlay");
@@ -140,8 +136,9 @@ void LobbyMain::OnClickUiBtn_QuickPlay() {
 
 void LobbyMain::OnQuickJoinRequestResult(int code) {
     if (code == eRtn_Success) {
-        constexpr int kPlaying = 2, kTheyFindYou = 110862;
-        const bool goesOn = GameRoom::currentRoomInfo().S == kPlaying;  // his own match, which he had lost
+        constexpr int kTheyFindYou = 110862;
+        // His own match, which he had lost.
+        const bool goesOn = GameRoom::currentRoomInfo().S == eRoom_Playing;
         if (GameRoom::sData().Count() == 1) MessageManager::AddMessage(kTheyFindYou, 5);
         return LobbyScene::instance()->LoadContents(eLoadContents::quickjoin,
                                                     goesOn ? GameRoomUi::kStart : "");
@@ -156,7 +153,7 @@ void LobbyMain::OnQuickJoinRequestResult(int code) {
 }
 
 void LobbyMain::OnClickUiBtn_Roomlist() {
-    GameHub* const rooms = Rooms();
+    GameHub* const rooms = GameHub::Now();
     if (!rooms) return Exit();
     rooms->RequestRoomList({this, &LobbyMain::OnRoomListRequestResult});
     TellAnalytics("RoomList");
@@ -182,7 +179,7 @@ void LobbyMain::OnClickUiBtn_Training() {
 
 // It runs on without him, since his line broke or his game ended.
 void LobbyMain::OnStart() {
-    if (auto* rooms = Rooms()) rooms->RenewRoomList({this, &LobbyMain::OfferWayBack});
+    if (auto* rooms = GameHub::Now()) rooms->RenewRoomList({this, &LobbyMain::OfferWayBack});
 }
 
 void LobbyMain::OfferWayBack() {
@@ -207,7 +204,7 @@ void LobbyMain::GoBackTo(int roomNo) {
         else
             ShowRoomError(code);
     };
-    if (auto* rooms = Rooms()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
+    if (auto* rooms = GameHub::Now()) rooms->RequestJoinRoom(roomNo, "", {this, answered});
 }
 
 // ---- the other buttons ----

@@ -197,14 +197,12 @@ void LobbyScene::TakeQualityKeys() {
 
 void LobbyScene::ShowPoints() {
     const ItemManager& mine = ItemManager::Instance();
-    const auto show = [&](eFixedItem counter, const Ref<Label>& label, int& shown) {
+    const auto show = [&](eFixedItem counter, const Ref<Label>& label) {
         const int count = mine.GetFixedItemCountByIdx(static_cast<int>(counter));
-        std::string text = Format("{0:n0}", count);  // each language writes numbers its own way
-        if (label && (std::exchange(shown, count) != count || label->text != text))
-            label->text = std::move(text);
+        if (label) label->text = Format("{0:n0}", count);  // as his language writes it
     };
-    show(eFixedItem::Point1, gamePoint, gamePointVelue);
-    show(eFixedItem::Point2, cashPoint, cashPointVelue);
+    show(eFixedItem::Point1, gamePoint);
+    show(eFixedItem::Point2, cashPoint);
 }
 
 void LobbyScene::ShowChannel() {

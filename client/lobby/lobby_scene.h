@@ -1,11 +1,9 @@
 // The lobby: opens its pages by number, and leads back, out of the channel, or to the login.
 //
 //     LobbyScene::instance()->LoadContents(eLoadContents::roomlist, "");
-//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");    // over the page that is
-//     open
+//     LobbyScene::instance()->LoadContents_popup(eLoadContents::profile, "");  // over that page
 #pragma once
 
-#include <deque>
 #include <string>
 #include <vector>
 
@@ -130,7 +128,6 @@ private:
     void ShowChannel();
 
     const ContentsInfo* curContentsInfo = nullptr;  // of the last page that was asked for
-    int gamePointVelue = -1, cashPointVelue = -1;
     engine::Handler<> _leaveServerCallback;
     std::vector<int> _uiLoadingCaller;
     int uniqueKey = 0;

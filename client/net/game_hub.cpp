@@ -86,7 +86,7 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
         me.UKey = my.UKey;
         me.NN = my.NickName;
         me.TE = my.CurExp;
-        me.ST = 1;
+        me.ST = eRoom_Waiting;
         me.RM = true;
         me.VIP = answer.RUI.VIP;
         JoinRoomDataUpdate(answer.RI, {me});

@@ -17,7 +17,6 @@
 #include "client/net/clan_hub.h"
 #include "client/net/game_hub.h"
 #include "client/net/lobby_hub.h"
-#include "client/net/request_patience.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -80,12 +79,11 @@ struct Manager::State : engine::Object {
         constexpr int kWaiting = 110004;
         const auto client = ::Define::QivClient();
         const double now = engine::World::now->clock.game;
-        const bool waits =
-            client && !client->IsStart && std::ranges::any_of(calls, [&](const auto& entry) {
-                const Call& call = entry.second;
-                const bool isMissed = call.block || call.type == eHubType::auth;
-                return isMissed && now > call.begin + kNoticed;
-            });
+        const auto isMissed = [&](const auto& entry) {
+            const Call& call = entry.second;
+            return (call.block || call.type == eHubType::auth) && now > call.begin + kNoticed;
+        };
+        const bool waits = client && !client->IsStart && std::ranges::any_of(calls, isMissed);
         if (waits != bool(veil)) veil = waits ? SubLoading::HoldFor(UILabelEx::GetString(kWaiting)) : nullptr;
     }
 
@@ -252,7 +250,7 @@ void Manager::Forget(const SignalR& connection) {
     });
 }
 
-void WaitForLine(const SignalR& connection, bool isMended) {
+void Manager::WaitForLine(const SignalR& connection, bool isMended) {
     const double due = isMended ? engine::World::now->clock.game + kPatience : kWhenMended;
     for (auto& [number, call] : Now().calls)
         if (call.hub && call.due > 0 && connection.Carries(*call.hub)) call.due = due;

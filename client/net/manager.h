@@ -125,6 +125,10 @@ private:
                      Answered answered, bool ignoreUiEvent);
     static bool Tell(eHubType hub, const std::string& name, std::string json);
     static void Forget(const SignalR& connection);  // what was asked over it
+
+    // While a connection is being mended its requests wait: it still brings the answer, or says that it is
+    // lost. Who gave up before would do a second time what is done already.
+    static void WaitForLine(const SignalR& connection, bool isMended);
 };
 
 }  // namespace QivSignalR

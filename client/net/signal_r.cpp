@@ -6,7 +6,6 @@
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/hub.h"
 #include "client/net/manager.h"
-#include "client/net/request_patience.h"
 #include "engine/scene/world.h"
 
 namespace QivSignalR {
@@ -84,7 +83,8 @@ void SignalR::HoldVeil() {
 
 void SignalR::OnStateChanged(State old, State now) {
     oldState = old;
-    if (now == State::Reconnecting || old == State::Reconnecting) WaitForLine(*this, now == State::Connected);
+    if (now == State::Reconnecting || old == State::Reconnecting)
+        Manager::WaitForLine(*this, now == State::Connected);
 }
 
 void SignalR::OnConnected() { onConnected(); }

@@ -458,8 +458,7 @@ void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
 
 TAKES_PUSH("SYNC_INTRUSION_START", &GameRoom::FUNC_SYNC_INTRUSION_START, game)
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
-    constexpr int kInTheMatch = 2;
-    if (User* const user = sData().Find(ReadPush<SYNC_INTRUSION_START>(push).UKey)) user->ST = kInTheMatch;
+    if (User* const user = sData().Find(ReadPush<SYNC_INTRUSION_START>(push).UKey)) user->ST = eRoom_Playing;
     onRefreshUserList()();
 }
 

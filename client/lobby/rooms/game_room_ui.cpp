@@ -32,7 +32,6 @@ REGISTER_COMPONENT(GameRoomUi)
 
 namespace {
 
-constexpr int kWaiting = 1, kPlaying = 2;  // what a room does
 constexpr int kServersClose = 300435;
 
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
@@ -181,7 +180,7 @@ void GameRoomUi::UpdateIntrusionAllow() {
 }
 
 void GameRoomUi::UpdateGamePvInfo() {
-    if (Room().S == kPlaying)
+    if (Room().S == eRoom_Playing)
         _gameProgressInfo->SetProgressInfo(Room().RO.SPW ? ModeIndex_SpecialWarfare : Room().eMI, Room().PV);
     else
         _gameProgressInfo->SetActive(false);
@@ -203,8 +202,8 @@ void GameRoomUi::SetupUiInteractable() {
 }
 
 void GameRoomUi::SetStartButtonInteractable() {
-    if (Room().S == kPlaying) SetStartButtonState(true);
-    if (Room().S == kWaiting) {
+    if (Room().S == eRoom_Playing) SetStartButtonState(true);
+    if (Room().S == eRoom_Waiting) {
         if (GameRoom::IsMaster()) {
             SetStartButtonState(!_isGameCountDownStarted);
         } else {
@@ -214,7 +213,7 @@ void GameRoomUi::SetStartButtonInteractable() {
     }
     const int mode = Room().eMI;
     passwordRoot->SetActive(mode != ModeIndex_BotMode_TD && mode != ModeIndex_BotMode_DM);
-    const bool isWaited = Room().S == kWaiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
+    const bool isWaited = Room().S == eRoom_Waiting && !GameRoom::IsMaster() && !_isGameCountDownStarted;
     if (_ownerStarts) _ownerStarts->Owner().SetActive(isWaited);
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
@@ -223,7 +222,7 @@ void GameRoomUi::SetStartButtonState(bool shown) {
     StartButton->Owner().SetActive(shown);
     CancleButton->Owner().SetActive(!shown);
     if (!shown) return;
-    if (_startText) _startText->SetStringID(Room().S == kPlaying ? 300407 : 300421);
+    if (_startText) _startText->SetStringID(Room().S == eRoom_Playing ? 300407 : 300421);
     StartButtonFillBox->SetActive(true);
     StartButtonFill->Restart();
 }
@@ -248,7 +247,7 @@ void GameRoomUi::OnChagneAllowIntrusion(bool allowed) {
 void GameRoomUi::UiBtn_ClickStartBtn() {
     constexpr int kTooFew = 1210, kNotTheMaster = 731;
     const auto isEmpty = [](int team) { return GameRoom::GetTeamToList(team).empty(); };
-    if (Room().S == kPlaying) return GameRoom::req_intrusion_start();  // others may yet come back
+    if (Room().S == eRoom_Playing) return GameRoom::req_intrusion_start();  // others may yet come back
     if (Room().eMI != ModeIndex_AIRaid && (isEmpty(0) || isEmpty(1))) return RefuseStart(kTooFew);
     if (GameRoom::IsMaster()) {
         if (std::exchange(_isGameCountDownStarted, true)) return;

@@ -39,9 +39,8 @@ void Show(const Ref<SceneObject>& object, bool shown) {
 void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     Owner().SetActive(user);
     if (!user) return;
-    constexpr int kInTheMatch = 2;
     ::Show(RoomMasterIcon, user->RM);
-    ::Show(PlayingGameRoot, user->ST == kInTheMatch);
+    ::Show(PlayingGameRoot, user->ST == eRoom_Playing);
     ::Show(VIPIcon, user->VIP == 1);
     if (UserStateGird) UserStateGird->LayOutLater();
     const auto* table = GameData::getExpInfoTable();

@@ -59,10 +59,9 @@ const QivData::MapInfoTable::Info* MapOf(const RoomList::Room& room) {
 }
 
 std::string StateOf(const RoomList::Room& room) {
-    constexpr int kWaiting = 1, kPlaying = 2;
-    return room.ST == kWaiting   ? UILabelEx::GetString(99)
-           : room.ST == kPlaying ? UILabelEx::GetString(98)
-                                 : std::to_string(room.ST);
+    return room.ST == eRoom_Waiting   ? UILabelEx::GetString(99)
+           : room.ST == eRoom_Playing ? UILabelEx::GetString(98)
+                                      : std::to_string(room.ST);
 }
 
 void Show(const Ref<SceneObject>& object, bool shown) {
@@ -244,10 +243,9 @@ void RoomListUi::MovePage(int page) {
 }
 
 void RoomListUi::OnSelect(int roomNo) {
-    constexpr int kPlaying = 2;
     currentSelectRoomNo = roomNo;
     const auto* room = RoomList::Find(roomNo);
-    _joinBtn->SetEnabled(!room || room->ST != kPlaying || room->AI != 0);
+    _joinBtn->SetEnabled(!room || room->ST != eRoom_Playing || room->AI != 0);
 }
 
 void RoomListUi::OnClickMakeRoom() {

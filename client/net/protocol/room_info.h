@@ -3,6 +3,9 @@
 
 #include "client/net/protocol/base_protocol.h"
 
+// Of a room, and of who is in it: the match goes on without those who wait there.
+enum eRoomState : int { eRoom_Waiting = 1, eRoom_Playing = 2 };
+
 namespace QivServerCommon::LobbyProtocol {
 
 using namespace BaseProtocol;
