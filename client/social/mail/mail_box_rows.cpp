@@ -117,9 +117,10 @@ void MailBoxUIMailDetail::Remove() {
 
 // ---- notes ----
 
-void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter) {
+void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler<> showList) {
     _sendMail = std::move(sendMail);
     _removeLetter = std::move(removeLetter);
+    _showList = std::move(showList);
     _currentMailData.reset();
 }
 
@@ -143,6 +144,7 @@ void MailBoxLetterUI::OnClickTap(Type type) {
     if (type == SendLetter && _sendLetter._root->SwitchedOn()) return;  // what he has written stays
     const auto open = _currentMailData;
     Show(type, type == SendLetter && open ? &*open : nullptr);
+    if (type == ReceiveLetter) _showList();
 }
 
 void MailBoxLetterUI::OnClickReplyBtnAtLetterDetail() { OnClickTap(SendLetter); }

@@ -97,7 +97,7 @@ public:
     std::vector<engine::Ref<UIButtonContainer>> _letterTaps;  // by Type
     HAS_FIELDS(MailBoxLetterUI)
 
-    void Init(SendMail sendMail, engine::Handler<int /*its UID*/> removeLetter);
+    void Init(SendMail sendMail, engine::Handler<int /*its UID*/> removeLetter, engine::Handler<> showList);
     void Show(Type type, const MailBox* mail = nullptr);  // received notes, or an answer to this one
     void OnClickTap(Type type);
     void OnClickReplyBtnAtLetterDetail();
@@ -107,5 +107,6 @@ public:
 private:
     SendMail _sendMail;
     engine::Handler<int> _removeLetter;
+    engine::Handler<> _showList;
     std::optional<MailBox> _currentMailData;  // the one that is open
 };

@@ -19,7 +19,8 @@ REGISTER_COMPONENT(MailBoxUI)
 
 void MailBoxUI::OnCreated() {
     _pages->onPage = {this, &MailBoxUI::UpdatePageView};
-    _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox});
+    _letterSystem->Init({this, &MailBoxUI::req_send_mail}, {this, &MailBoxUI::req_delete_mailbox},
+                        {this, &MailBoxUI::ShowNotes});
 }
 
 void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
@@ -35,7 +36,7 @@ bool MailBoxUI::Show() {
     _opens = _writeTo.empty();
     if (!_writeTo.empty()) {
         MailBox answered;
-        answered.SN = _writeTo;
+        answered.SN = std::exchange(_writeTo, {});
         _letterSystem->Show(MailBoxLetterUI::SendLetter, &answered);
     }
     return begins;
@@ -75,10 +76,14 @@ void MailBoxUI::LookForNews(std::vector<int> boxes) {
     const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
     if (!boxes.empty())
         LobbyScene::AddNewEventIndicator("mail");
-    else if (_writeTo.empty())  // else there may be items that he hasn't looked at
+    else if (_holdsItems[0].has_value())  // else there may be some
         LobbyScene::RemoveNewEventIndicator("mail");
     const bool leads = std::exchange(_opens, false) && !isHere && !boxes.empty();
     if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
+}
+
+void MailBoxUI::ShowNotes() {
+    if (sData.empty()) req_mailbox_list();
 }
 
 void MailBoxUI::UpdatePageView(int page) {

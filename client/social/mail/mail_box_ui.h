@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,7 @@ private:
 
     void UpdatePageView(int page);
     void UpdateView();  // the chosen box as it is known
+    void ShowNotes();   // nothing lies over them any more
     void UpdateMailElement(MailBoxUIElement& element, const MailBox* mail);
     void StartWaiting();
     void EndWaiting(int result);               // and tells the player if it has failed
@@ -76,12 +78,12 @@ private:
     void Receive(const QivServerCommon::LobbyProtocol::ANS_TAKE_MAILBOX& answer);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _writeTo;  // none: it opens on the items
+    std::string _writeTo;  // until the note to him is open; none: the page opens on the items
     eMailBoxType _currentType = eMailBoxType::eMax;
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
-    std::array<int, 3> _pageSave{};     // the page of each box
-    std::array<bool, 3> _holdsItems{};  // as far as he has looked: something there can still be taken
-    bool _opens = false;                // and goes where the news is
+    std::array<int, 3> _pageSave{};                  // the page of each box
+    std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
+    bool _opens = false;                             // and goes where the news is
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;

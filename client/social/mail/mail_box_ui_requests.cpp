@@ -38,7 +38,8 @@ void MailBoxUI::req_mailbox_list() {
     StartWaiting();
     sData.clear();
     UpdateView();
-    _emptyPage->SetActive(false);  // nobody knows yet
+    _emptyPage->SetActive(false);                 // nobody knows yet
+    if (!_writeTo.empty()) return EndWaiting(0);  // what lies under his note stays new
     if (_currentType == eMailBoxType::eNoteBox) {
         Manager::Request<ANS_NOTEBOX_LIST>(eHubType::lobby, REQ_NOTEBOX_LIST(),
                                            {this, &MailBoxUI::ans_notebox_list}, true);
@@ -167,6 +168,6 @@ void MailBoxUI::req_send_mail(const std::string& userName, const std::string& me
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
     EndWaiting(answer.RS);
     if (answer.RS != 0) return;  // what he wrote stays
-    _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
+    _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);
     Tell(UILabelEx::GetString(100367));
 }

@@ -65,6 +65,7 @@ struct Social : Popups {
 
     // At the only button of a lobby.
     Ref<SceneObject> LobbyMark(const std::string& page) {
+        servers.answers["FUNC_ANS_INVENTORY_NEW_ITEM"] = R"({"RS":0})";
         stage.Show(R"({"name":"lobby","LobbyScene":{"contentsBtns":["button"]},"children":[
             {"name":"button","LobbySceneBtn":{"indicator":"news"},"children":[
                 {"name":"news","active":false,"Sprite":{}}]}]})");
@@ -389,12 +390,20 @@ TEST_F(Mail, TheLobbyMarksWhatHeHasNotSeen) {
     page->Enter(&info, {});
     stage.Advance(0.5);
     EXPECT_FALSE(isMarkedAfterwards()) << "which he has seen now";
+    stage.TakeLog();
+}
 
+TEST_F(Mail, WhatLiesUnderANoteIsStillToBeRead) {
+    const auto mark = LobbyMark("mail");
     servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] = R"({"RS":0,"ML":[{"UID":5,"SN":"Kim","DES":"Hi"}],"NB":[2]})";
     info.argm = "to,Kim";
-    page->Enter(&info, {});
-    stage.Advance(0.5);
-    EXPECT_TRUE(isMarkedAfterwards()) << "there may be a gift, too";
+    const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
+    EXPECT_EQ(Sent("ANS_NOTEBOX_LIST"), Lines());
+    Tap("letters/received");
+    EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
+    page->Exit();
+    EXPECT_TRUE(mark->SwitchedOn()) << "there may be a gift, too";
     stage.TakeLog();
 }
 
