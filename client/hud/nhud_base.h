@@ -9,7 +9,7 @@
 class NHUDBase : public engine::Component {
 public:
     bool useUpdate = true;                    // OnUpdate is called while the element is enabled,
-    float UpdateTime = 0.1f;                  // so many seconds apart
+    float UpdateTime = 0.1f;                  // so many seconds apart; 0 where it turns with the view
     bool isHideOnStart = false;               // hidden when the match's first camera is switched
     engine::Ref<engine::SceneObject> UiRoot;  // what is seen of it; hidden or not, the element goes on
     HAS_FIELDS(NHUDBase)

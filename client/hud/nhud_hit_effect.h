@@ -16,8 +16,6 @@ public:
     float ShowTime = 0.5f;                         // before the red fades
     HAS_FIELDS(NHUDHitEffect)
 
-    NHUDHitEffect() { UpdateTime = 0; }  // the arrows turn with the view
-
     void ShowHitScreen(int victimCharIndex, int damage);
     void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
     void Forget();                            // the wounds of whoever was watched

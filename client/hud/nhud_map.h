@@ -83,8 +83,6 @@ public:
     engine::Ref<engine::Label> AreaNameLabel;
     HAS_FIELDS(NHUDMinimap)
 
-    NHUDMinimap() { UpdateTime = 0; }  // it turns with the view
-
     void PlusScale();
     void MinusScale();
 

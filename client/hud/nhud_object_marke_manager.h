@@ -35,8 +35,6 @@ public:
     engine::Ref<NHUDObjectMark> _originalObject, _originNameMark;
     HAS_FIELDS(NHUDObjectMarkeManager)
 
-    NHUDObjectMarkeManager() { UpdateTime = 0; }  // marks stay with their things while the view turns
-
     std::vector<engine::Ref<engine::Widget>> lists;  // that no name shows through
 
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);

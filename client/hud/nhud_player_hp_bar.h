@@ -21,8 +21,6 @@ public:
     engine::Ref<NHUDHpBarProp> Origin;
     HAS_FIELDS(NHUDPlayerHpBar)
 
-    NHUDPlayerHpBar() { UpdateTime = 0; }  // names stay with their players while the view turns
-
     void OnPlayerIn(int characterIndex);
     bool Names(int characterIndex) const { return playerHpBarList.contains(characterIndex); }
 
