@@ -16,6 +16,7 @@
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "client/world/models/qiv_pv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
 #include "engine/core/maths.h"
 #include "engine/scene/world.h"
 
@@ -230,7 +231,12 @@ void PvPlayerViewer::OnAnimationSoundEvent(QivModelObject&, eAnimationSoundEvent
     const auto index = static_cast<std::size_t>(eventKey);  // None is beyond the last one
     if (!weapon || index >= weapon->soundNameByEvent.size() || weapon->soundNameByEvent[index].empty())
         return;
-    Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
+    const auto sound = Define::SoundMgr().PlaySound(weapon->soundNameByEvent[index], nullptr, false);
+    if (!sound || !IsReload(eventKey)) return;
+    sound->goesOn = [me = Ref<PvPlayerViewer>(this), item = currentWeapon,
+                     eyes = Cameras::Instance().currentState] {
+        return me && me->currentWeapon == item && Cameras::Instance().currentState == eyes;
+    };
 }
 
 // ---- what leaves the barrel ----

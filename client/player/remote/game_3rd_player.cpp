@@ -19,6 +19,7 @@
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
+#include "client/world/sound/sound_object.h"
 #include "engine/core/maths.h"
 #include "engine/scene/world.h"
 
@@ -144,8 +145,12 @@ void Game3rdPlayer::OnAnimationSoundEvent(QivModelObject& model, eAnimationSound
         return;
     const auto index = static_cast<std::size_t>(event);  // None is beyond the last one
     const auto& sounds = curWeaponInfo->soundNameByEvent;
-    if (index < sounds.size() && !sounds[index].empty())
-        Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
+    if (index >= sounds.size() || sounds[index].empty()) return;
+    const auto sound = Define::SoundMgr().PlaySound(sounds[index], GetTrans(), true);
+    if (sound && IsReload(event))
+        sound->goesOn = [me = Ref<Game3rdPlayer>(this), item = curWeaponItemID] {
+            return me && !me->IsDead && me->curWeaponItemID == item;
+        };
 }
 
 // ---- what he does, played back ----

@@ -32,6 +32,9 @@ enum class eAnimationSoundEvent : int {
     GrenadeReady0,
     Max
 };
+constexpr bool IsReload(eAnimationSoundEvent event) {
+    return event >= eAnimationSoundEvent::Reload0 && event <= eAnimationSoundEvent::Reload4;
+}
 
 struct tGunAttributeChunk {
     int iLeftClickAttr = 0, iRightClickAttr = 0, iZoomAttr = 0, iReloadAttr = 0;

@@ -49,6 +49,7 @@ void SoundObject::MakeRoom(bool makes) {
 }
 
 void SoundObject::Play(float spatialBlend) {
+    goesOn = nullptr;
     MakeRoom(isForemost);
     ActiveAudioSource(true);
     _audioSource->spatialBlend = spatialBlend;
@@ -62,6 +63,7 @@ void SoundObject::Play(float spatialBlend) {
 Routine SoundObject::Watch() {
     do {
         co_await NextFrame();
+        if (goesOn && !goesOn()) _audioSource->Stop();
         if (_makesRoom) MakeRoom(true);  // another one may have ended
         if (_parent) Owner().SetGlobal({_parent->Global().position, _parent->Global().rotation});
     } while (_audioSource->Playing());

@@ -1,6 +1,8 @@
 // One of the sound manager's sources. It is free when it does not play.
 #pragma once
 
+#include <functional>
+
 #include "engine/audio/audio_source.h"
 #include "engine/scene/scene_object.h"
 
@@ -8,7 +10,8 @@ class SoundObject : public engine::Component {
 public:
     engine::Ref<engine::AudioSource> _audioSource;  // on the same object
     float baseVolume = 1;                           // the sound's own, before the player's options
-    bool isForemost = false;  // no wall dulls it, and the fight is lower as long as it plays
+    bool isForemost = false;       // no wall dulls it, and the fight is lower as long as it plays
+    std::function<bool()> goesOn;  // ends it early with a no; set once it plays
 
     void PlaySound(const glm::vec3& pos);
     // From where the parent is now or, if it follows, from wherever it goes. Without a parent the sound has

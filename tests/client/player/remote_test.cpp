@@ -11,6 +11,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_gv_model_factory.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/assets/bundle.h"
 #include "engine/audio/audio_source.h"
 #include "engine/audio/sound.h"
@@ -44,7 +45,7 @@ struct OtherPlayers : testing::Test {
             R"([{"ID":14,"LinkID":130000014},{"ID":5,"LinkID":110000005},{"ID":6,"LinkID":110000006}])");
         GameData::SetCharacterInfoTable(R"([{"ID":130000014,"GVModel":"figure","Gender":"man"}])");
         GameData::SetWeaponInfo(
-            R"([{"ID":110000005,"Class":3,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":1},
+            R"([{"ID":110000005,"Class":3,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"rifle","GvModelSacle":1,"sound_Reload":"reload"},
                 {"ID":110000006,"Class":7,"GVManAnimController":"clips","GVWomanAnimController":"clips","GVWeaponModel":"knife","GvModelSacle":1}])");
         WeaponButeManager::Initialize();
         const auto machine = StateMachine::Read(
@@ -246,6 +247,38 @@ TEST_F(OtherPlayers, HoldNothingWhereTheyFell) {
     other.OnDie({0, 0, 5}, kRifle, 0);
     mode.OnVisibleGVModel(&other, true);
     EXPECT_FALSE(shows());
+}
+
+TEST_F(OtherPlayers, AreHeardToReloadOnlyAsLongAsTheyDo) {
+    GameData::SetSoundTableInfo(
+        R"([{"CodeSoundName":"reload","SoundName":"reload","BundleName":"models","volume":1}])");
+    Put("reload", std::make_shared<Sound>("reload", 44100, 1, std::vector<std::int16_t>(2 * 44100)));
+    GameData::SetDataInfoTable(map + "]");
+    Appear();
+    SoundMgr& sounds = Define::SoundMgr();
+    sounds.Initialize();
+    sounds.Download("reload", false);
+    const auto isHeard = [] {
+        const auto sources =
+            World::now->Kept().Child("AudioSources")->GetAllBelow<AudioSource>(Among::Active);
+        return std::ranges::any_of(sources, [](const auto& source) { return source->Playing(); });
+    };
+    const auto reload = [&] {
+        const auto figure = other.Viewer().gv_CharacterModel;
+        figure->_onAnimationSoundEvent(*figure, eAnimationSoundEvent::Reload0);
+        Pass(1);
+        EXPECT_TRUE(isHeard());
+    };
+    reload();
+    other.ChangeWeapon(kKnife);
+    Pass(0.1);
+    EXPECT_FALSE(isHeard());
+
+    other.ChangeWeapon(kRifle);
+    reload();
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    Pass(0.1);
+    EXPECT_FALSE(isHeard());
 }
 
 TEST_F(OtherPlayers, AreHeardOnceByWhoLooksThroughTheirEyes) {
