@@ -94,7 +94,7 @@ void BombMatch::LetGo(Fighter& fighter) {
 
 void BombMatch::StartPlanting(Fighter& from, const UPDATE_START_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive) return;
-    workingSince_[from.index] = Now();
+    workingSince_.try_emplace(from.index, Now());  // not anew for who tries again before he hears of it
     SYNC_START_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);
     push.SI = notice.SI;
@@ -149,7 +149,7 @@ void BombMatch::Explode() {
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive || from.team == attackers_) return;
-    const bool goesOn = !workingSince_.insert_or_assign(from.index, Now()).second;
+    const bool goesOn = !workingSince_.try_emplace(from.index, Now()).second;
     if (goesOn) return;  // clients count who works at it, and hear it until all have stopped
     SYNC_START_DEFUSE_C4 push;
     push.CI = static_cast<std::int16_t>(from.index);

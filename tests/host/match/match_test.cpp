@@ -164,6 +164,8 @@ TEST_F(Matches, ABombDecidesARound) {
     anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");
     anna->Tell("UPDATE_FINISH_SETUP_C4", site);  // the line has held the first one back
     anna->Game("ANS_ROOM_LIST");
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    anna->Tell("UPDATE_START_SETUP_C4", "\"SI\":1");  // she hears nothing, and tries again
     EXPECT_EQ(Field(Until(*bruno, "SYNC_FINISH_SETUP_C4"), "CI"), "0");
     bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
     bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");  // much too fast
