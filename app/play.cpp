@@ -223,63 +223,63 @@ int Follow(const Choices& choices, const fs::path& packed) {
     return 0;
 }
 
-int Run(const Choices& choices) {
-    const fs::path data = choices.Folder("data"), packed = data / "packed";
-    CheckFolder(data);
-    std::optional<WaitingWindow> waiting;
-    const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
-    if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
-    std::optional<DriverPrograms> programs;
+// ---- on this machine ----
+
+// Says what is wrong with the content; answers whether it can be played. What is left to do for `programs` is
+// done as long as they live.
+bool Pack(const Choices& choices, const fs::path& packed, bool isSeen,
+          std::optional<DriverPrograms>& programs) {
     if (isSeen && !fs::exists(packed / "state"))
         programs.emplace();  // first: else it would hold on to the window's line, which then never ends
+    std::optional<WaitingWindow> waiting;
     if (isSeen) waiting.emplace(choices.Folder("content") / "waiting.png");
     const tools::PackReport report = tools::Pack(choices.Folder("content"), packed);
-    constexpr int kPatience = 10;  // seconds; the rest is made while he signs in
+    constexpr int kPatience = 10;  // seconds
     if (programs) programs->Await(kPatience);
     waiting.reset();
     for (const auto* lines : {&report.missing, &report.mistakes})
         for (const auto& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
-    if (!report.mistakes.empty()) return 1;
+    return report.mistakes.empty();
+}
 
-    if (choices.Has("follow")) return Follow(choices, packed);
-    if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));
-    sigset_t ending;  // asked to end, the servers do so in good order
+// Only the servers. Asked to end, they do so in good order.
+int Serve(const fs::path& packed, const fs::path& data) {
+    sigset_t ending;
     sigemptyset(&ending);
     sigaddset(&ending, SIGINT);
     sigaddset(&ending, SIGTERM);
-    if (choices.Has("host")) {
-        std::signal(SIGPIPE, SIG_IGN);  // whoever reads what it says, as `tee` does, may end before it
-        // A terminal that closes says so more than once. After `nohup` that means nothing.
-        if (std::signal(SIGHUP, [](int) {}) == SIG_IGN)
-            std::signal(SIGHUP, SIG_IGN);
-        else
-            sigaddset(&ending, SIGHUP);
-        pthread_sigmask(SIG_BLOCK, &ending, nullptr);
-    }
+    std::signal(SIGPIPE, SIG_IGN);  // whoever reads what it says, as `tee` does, may end before it
+    // A terminal that closes says so more than once. After `nohup` that means nothing.
+    if (std::signal(SIGHUP, [](int) {}) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN);
+    else
+        sigaddset(&ending, SIGHUP);
+    pthread_sigmask(SIG_BLOCK, &ending, nullptr);
+
+    const Servers servers(packed, data, Servers::Lasting);
+    const char* const address = servers.address.c_str();
+    if (!servers.own) throw std::runtime_error("The servers run already, at " + servers.address);
+    std::printf("content %s\nhub %shub\n", address, address);
+    std::fflush(stdout);
+    int signal = 0;
+    sigwait(&ending, &signal);
+    if (servers.own->Players() == 0) return 0;
+    constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
+    std::printf("Somebody plays: the servers close in 20 seconds, or when they are asked again.\n");
+    std::fflush(stdout);
+    servers.own->CloseForMaintenance(true, static_cast<int>(kNotice.tv_sec));
+    sigdelset(&ending, SIGHUP);
+    sigtimedwait(&ending, nullptr, &kNotice);
+    return 0;
+}
+
+int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
     std::optional<Servers> servers;
-    if (!choices.Has("server"))
-        servers.emplace(packed, data, choices.Has("host") ? Servers::Lasting : Servers::OfAPlayer);
-    const std::string address = servers ? servers->address : choices["server"];
-    if (choices.Has("host")) {
-        if (servers && !servers->own) throw std::runtime_error("The servers run already, at " + address);
-        std::printf("content %s\nhub %shub\n", address.c_str(), address.c_str());
-        std::fflush(stdout);
-        int signal = 0;
-        sigwait(&ending, &signal);
-        if (servers && servers->own->Players() > 0) {
-            constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
-            std::printf("Somebody plays: the servers close in 20 seconds, or when they are asked again.\n");
-            std::fflush(stdout);
-            servers->own->CloseForMaintenance(true, static_cast<int>(kNotice.tv_sec));
-            sigdelset(&ending, SIGHUP);
-            sigtimedwait(&ending, nullptr, &kNotice);
-        }
-        return 0;
-    }
-    const fs::path profile = data / "players" / ProfileName(choices);
+    if (!choices.Has("server")) servers.emplace(packed, data, Servers::OfAPlayer);
     std::optional<Playing> playing;
     try {
-        playing.emplace(packed, profile, address, Window::Shown);
+        playing.emplace(packed, data / "players" / ProfileName(choices),
+                        servers ? servers->address : choices["server"], Window::Shown);
     } catch (const std::system_error&) {  // his files
         throw;
     } catch (const std::exception& error) {
@@ -293,6 +293,18 @@ int Run(const Choices& choices) {
     while (playing->Now().Frame())
         if (servers) servers->TakeOver();
     return 0;
+}
+
+int Run(const Choices& choices) {
+    const fs::path data = choices.Folder("data"), packed = data / "packed";
+    CheckFolder(data);
+    const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
+    if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
+    std::optional<DriverPrograms> programs;  // some are still made while he signs in
+    if (!Pack(choices, packed, isSeen, programs)) return 1;
+    if (choices.Has("follow")) return Follow(choices, packed);
+    if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));
+    return choices.Has("host") ? Serve(packed, data) : Play(choices, packed, data);
 }
 
 }  // namespace

@@ -108,7 +108,13 @@ public:
         }
         controls.BeginFrame();
         FollowCursor(controls.locked);
-        auto input = Writing();  // on a phone the keyboard comes and goes with it
+        FollowField();
+    }
+
+private:
+    // On a phone the keyboard comes and goes with the field that one writes in.
+    void FollowField() {
+        auto input = Writing();
         if (input && writes_ && !SDL_IsTextInputActive()) {
             input->Focus(false);  // who closes the keyboard has written enough; the next touch brings it back
             input = nullptr;
@@ -121,7 +127,6 @@ public:
         if (!writes_ && !awaits && !answered_ && !HoldsBack() && SDL_IsTextInputActive()) SDL_StopTextInput();
     }
 
-private:
     // Somebody types on while a frame takes long. So letters are kept from the press on that may open a
     // field, not only once it is open.
     static int SDLCALL AwaitText(void* hands, SDL_Event* event) {

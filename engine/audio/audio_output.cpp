@@ -138,8 +138,7 @@ struct AudioOutput::Inside {
         if (alGetError() != AL_NO_ERROR) return 0;  // more at once than the device can play
         alSourcei(made, AL_SOURCE_RELATIVE, AL_TRUE);
         alSourcef(made, AL_ROLLOFF_FACTOR, 0);
-        constexpr float kBothEars =
-            0.87f;  // of the way to it: also what comes from one side reaches the other
+        constexpr float kBothEars = 0.87f;  // of the way to it: what comes from one side reaches the other
         alSourcef(made, AL_SOURCE_RADIUS, kBothEars);
         voices.push_back(made);
         return made;

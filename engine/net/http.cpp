@@ -104,44 +104,54 @@ private:
             const auto known =
                 std::find_if(idle_.begin(), idle_.end(), [&](auto& l) { return l.Leads(url); });
             const bool fresh = known == idle_.end();
-            if (fresh) {
+            if (fresh)
                 busy_.push_front(co_await HttpLine::To(url, settings));
-            } else {
-                busy_.splice(busy_.begin(), idle_, known);
-            }
-            const auto line = busy_.begin();
-            std::exception_ptr error;
-            HttpAnswer answer;
-            HttpPart part = std::exchange(parts_[request.url], {});
-            const std::size_t before = part.bytes.size();
-            float here = 0;
-            auto begin = Clock::now();
-            const auto grow = [&](float now) {
-                if (here == 0) begin = Clock::now();  // a server that thinks for long is no slow line
-                underWay_ = underWay_ + now - std::exchange(here, now);
-            };
-            try {
-                answer =
-                    co_await line->Ask("GET", url.target, request.largest, settings.readWait, &part, grow);
-            } catch (...) {
-                error = std::current_exception();
-            }
-            grow(0);
-            if (!error && before == 0) Adapt(answer.body.size(), Clock::now() - begin, settings);
-            const bool grew = error && part.bytes.size() > before;
-            const bool again = (error && !fresh && line->Silent()) || grew;
-            if (error && !part.bytes.empty())
-                parts_[request.url] = std::move(part);
             else
-                parts_.erase(request.url);
+                busy_.splice(busy_.begin(), idle_, known);
+            const auto line = busy_.begin();
+            Try tried = co_await Ask(*line, url, request, settings);
+            const bool again = tried.grew || (tried.error && !fresh && line->Silent());
             if (line->Leads(url) && idle_.size() < kIdleLines)
                 idle_.splice(idle_.begin(), busy_, line);
             else
                 busy_.erase(line);
             if (again) continue;
-            if (error) std::rethrow_exception(error);
-            co_return answer;
+            if (tried.error) std::rethrow_exception(tried.error);
+            co_return std::move(tried.answer);
         }
+    }
+
+    struct Try {
+        HttpAnswer answer;
+        std::exception_ptr error;
+        bool grew = false;  // some of the file came before the line broke
+    };
+
+    // Begins where an earlier try has ended, and keeps what comes for the next one.
+    Task<Try> Ask(HttpLine& line, const Url& url, const HttpRequest& request, const NetSettings& settings) {
+        Try tried;
+        HttpPart part = std::exchange(parts_[request.url], {});
+        const std::size_t before = part.bytes.size();
+        float here = 0;
+        auto begin = Clock::now();
+        const auto grow = [&](float now) {
+            if (here == 0) begin = Clock::now();  // a server that thinks for long is no slow line
+            underWay_ = underWay_ + now - std::exchange(here, now);
+        };
+        try {
+            tried.answer =
+                co_await line.Ask("GET", url.target, request.largest, settings.readWait, &part, grow);
+            if (before == 0) Adapt(tried.answer.body.size(), Clock::now() - begin, settings);
+        } catch (...) {
+            tried.error = std::current_exception();
+            tried.grew = part.bytes.size() > before;
+        }
+        grow(0);
+        if (tried.error && !part.bytes.empty())
+            parts_[request.url] = std::move(part);
+        else
+            parts_.erase(request.url);
+        co_return tried;
     }
 
     // Whoever leaves in the middle keeps only whole files: over a slow line few come side by side.

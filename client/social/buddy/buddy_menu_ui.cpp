@@ -35,8 +35,7 @@ void BuddyMenuUi::OnCreated() {
 }
 
 bool BuddyMenuUi::Show() {
-    const bool begins = UiContents::Show();
-    if (!begins) return false;
+    if (!UiContents::Show()) return false;
     BuddyHub::MarkRequests();         // a look is no answer
     Buddy_Interwork::ConnectBuddy();  // it may have been lost
     ShowSubMenu(eBuddySubMenu::BuddyList);
