@@ -242,16 +242,7 @@ void Tour::TryWays(const TourStep& step) {
     Frames(kAnswer);
 }
 
-bool Tour::Act(const TourStep& step) {
-    LiftThumbs();
-    if (!step.sees.empty() && !facts.contains(step.sees))
-        return missed_ = "a fact that nobody knows of: " + step.sees, false;
-    const std::string read = TextOf(step.changes);
-    if (!step.deed.empty()) {
-        if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
-        deeds.at(step.deed)();
-    }
-    if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
+void Tour::Write(const TourStep& step) {
     for (int letter = 0; step.clear && letter < 64; ++letter)
         Key(SDLK_BACKSPACE, true), Key(SDLK_BACKSPACE, false);
     for (std::size_t at = 0; at < step.type.size();) {
@@ -263,6 +254,18 @@ bool Tour::Act(const TourStep& step) {
         SDL_PushEvent(&event);
     }
     if (step.clear || !step.type.empty()) Frames(0);
+}
+
+bool Tour::Act(const TourStep& step) {
+    LiftThumbs();
+    if (!step.sees.empty() && !facts.contains(step.sees))
+        return missed_ = "a fact that nobody knows of: " + step.sees, false;
+    if (!step.deed.empty()) {
+        if (!deeds.contains(step.deed)) return missed_ = "a deed that nobody offers: " + step.deed, false;
+        deeds.at(step.deed)();
+    }
+    if (!step.into.empty() && !Touch(step.into, {0, 0}, step.within)) return false;
+    Write(step);
     if (!step.tap.empty() && !Touch(step.tap, step.drag, step.within)) return false;
     if (step.key && step.ways.empty()) Press(step);
     if (step.rate) Application::Now().frameRate = step.rate;
@@ -276,7 +279,10 @@ bool Tour::Act(const TourStep& step) {
         return std::abs(std::remainder(off.x, 360.0f)) < kExact &&
                std::abs(std::remainder(off.y, 360.0f)) < kExact;
     };
-    if (step.turns != glm::vec2(0) && !Wait(1, "the view to turn", hasTurned)) return false;
+    return step.turns == glm::vec2(0) || Wait(1, "the view to turn", hasTurned);
+}
+
+bool Tour::Await(const TourStep& step, const std::string& read) {
     const auto shows = [&](const std::string& name) { return [&name] { return bool(Showing(name)); }; };
     const auto leads = [&] {
         if (!Showing(step.gone))  // or a cut scene hides it for a moment
@@ -343,7 +349,8 @@ bool Tour::Play(const TourStep& step) {
     if (!std::exchange(followsOther_, false)) heard_.clear(), begun_.clear();
     missed_.clear();
     slowest_ = 0, doing_ = number + " " + step.step;
-    bool reached = Act(step);
+    const std::string read = TextOf(step.changes);
+    bool reached = Act(step) && Await(step, read);
     if (reached) Frames(step.rest);
     if (const std::string surprises = TakeSurprises(step.logs); !surprises.empty())
         reached = false, missed_ += (missed_.empty() ? "a quiet log:" : "\n    and in the log:") + surprises;

@@ -86,6 +86,8 @@ private:
     void Frames(double seconds);
     bool Wait(double seconds, const std::string& what, const std::function<bool()>& until);
     bool Act(const TourStep& step);
+    void Write(const TourStep& step);
+    bool Await(const TourStep& step, const std::string& read);  // what `changes` said before
     bool Touch(const std::string& name, const glm::vec2& drag, double seconds);
     bool PutThumbs(const TourStep& step);
     void LiftThumbs();

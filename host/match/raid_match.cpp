@@ -48,26 +48,40 @@ glm::vec3 PlaceOf(const MapTool::SpawnPointData& point) { return {point._pos.x, 
 
 // ---- stages ----
 
-// Every client learns at once who and what will stand where.
-RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
-    const auto& maps = realm_.facts.raids._dataList;
-    const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
-    if (map == maps.end()) return;
+// What boxes and monsters hold.
+std::vector<const QivData::ConsumableInfo::Info*> RaidMatch::Goods() const {
     std::vector<const QivData::ConsumableInfo::Info*> goods;
     for (const auto& row : realm_.facts.consumables.Infos.Info)
         if (const auto effect = ItemFuncType{row.FuncType};
             effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
             goods.push_back(&row);
+    return goods;
+}
+
+// Those that nobody has brought.
+std::vector<int> RaidMatch::NewGuns() const {
     std::set<int> carried;
     for (const Seat& seat : room_.seats) {
         const auto kit = KitOf(*seat.player);
         carried.insert(kit.BID.begin(), kit.BID.end());
     }
-    std::vector<int> guns, launchers;
+    std::vector<int> guns;
     for (const auto& row : realm_.facts.items.Infos.Info)
         if (const auto* gun = WeaponRow(row.ID);
             gun && IsMain(eEquipSlot{gun->TargetSlot}) && !carried.contains(row.ID))
-            (gun->Class == WEAPON_CLASS_LAUNCHER ? launchers : guns).push_back(row.ID);
+            guns.push_back(row.ID);
+    return guns;
+}
+
+// Every client learns at once who and what will stand where.
+RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
+    const auto& maps = realm_.facts.raids._dataList;
+    const auto map = std::ranges::find(maps, room_.info.MI, &MapTool::DataV2::MapDataElement::_mapID);
+    if (map == maps.end()) return;
+    const auto goods = Goods();
+    std::vector<int> guns, launchers;
+    for (const int item : NewGuns())
+        (WeaponRow(item)->Class == WEAPON_CLASS_LAUNCHER ? launchers : guns).push_back(item);
     const int difficulty = std::clamp<int>(room_.info.RO.D, 0, std::size(kLevels) - 1);
     const auto& [tougher, harder] = kLevels[difficulty];
     const double crowd = CrowdFor(map->_ratio, room_.seats.size());

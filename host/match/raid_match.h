@@ -62,6 +62,9 @@ private:
     int ScoreForGain() const override { return kRaidScoreForGain; }
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
+    std::vector<const QivData::ConsumableInfo::Info*> Goods() const;
+    std::vector<int> NewGuns() const;  // items
+
     // Everybody who takes part, by account: also who is away.
     template <class Do>
     void ForAll(const Do& act) const {
