@@ -102,9 +102,10 @@ Routine FirstScene::SetUp() {
     auto& patcher = *BundlePatcher::Instance();
     patcher.waiting.Add({this, &FirstScene::OnWaiting});
     constexpr double kNoticed = 1;  // seconds
-    CallLater(kNoticed, {this, [this] {
-                             if (_status && _status->text.empty()) OnWaiting(0, "");
-                         }});
+    const auto connects = [this] {
+        if (_status && _status->text.empty()) OnWaiting(0, "");
+    };
+    CallLater(kNoticed, {this, connects});
     patcher.Init(config);
     patcher.StartDownloadConfig(this, {this, &FirstScene::MoveToPatchScene},
                                 [this](const std::string& json) { OnFinishDownloadConfig(json); });

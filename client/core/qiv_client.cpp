@@ -21,8 +21,8 @@
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
-#include "client/match/lobby_round_result_ui.h"
 #include "client/match/qiv_scene_manager.h"
+#include "client/net/game_hub.h"
 #include "client/net/latency_listener.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -141,18 +141,7 @@ namespace {
 
 // The match had the game hub for itself; from now on it speaks of rooms again.
 void BackToTheRooms() {
-    Manager::OffAll(eHubType::game);
-    const std::pair<const char*, QivSignalR::OnPush> pushes[] = {
-        {"SYNC_CHANGE_WAITING_ROOM_INFO", &GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO},
-        {"SYNC_LEAVE_WAITING_ROOM", &GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM},
-        {"SYNC_GAME_START_GAME_COUNT", &GameRoom::FUNC_SYNC_GAME_START_GAME_COUNT},
-        {"SYNC_GAME_START_CANCEL", &GameRoom::FUNC_SYNC_GAME_START_CANCEL},
-        {"SYNC_GAME_START", &GameRoom::FUNC_SYNC_GAME_START},
-        {"SYNC_WATING_ROOM_USER_INFO", &GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO},
-        {"SYNC_CHANGE_TEAM", &GameRoom::FUNC_SYNC_CHANGE_TEAM},
-        {"SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END},
-    };
-    for (const auto& [push, handler] : pushes) Manager::OnSyncAdd(eHubType::game, push, handler);
+    QivSignalR::GameHub::SetSyncLobby();
     GameRoom::Forget();
 }
 

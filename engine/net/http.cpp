@@ -109,7 +109,7 @@ private:
             else
                 busy_.splice(busy_.begin(), idle_, known);
             const auto line = busy_.begin();
-            Try tried = co_await Ask(*line, url, request, settings);
+            Try tried = co_await Ask(line, request, settings);
             const bool again = tried.grew || (tried.error && !fresh && line->Silent());
             if (line->Leads(url) && idle_.size() < kIdleLines)
                 idle_.splice(idle_.begin(), busy_, line);
@@ -128,7 +128,7 @@ private:
     };
 
     // Begins where an earlier try has ended, and keeps what comes for the next one.
-    Task<Try> Ask(HttpLine& line, const Url& url, const HttpRequest& request, const NetSettings& settings) {
+    Task<Try> Ask(Lines::iterator line, HttpRequest request, NetSettings settings) {
         Try tried;
         HttpPart part = std::exchange(parts_[request.url], {});
         const std::size_t before = part.bytes.size();
@@ -139,8 +139,8 @@ private:
             underWay_ = underWay_ + now - std::exchange(here, now);
         };
         try {
-            tried.answer =
-                co_await line.Ask("GET", url.target, request.largest, settings.readWait, &part, grow);
+            tried.answer = co_await line->Ask("GET", Url::Read(request.url).target, request.largest,
+                                              settings.readWait, &part, grow);
             if (before == 0) Adapt(tried.answer.body.size(), Clock::now() - begin, settings);
         } catch (...) {
             tried.error = std::current_exception();

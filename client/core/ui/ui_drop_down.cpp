@@ -136,10 +136,7 @@ void UIDropDown::ShowDropDown(bool _show) {
 
 void UIDropDown::onClickDorpDownElement(int idx) {
     if (Current() != this) return;
-    if (idx >= 0 && idx < static_cast<int>(Values.size())) {
-        const DropDownValue& value = Values[idx];
-        CurrentHold->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
-    }
+    ChangeIndex(idx);
     Toggle(false);
     OnValueChange(idx);
 }
