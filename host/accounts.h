@@ -35,9 +35,8 @@ struct Account {
     std::vector<std::uint8_t> state{0};  // bits that clients ask for
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);
     std::vector<Attended> attended;
-    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo>
-        boxes;                                                          // opened since the last rare thing
-    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // that still bring something
+    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;  // since the last rare thing
+    std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;      // that still bring something
     std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // of today, this week, and for good
     std::int64_t missionDay = 0;                                       // on which they were looked at

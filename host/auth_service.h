@@ -32,8 +32,7 @@ private:
 
     auth::ANS_XJ_AUTH_ENTER Enter(Player& player, const auth::REQ_XJ_AUTH_ENTER& asked);
     auth::ANS_XJ_SET_NICKNAME SetName(Player& player, const auth::REQ_XJ_SET_NICKNAME& asked);
-    auth::ANS_XJ_SET_NICKNAME Rename(Player& player,
-                                     const auth::REQ_XJ_SET_NICKNAME& asked);  // from the lobby
+    auth::ANS_XJ_SET_NICKNAME Rename(Player& player, const auth::REQ_XJ_SET_NICKNAME& asked);  // in the lobby
     auth::ANS_GAME_CHANNEL_LIST ListChannels(Player& player, const auth::REQ_GAME_CHANNEL_LIST& asked);
     auth::ANS_CHANNEL_MOVER_ENTRY ComeBack(Connection& from, const auth::REQ_CHANNEL_MOVER_ENTRY& asked);
 

@@ -27,9 +27,9 @@ struct Shot {
 
 class Photographer {
 public:
-    // What is empty in the scene is see-through in the picture. Without a light it gets a sun.
-    std::shared_ptr<engine::Texture> Take(const Shot& shot,
-                                          const std::string& scene);  // as templates are packed
+    // What is empty in the scene, which is packed as templates are, is see-through in the picture. Without a
+    // light it gets a sun.
+    std::shared_ptr<engine::Texture> Take(const Shot& shot, const std::string& scene);
 
 private:
     std::unique_ptr<engine::Window> window_;  // as large as the last picture

@@ -41,9 +41,8 @@ struct TourStep {
 
     int rate = 0;           // frames a second from now on
     glm::vec2 mouse{0, 0};  // a locked mouse moves so far, in its own steps, within a tenth of a second
-    std::vector<TourThumb>
-        thumbs;             // fingers that come down one after another and drag at once, until the next step
-    glm::vec2 turns{0, 0};  // by how many degrees this must turn the view, to the right and up
+    std::vector<TourThumb> thumbs;  // come down one after another and drag at once, until the next step
+    glm::vec2 turns{0, 0};          // by how many degrees this must turn the view, to the right and up
 
     // As long as what should go shows, whichever of these shows is touched, or else the key pressed.
     std::vector<std::string> ways;

@@ -24,8 +24,8 @@ public:
     struct State;
 
     static void SetManifest(std::shared_ptr<const engine::Manifest> manifest);
-    static std::vector<std::string> GetAssetbundleDependencies(
-        const std::string& abPath);  // also indirect ones
+    // Also indirect ones.
+    static std::vector<std::string> GetAssetbundleDependencies(const std::string& abPath);
 
     // Fetches one version of a bundle into the cache, where it takes the place of older ones; or opens it
     // from there. Both answer in the end, perhaps inside the call: false or none when it can't be had.

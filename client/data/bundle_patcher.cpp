@@ -32,8 +32,8 @@ namespace {
 constexpr int kLongestPause = 30;                           // seconds between two tries
 constexpr std::chrono::seconds kGlance{4};                  // for what one can do without
 constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
-constexpr float kAfterTables = 1, kAfterAgreements = 2,
-                kAfterBundles = 7;  // of the 10 that the patch scene shows
+// Of the 10 that the patch scene shows.
+constexpr float kAfterTables = 1, kAfterAgreements = 2, kAfterBundles = 7;
 
 struct ThePatcher {
     engine::Owned<BundlePatcher> patcher;

@@ -12,6 +12,7 @@
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/net/standing_pushes.h"
 #include "engine/application/application.h"
 #include "engine/core/cipher.h"
@@ -63,7 +64,10 @@ int StoreType() {
     return store == "onestore" ? 1 : store == "playstore" ? 3 : 0;
 }
 
-bool IsLockedOut(int result) { return result >= 2028 && result <= 2030; }  // blocked, not in use, withdrawn
+bool IsLockedOut(int result) {
+    return result == eRtn_User_Account_Block || result == eRtn_User_Account_Not_Using ||
+           result == eRtn_User_Account_Withdrawal;
+}
 
 void Quit() {
     if (const auto client = ::Define::QivClient()) client->QuitGame();

@@ -17,6 +17,7 @@
 #include "client/net/clan_hub.h"
 #include "client/net/game_hub.h"
 #include "client/net/lobby_hub.h"
+#include "client/net/protocol/return_type.h"
 #include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
@@ -26,7 +27,6 @@ namespace {
 
 constexpr double kPatience = 30;                                         // seconds a request may take
 constexpr double kWhenMended = std::numeric_limits<double>::infinity();  // then they are counted
-constexpr int kServerCheck = 1006;
 
 // Notices that are worth nothing a few seconds later: where somebody is, what he fires at, what he calls.
 // All others arrive, even if the line breaks.
@@ -102,7 +102,7 @@ struct Manager::State : engine::Object {
         if (!ended) return;  // too late, or dropped
         const Call& call = ended.mapped();
         const int result = ReadAnswer<AnswerHead>(text).RS;
-        if (result == kServerCheck) {
+        if (result == eRtn_Server_Closed_For_Check) {
             if (const auto client = ::Define::QivClient()) client->MoveToServerCheckScene();
             return;
         }

@@ -21,9 +21,9 @@ public:
     void Bind(const std::shared_ptr<const Texture>& texture);
     // Into the present layout: its corners are attributes 0 to 3, its coarse triangles follow the others.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
-    void BindRectangles(
-        std::size_t count);  // triangles for so many, four corners each, as the present indices
-    void ForgetGone();       // what nobody uses any longer
+    // Triangles for so many, four corners each, as the present indices.
+    void BindRectangles(std::size_t count);
+    void ForgetGone();  // what nobody uses any longer
 
     // Says where attributes 0 to 3 stand in the bound buffer, of corners as they are in a mesh.
     static void TakeCorners();

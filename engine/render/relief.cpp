@@ -425,8 +425,8 @@ void Relief::AddParts(Piece& piece, bool coarse, const Part& like, std::span<con
         const auto triangles = isRest ? rest : trimmings;
         for (std::size_t i = 0; i < triangles.size(); i += 3) {
             const auto corners = triangles.subspan(i, 3);
-            const auto& [place, normal, shade, sunny] =
-                corners_[corners[0]];  // both halves of a rectangle begin there
+            // Where both halves of a rectangle begin.
+            const auto& [place, normal, shade, sunny] = corners_[corners[0]];
             const glm::ivec3 at(isWide || isRib ? glm::floor(place / (isRib ? kRib : kField)) : glm::vec3(0));
             auto& field = fields[{at.x, at.z, isRib ? normal : 0}][isRest];
             field.insert(field.end(), corners.begin(), corners.end());

@@ -77,9 +77,8 @@ private:
     std::vector<Cover> covers_;
     std::vector<Near> seen_;
 
-    std::vector<std::pair<MeshRenderer*, unsigned>>
-        waiting_;        // to be taken in, and how often they have moved
-    int restedFor_ = 0;  // frames
+    std::vector<std::pair<MeshRenderer*, unsigned>> waiting_;  // to be taken in; how often they have moved
+    int restedFor_ = 0;                                        // frames
     Lighting coming_;
     std::future<Relief> making_;
     std::vector<Ref<MeshRenderer>> members_;  // of what is being made, piece by piece

@@ -18,8 +18,7 @@ public:
     engine::Ref<engine::Sprite> _priceIcon;
     HAS_FIELDS(AttendanceExtraCheckPopup)
 
-    void ShowPopUp(int valueType, int require,
-                   engine::Handler<> clickEvent);  // a counter, and how much of it
+    void ShowPopUp(int valueType, int require, engine::Handler<> clickEvent);  // a counter; how much of it
     void OnClickCancel() { Owner().SetActive(false); }
     void OnClickConfirm();
 

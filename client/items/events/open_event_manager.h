@@ -32,8 +32,7 @@ public:
 
 protected:
     void OpenPopup(eLoadContents page);  // closing the page ends the event
-    void OpenPage(
-        eLoadContents page);  // in place of the lobby's first one, which then goes on when it is back
+    void OpenPage(eLoadContents page);   // in place of the lobby's first one, which goes on once it is back
 };
 
 class OpenEventManager : public AccountSingleton<OpenEventManager> {

@@ -37,8 +37,8 @@ public:
 // Something the player owns; a click shows all of it.
 class EquipItem : public Base {
 public:
-    static void Show(InventoryUiItem& cell, const ItemManager::Item& item,
-                     eItemLocate itemLocate);  // none hides it
+    // Without an item it hides.
+    static void Show(InventoryUiItem& cell, const ItemManager::Item& item, eItemLocate itemLocate);
     void OnClick(std::int64_t uid) override;
 
 private:

@@ -22,6 +22,7 @@
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/auth_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "engine/application/application.h"
 #include "engine/core/date.h"
 #include "engine/core/text.h"
@@ -204,12 +205,11 @@ void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
 }
 
 void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& answer) {
-    constexpr int kUsed = 3052, kExpired = 3053;
     _loadingRoot->SetActive(false);
-    const int text = answer.RS == 0          ? 101010
-                     : answer.RS == kUsed    ? 101009
-                     : answer.RS == kExpired ? 101008
-                                             : QivSignalR::ReasonOf(answer.RS, 101006);
+    const int text = answer.RS == eRtn_Success                 ? 101010
+                     : answer.RS == eRtn_Already_Used_Coupon   ? 101009
+                     : answer.RS == eRtn_Period_Expired_Coupon ? 101008
+                                                               : QivSignalR::ReasonOf(answer.RS, 101006);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, 101017, text, {}, {});
     if (answer.RS != 0)
         QivLog::LogError("[ responseCouponReward ] fail request coupon. code : " + std::to_string(answer.RS));

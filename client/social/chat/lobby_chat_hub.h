@@ -11,8 +11,8 @@ struct LobbyChatHub {
     static void Connect();                                   // and logs in
     static void JoinWaitGameRoom(int roomNumber, int team);  // for servers that don't see it by themselves
     static void ExitWaitGameRoom();
-    static bool SendChat(ChattingType type, const std::string& msg,
-                         const std::string& target);  // false: there is no connection
+    // Answers false if there is no connection.
+    static bool SendChat(ChattingType type, const std::string& msg, const std::string& target);
 
     static void FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy& hub, const engine::HubMessage& push);
 };

@@ -62,8 +62,7 @@ public:
     enum eTabBtn : int { ClanSetting, MemberList, Prize, WaitingUser, Save, ClanManage };
     enum eManageSubWin : int { ClanList, ClanExit, ClanWaiting };
 
-    std::vector<engine::Ref<UIButtonContainer>>
-        tabBtns;  // by eTabBtn; those for which there is nothing are none
+    std::vector<engine::Ref<UIButtonContainer>> tabBtns;    // by eTabBtn; some are none
     std::vector<engine::Ref<ClanManageSubWindow>> subList;  // by eManageSubWin
     HAS_FIELDS(ClanManageUI)
 
