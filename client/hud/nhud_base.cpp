@@ -16,6 +16,8 @@ void NHUDBase::Hide() {
     if (UiRoot) UiRoot->SetActive(false);
 }
 
+bool NHUDBase::IsShown() const { return UiRoot && UiRoot->SwitchedOn(); }
+
 void NHUDBase::OnSwitchedOn() {
     if (useUpdate) _coUpdaterCoroutine = StartRoutine(Updator());
     OnEnabled();

@@ -26,6 +26,7 @@ public:
     virtual bool NeedsPointer() const { return false; }  // now, for something to press
 
     void Init();  // once a match
+    bool IsShown() const;
 
     void OnSwitchedOn() override;
     void OnSwitchedOff() override;

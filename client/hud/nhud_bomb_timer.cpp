@@ -20,7 +20,7 @@ void NHUDBombTimer::StartCountdown(float _time, Handler<> _cll) {
 }
 
 void NHUDBombTimer::OnFrame() {
-    if (!UiRoot || !UiRoot->SwitchedOn()) return;
+    if (!IsShown()) return;
     const double left = _end - Now();
     Write(TimeText, Format("{0:N2}", std::max(left, 0.0)));
     const int second = left > 5 ? static_cast<int>(left) : -1;

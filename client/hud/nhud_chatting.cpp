@@ -54,8 +54,8 @@ void NHUDChatting::ExitWorld() {
 void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
     const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
-    if (isChattingShow || !UiRoot || !UiRoot->SwitchedOn() || Controls::Now().Held(keys::LeftAlt) ||
-        (menu && menu->show) || (revival && revival->TakesAnswer()) || PopupManager::IsActiveIssueToken())
+    if (isChattingShow || !IsShown() || Controls::Now().Held(keys::LeftAlt) || (menu && menu->IsShown()) ||
+        (revival && revival->TakesAnswer()) || PopupManager::IsActiveIssueToken())
         return;
     ShowChatting();
 }

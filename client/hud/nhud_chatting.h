@@ -20,10 +20,10 @@ public:
     engine::Ref<engine::Sprite> ChattingTypeSprite;
     HAS_FIELDS(NHUDChatting)
 
-    virtual void ShowChatting();
-    virtual void HideChatting();
-    virtual void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
-    void ShowSetting(const std::string& line);                            // in place of the one just shown
+    void ShowChatting();
+    void HideChatting();
+    void AddMessage(const std::string& line, ChattingType type);  // with its mark-up
+    void ShowSetting(const std::string& line);                    // in place of the one just shown
 
     void SendChatting();
 

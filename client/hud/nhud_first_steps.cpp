@@ -108,7 +108,7 @@ void NHUDFirstSteps::OnUpdate() {
     const auto medals = NHUDManager::Find<NHUDKillMarkShower>();  // in the same place, and worth more
     const bool hasMedal = medals && medals->KillMarkWidget && medals->KillMarkWidget->Running();
     const auto action = NHUDManager::Find<NHUDProgressBar>();  // as this is
-    const bool isBusy = action && action->UiRoot && action->UiRoot->SwitchedOn();
+    const bool isBusy = action && action->IsShown();
     if (!step || hasMedal || isBusy) return Hide();
     if (_toldAt[*step] == 0) _toldAt[*step] = hud::Now();
     const Lesson& lesson = kLessons[*step];

@@ -21,9 +21,8 @@ void NHUDFlashBang::ShowFlashBangScreen(float time) {
     const auto tenths = [](float seconds) { return RoundHalfToEven(seconds * 10) / 10; };
     const double white = World::now->clock.game + tenths(time * 0.4f),
                  clear = white + std::max(tenths(time * 0.6f), 0.1);
-    const bool isBlind = UiRoot && UiRoot->SwitchedOn();
-    _whiteUntil = isBlind ? std::max(_whiteUntil, white) : white;
-    _clearAt = isBlind ? std::max(_clearAt, clear) : clear;
+    _whiteUntil = IsShown() ? std::max(_whiteUntil, white) : white;
+    _clearAt = IsShown() ? std::max(_clearAt, clear) : clear;
     _coFlash.Stop();
     _coFlash = StartRoutine(FlashBang());
 }

@@ -34,57 +34,44 @@ REGISTER_COMPONENT(NHUDOption)
 void NHUDGameMenu::Show() {
     const auto revival = PVE::RaidView::Now().reviveMenu;
     if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
-    show = true;
     const bool hasKeys = Keys && !Controls::Now().byFinger;
     hud::Switch(Keys, hasKeys);
     if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
     NHUDBase::Show();
 }
 
-void NHUDGameMenu::Hide() {
-    NHUDBase::Hide();
-    show = false;
-}
-
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDGameMenu::OnFrame() {
     if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
-    if (show) return Hide();
+    if (IsShown()) return Hide();
     const auto options = NHUDManager::Find<NHUDOption>();
-    if (options && options->IsOpen()) {  // back to where they were opened
+    if (options && options->IsShown()) {  // back to where they were opened
         options->Hide();
         return Show();
     }
     const auto scores = NHUDMobileInputUI::Scores();  // a tap leaves them open
-    if (scores && scores->UiRoot && scores->UiRoot->SwitchedOn()) return scores->Hide();
+    if (scores && scores->IsShown()) return scores->Hide();
     const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     if (chat && chat->isChattingShow) return chat->HideChatting();
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
-    if (calls && calls->UiRoot && calls->UiRoot->SwitchedOn()) return calls->Hide();
+    if (calls && calls->IsShown()) return calls->Hide();
     const auto watching = NHUDManager::Find<NHUDObserveMenu>();
     if (watching && watching->CloseHelp()) return;
     if (Controls::Now().locked || Controls::Now().byFinger || GameCameraManager::isObserverTeam()) Show();
 }
 
 void NHUDGameMenu::Onclick_OptionButton() {
-    const auto options = NHUDManager::Find<NHUDOption>();
-    if (!options) return Hide();
-    NHUDBase::Hide();
-    show = false;
-    options->Show();
+    Hide();
+    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Show();
 }
 
 // What a player has done so far brings him nothing if he leaves before the end.
 void NHUDGameMenu::Onclick_ExitButton() {
     constexpr int kLeaveMatch = 110006, kLeaveRaid = 110676;
-    const auto leave = [this] {
-        Hide();
-        Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn);  // tells the server
-    };
+    const auto leave = [] { Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Btn); };
+    Hide();
     const bool isOver = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Over;
     if (isOver || GameCameraManager::isObserverTeam()) return leave();
-    NHUDBase::Hide();
-    show = false;
     _question.Ask(hud::IsMode(ModeIndex_AIRaid) ? kLeaveRaid : kLeaveMatch, {this, leave},
                   {this, &NHUDGameMenu::Show});
 }
@@ -98,22 +85,18 @@ void NHUDGameMenu::AddPacketListner() {
 // ---- options ----
 
 void NHUDOption::OnInit() {
-    const auto bind = [this](const std::vector<Ref<Toggle>>& group, void (*apply)(int index)) {
+    const auto bind = [this](const std::vector<Ref<Toggle>>& group, auto apply) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
                 toggle->onChange.Add({this, [toggle, apply, i] {
                                           if (toggle->on) apply(i);
                                       }});
     };
-    bind(_GraphicQuality, [](int index) {
+    bind(_GraphicQuality, [this](int index) {
         GameOption::SetGraphicQuality(static_cast<eGraphicQuality>(index));
         GameOption::Save();
+        ShowChoices();  // it brings its own softness
     });
-    for (const auto& toggle : _GraphicQuality)
-        if (toggle)
-            toggle->onChange.Add({this, [this, one = toggle.Get()] {
-                                      if (one->on) ShowChoices();  // it brings its own softness
-                                  }});
     bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
     bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
     bind(_Sound, [](int index) {
@@ -139,8 +122,6 @@ void NHUDOption::Show() {
     ShowChoices();
     NHUDBase::Show();
 }
-
-bool NHUDOption::IsOpen() const { return UiRoot && UiRoot->SwitchedOn(); }
 
 void NHUDOption::ShowChoices() {
     const auto& now = GameOption::Now();

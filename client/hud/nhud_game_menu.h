@@ -17,17 +17,14 @@ public:
     engine::Ref<engine::SceneObject> Buttons, Keys;  // Keys: what they do, beside the buttons
     HAS_FIELDS(NHUDGameMenu)
 
-    bool show = false;
-
     void Onclick_OptionButton();
     void Onclick_ExitButton();
     void Onclick_Close() { Hide(); }
 
     void Show() override;
-    void Hide() override;
     void AddPacketListner() override;
-    void ExitWorld() override { show = false; }
-    bool NeedsPointer() const override { return show; }
+    void ExitWorld() override { Hide(); }
+    bool NeedsPointer() const override { return IsShown(); }
 
 private:
     void OnFrame() override;
@@ -50,9 +47,7 @@ public:
     void Hide() override;
     void OnInit() override;
     void ExitWorld() override { KeepTurning(); }  // it may still be open
-    bool NeedsPointer() const override { return IsOpen(); }
-
-    bool IsOpen() const;
+    bool NeedsPointer() const override { return IsShown(); }
 
 private:
     void ShowChoices();

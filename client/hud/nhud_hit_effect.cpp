@@ -51,8 +51,7 @@ void NHUDHitEffect::AddPacketListner() {
                    if (hud::IsWatched(push.charIndex)) Hide();  // the dead see clearly who did it
                }));
     AddListner("SYNC_DAMAGE", hud::Reads<SYNC_DAMAGE>(this, [this](const SYNC_DAMAGE& push) {
-                   ShowHitScreen(push.victimCharIndex, push.damage);
-                   if (hud::IsWatched(push.victimCharIndex)) ShowDamageArrow(push.attackerIndex);
+                   Hurt(push.victimCharIndex, push.damage, push.attackerIndex);
                }));
 }
 
@@ -66,6 +65,12 @@ void NHUDHitEffect::Hide() {
 void NHUDHitEffect::Forget() {
     Show();  // without arrows
     Hide();  // and without red
+}
+
+void NHUDHitEffect::Hurt(int victim, int damage, int attacker) {
+    if (!hud::IsWatched(victim)) return;
+    ShowHitScreen(victim, damage);
+    ShowDamageArrow(attacker);
 }
 
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {

@@ -16,6 +16,7 @@ public:
     float ShowTime = 0.5f;                         // before the red fades
     HAS_FIELDS(NHUDHitEffect)
 
+    void Hurt(int victim, int damage, int attacker);  // if he is the one who is watched
     void ShowHitScreen(int victimCharIndex, int damage);
     void ShowDamageArrow(int attackerIndex);  // a player's, or in the raid a monster's number
     void Forget();                            // the wounds of whoever was watched

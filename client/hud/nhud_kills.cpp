@@ -106,8 +106,7 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
 // The newest shows first, but none cuts off the one on the screen.
 void NHUDKillMarkShower::Add(int type, float wait, std::string text) {
     const bool isOneShown = _showMarker.Running() && !_marks.empty();
-    _marks.insert(_marks.begin() + (isOneShown ? 1 : 0),
-                  Mark{type, wait, std::move(text), kMarks[static_cast<std::size_t>(type)].voice});
+    _marks.insert(_marks.begin() + (isOneShown ? 1 : 0), Mark{type, wait, std::move(text)});
 }
 
 void NHUDKillMarkShower::FirstKillOf(const Game3rdPlayer& killer, const std::string& victim) {
@@ -137,10 +136,11 @@ Routine NHUDKillMarkShower::ShowKillMark() {
         const Mark mark = _marks.front();
         Switch(KillMarkText, false);
         if (KillMarkWidget) KillMarkWidget->alpha = 1;
-        if (KillMarkImage) KillMarkImage->name = kMarks[static_cast<std::size_t>(mark.type)].sprite;
+        const auto& [sprite, voice] = kMarks[static_cast<std::size_t>(mark.type)];
+        if (KillMarkImage) KillMarkImage->name = sprite;
         Switch(KillMarkWidget, true);
         if (size) size->Restart();
-        if (!mark.sound.empty()) _voice = Define::SoundMgr().PlaySound(mark.sound, Ref<SceneObject>(), false);
+        if (*voice) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
         co_await Seconds(size ? size->duration : 0);
         Write(KillMarkText, mark.text);
         Switch(KillMarkText, true);

@@ -38,7 +38,7 @@ private:
     struct Mark {
         int type = None;
         float wait = 0;  // seconds for its text
-        std::string text, sound;
+        std::string text;
     };
     engine::Routine ShowKillMark();
     void FirstKillOf(const Game3rdPlayer& killer, const std::string& victim);

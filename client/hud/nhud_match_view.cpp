@@ -98,10 +98,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Hides<NHUDObservInfo>(hud, match.watchesNobody);
     Pass<NHUDObservInfo>(hud, match.eyesChanged, &NHUDObservInfo::OnUpdate);
     Pass<NHUDRespawn>(hud, match.fell, &NHUDRespawn::RespawnStart);
-    Pass<NHUDHitEffect>(hud, match.hurt, [](NHUDHitEffect& effect, int who, int damage, int attacker) {
-        effect.ShowHitScreen(who, damage);
-        if (hud::IsWatched(who)) effect.ShowDamageArrow(attacker);
-    });
+    Pass<NHUDHitEffect>(hud, match.hurt, &NHUDHitEffect::Hurt);
     Pass<NHUDHitEffect>(hud, match.eyesChanged, &NHUDHitEffect::Forget);
     Pass<NHUDFlashBang>(hud, match.blinded, &NHUDFlashBang::ShowFlashBangScreen);
     Hides<NHUDFlashBang>(hud, match.eyesChanged);

@@ -344,7 +344,7 @@ void NHUDMobileInputUI::OnRadioButton() {
 
 bool NHUDMobileInputUI::ChooseCall(int place) {
     const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
-    if (!calls || !calls->UiRoot || !calls->UiRoot->SwitchedOn()) return false;
+    if (!calls || !calls->IsShown()) return false;
     calls->InputPlayRadioSoundKey(place);
     return true;
 }
@@ -361,8 +361,7 @@ void NHUDMobileInputUI::OnInfoBtnPress(bool pressed) {
     if (!board) return;
     const double now = World::now->clock.real;
     if (pressed) {
-        const bool isOpen = board->UiRoot && board->UiRoot->SwitchedOn();
-        _infoTapEnds = isOpen ? 0 : now + kTap;
+        _infoTapEnds = board->IsShown() ? 0 : now + kTap;
         board->Show();
     } else if (now > _infoTapEnds)
         board->Hide();

@@ -171,7 +171,7 @@ void NHUDObserveMenu::RemoveUser(ObserverUserProp& prop) {
 
 void NHUDObserveMenu::OnUpdate() {
     const GameMode* mode = hud::Mode();
-    if (!mode || !UiRoot || !UiRoot->SwitchedOn() || !GameCameraManager::isObserverTeam()) return;
+    if (!mode || !IsShown() || !GameCameraManager::isObserverTeam()) return;
     for (const auto& [index, player] : mode->Get3rdPlayerDictionary())
         if (player && player->team != Game3rdPlayer::OBSERVER_TEAM && !FindUserProp(index)) AddUser(*player);
     const auto marks = NHUDManager::Find<NHUDObjectMarkeManager>();
@@ -247,7 +247,7 @@ void NHUDObserveMenu::Rotate3rdCamera(const glm::vec2& drag) {
 // ---- with keyboard and mouse: T, Y and H, and with Caps Lock the mouse turns the camera ----
 
 void NHUDObserveMenu::OnFrame() {
-    if (!UiRoot || !UiRoot->SwitchedOn() || !GameCameraManager::isObserverTeam()) return;
+    if (!IsShown() || !GameCameraManager::isObserverTeam()) return;
     CheckKeyPress();
     CheckMouseClick();
 }

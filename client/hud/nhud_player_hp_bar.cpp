@@ -4,10 +4,8 @@
 #include <array>
 #include <glm/geometric.hpp>
 
-#include "client/data/tables/match_tables.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
-#include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -38,6 +36,52 @@ bool IsBehindWall(const glm::vec3& place) {
     return bool(CastRay(Cameras::Eye(), way, glm::length(way), World::now->layers.Mask({"WorldModel"})));
 }
 
+constexpr float kLine = 22;  // as high as a name
+float WidthOf(const NHUDHpBarProp& plate) { return plate.PlayerName ? plate.PlayerName->Size().x : 0; }
+
+// The names on the screen, from one update to the next. None hides another.
+class Plates {
+public:
+    explicit Plates(const glm::vec2& half) : half_(half) {}
+
+    void PutOver(NHUDHpBarProp& plate, const glm::vec2& head) {
+        const bool isAtCrossHair = std::abs(head.x) < 70 && std::abs(head.y) < 34;  // it stays free
+        Put(plate, {head.x, isAtCrossHair ? 34 : std::clamp(head.y, -0.75f * half_.y, 0.8f * half_.y)});
+    }
+    // Where he is out of view: between map and stick, one below the other.
+    void PutAside(NHUDHpBarProp& plate, bool isRight) {
+        constexpr float kEdge = 0.93f, kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
+        const float x =
+            isRight ? kEdge * half_.x - (Controls::Now().byFinger ? kThumb : 0) : -kEdge * half_.x;
+        Put(plate, {x, kTop - kLine * waiting_[isRight]++});
+    }
+
+private:
+    // Who stands behind another is above him.
+    void Put(NHUDHpBarProp& plate, glm::vec2 at) {
+        const float width = WidthOf(plate);
+        const float most = std::max(half_.x - width / 2 - 8, 0.0f);  // else its end is cut off
+        at.x = std::clamp(at.x, -most, most);
+        const auto hides = [&](const NHUDHpBarProp* other) {
+            const glm::vec2 way = glm::abs(glm::vec2(other->Owner().Global().position) - at);
+            return way.x < (width + WidthOf(*other)) / 2 && way.y < kLine - 0.5f;
+        };
+        for (auto other = std::ranges::find_if(placed_, hides); other != placed_.end();
+             other = std::ranges::find_if(placed_, hides))
+            at.y = (*other)->Owner().Global().position.y + kLine;
+        constexpr glm::vec2 kScores(216, 136);  // from the middle, and from the upper edge
+        const bool isInScores =
+            std::abs(at.x) < kScores.x + width / 2 && at.y > half_.y - kScores.y - kLine / 2;
+        if (isInScores && plate.PlayerName) plate.PlayerName->alpha = 0;
+        plate.Owner().SetPosition({at, 0});
+        placed_.push_back(&plate);
+    }
+
+    const glm::vec2 half_;  // of the screen
+    std::vector<NHUDHpBarProp*> placed_;
+    std::array<float, 2> waiting_{};  // on the left and on the right
+};
+
 }  // namespace
 
 void NHUDPlayerHpBar::OnInit() {
@@ -49,11 +93,9 @@ void NHUDPlayerHpBar::OnInit() {
 }
 
 void NHUDPlayerHpBar::OnPlayerIn(int index) {
-    GameMode* mode = hud::Mode();
-    const auto player = mode ? mode->Get3rdPlayer(index) : nullptr;
+    const auto player = hud::Player(index);
     if (!player || !Origin || player == hud::MyRecord() || playerHpBarList.contains(index) ||
-        QivData::MapInfoTable::RootObject::GetModeSetCategory(mode->gameModeIndex) ==
-            eModeSettingCategory::Category_DM)
+        hud::IsMode(ModeIndex_DeathMatch))
         return;
     if (Offlist.empty()) Offlist.push_back(Copy(&Origin->Owner(), UiRoot)->Get<NHUDHpBarProp>());
     playerHpBarList[index] = Offlist.back();
@@ -63,46 +105,26 @@ void NHUDPlayerHpBar::OnPlayerIn(int index) {
 void NHUDPlayerHpBar::OnUpdate() {
     const auto mine = hud::MyRecord();
     if (!mine) return;
+    std::erase_if(playerHpBarList, [this](const auto& entry) {
+        const auto& [index, plate] = entry;
+        if (hud::Player(index)) return false;
+        Switch(plate, false);
+        Offlist.push_back(plate);
+        return true;
+    });
+
     const auto eyes = hud::Watched() ? hud::Watched() : mine;  // the dead see through a mate's
-    const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
-    constexpr float kLine = 22;
-    std::array<float, 2> waiting{};  // on the left and on the right
     const WEAPONINFO* const weapon = hud::Me() ? hud::Me()->CurWeaponInfo() : nullptr;
     const bool looksThroughScope =  // all is black around it
         weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER && hud::Me()->GetZoomStep() != 0;
-    std::vector<NHUDHpBarProp*> placed;
-    const auto place = [&](NHUDHpBarProp& plate, glm::vec2 at) {  // who stands behind another is above him
-        const auto width = [](const NHUDHpBarProp& one) {
-            return one.PlayerName ? one.PlayerName->Size().x : 0;
-        };
-        const float most = std::max(half.x - width(plate) / 2 - 8, 0.0f);  // else its end is cut off
-        at.x = std::clamp(at.x, -most, most);
-        const auto hides = [&](const NHUDHpBarProp* other) {
-            const glm::vec2 way = glm::abs(glm::vec2(other->Owner().Global().position) - at);
-            return way.x < (width(plate) + width(*other)) / 2 && way.y < kLine - 0.5f;
-        };
-        for (auto other = std::ranges::find_if(placed, hides); other != placed.end();
-             other = std::ranges::find_if(placed, hides))
-            at.y = (*other)->Owner().Global().position.y + kLine;
-        constexpr glm::vec2 kScores(216, 136);  // from the middle, and from the upper edge
-        const bool isInScores =
-            std::abs(at.x) < kScores.x + width(plate) / 2 && at.y > half.y - kScores.y - kLine / 2;
-        if (isInScores && plate.PlayerName) plate.PlayerName->alpha = 0;
-        plate.Owner().SetPosition({at, 0});
-        placed.push_back(&plate);
-    };
-    for (auto at = playerHpBarList.begin(); at != playerHpBarList.end();) {
-        const auto& [index, plate] = *at;
+    const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
+    Plates plates(half);
+    for (const auto& [index, plate] : playerHpBarList) {
         const auto player = hud::Player(index);
-        if (!player) {
-            Switch(plate, false);
-            Offlist.push_back(plate);
-            at = playerHpBarList.erase(at);
-            continue;
-        }
         const bool isEnemy = player->team != mine->team;
         Write(plate->PlayerName, player->strUserName);
         hud::Paint(plate->PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+
         const auto point = player == eyes ? nullptr : player->Gv_InfoPos();
         const glm::vec3 seen = point ? hud::OnScreen(point->Global().position) : glm::vec3(0, 0, -1);
         const bool isInView = seen.z > 0 && std::abs(seen.x) < half.x && std::abs(seen.y) < half.y;
@@ -114,21 +136,14 @@ void NHUDPlayerHpBar::OnUpdate() {
                              (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear) &&
                              (!looksThroughScope || glm::length(glm::vec2(seen)) < 0.8f * half.y);
         Switch(plate, isShown);
-        ++at;
         if (!isShown) continue;
         // Behind a wall he is a hint: an enemy may stand before it.
         if (plate->PlayerName)
             plate->PlayerName->alpha = !isInView ? 0.6f : IsBehindWall(point->Global().position) ? 0.35f : 1;
-        if (!isInView) {  // a friend's waits at that side of the screen where he is, between map and stick
-            const float side = (seen.z > 0) == (seen.x > 0) ? 0.93f : -0.93f;
-            constexpr float kTop = 60, kThumb = 110;  // kThumb: there are buttons on the right
-            const float inwards = side > 0 && Controls::Now().byFinger ? kThumb : 0;
-            place(*plate,
-                  {side * half.x - inwards, kTop - kLine * waiting[side > 0]++});  // one below the other
-            continue;
-        }
-        const bool isAtCrossHair = std::abs(seen.x) < 70 && std::abs(seen.y) < 34;  // it stays free
-        place(*plate, {seen.x, isAtCrossHair ? 34 : std::clamp(seen.y, -0.75f * half.y, 0.8f * half.y)});
+        if (isInView)
+            plates.PutOver(*plate, seen);
+        else
+            plates.PutAside(*plate, (seen.z > 0) == (seen.x > 0));
     }
 }
 

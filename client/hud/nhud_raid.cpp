@@ -175,20 +175,20 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     constexpr double kReads = 5;
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
-    if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu && menu->show) menu->Hide();
+    if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu) menu->Hide();
     if (const auto table = NHUDManager::Find<NHUDZombieTabBoard>()) table->Hide();
     _askedAt = Now();
     _waitTime = _askedAt + waitTime;
-    _isPossiableRevive = _startCountDown = true;
+    _isPossiableRevive = true;
     Switch(_revivePopupRoot, true);
     OnUpdate();
 }
 
 // Who hasn't decided at the end has given up.
 void NHUDZombieReviveMenu::OnUpdate() {
-    if (!_startCountDown) return;
+    if (!_isPossiableRevive) return;
     const int left = static_cast<int>(std::ceil(_waitTime - Now()));
-    _startCountDown = left >= 0;
+    _isPossiableRevive = left >= 0;
     Write(_reviveCountDownText, left >= 0 ? Format(UILabelEx::GetString(100011), left) : "0");
     auto* const raid = left < 0 ? PVE::PVEMode::Now() : nullptr;
     if (!raid) return;
@@ -213,7 +213,7 @@ void NHUDZombieReviveMenu::OnFrame() {
 void NHUDZombieReviveMenu::OnClickReviveBtn() {
     if (!TakesAnswer() || !_isPossiableRevive || _coinCount <= 0) return;
     Switch(_loadingRoot, true);
-    _startCountDown = _isPossiableRevive = false;
+    _isPossiableRevive = false;
     Ask(RaidResapwnType::eCashCoin);
 }
 
@@ -228,10 +228,8 @@ void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
     if (!raid) return;
     const auto answered = [this, type](eReturnType result, int, int coins) {
         Switch(_loadingRoot, false);
-        if (result != 0) {
-            _startCountDown = _isPossiableRevive = true;
-            return;
-        }
+        _isPossiableRevive = result != 0;
+        if (_isPossiableRevive) return;
         if (type == RaidResapwnType::eCashCoin) {
             SetCoins(coins);
             ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), coins);
@@ -243,7 +241,7 @@ void NHUDZombieReviveMenu::Ask(RaidResapwnType type) {
 
 void NHUDZombieReviveMenu::HidePopups() {
     _question.Withdraw();
-    _startCountDown = _isPossiableRevive = false;
+    _isPossiableRevive = false;
     Switch(_reviveMessageRoot, false);
     Switch(_revivePopupRoot, false);
 }

@@ -104,8 +104,8 @@ private:
 
     int _coinCount = 0;
     double _askedAt = 0, _waitTime = 0;  // since and until when, on the real-time clock
-    bool _startCountDown = false, _isPossiableRevive = false;
-    NHUDQuestion _question;  // whether he gives up
+    bool _isPossiableRevive = false;     // he decides, and his time runs
+    NHUDQuestion _question;              // whether he gives up
     engine::RoutineHandle _hideWaitCoroutine;
 };
 

@@ -62,7 +62,7 @@ void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
 }
 
 void NHUDRespawn::OnFrame() {
-    if (!UiRoot || !UiRoot->SwitchedOn()) return;
+    if (!IsShown()) return;
     if (!hud::Me() || !hud::Me()->GetDeadState()) return RespawnComplete();
     const auto mine = hud::MyRecord();
     const float wait = mine && mine->respawnTime > 0 ? mine->respawnTime / 1000 : 2;

@@ -85,7 +85,7 @@ Routine NHUDRoundStart::RoundStart(float waitTime) {
     const auto before = NHUDManager::Find<NHUDMatchInfo>();
     Switch(CountDownText, false);
     co_await Until([before, until = begins - kNumbers - fades] {
-        return !before || !before->UiRoot || !before->UiRoot->SwitchedOn() || Now() >= until;
+        return !before || !before->IsShown() || Now() >= until;
     });
     ShowGoal();
     co_await hud::RealTime(begins - kNumbers - fades);

@@ -88,7 +88,7 @@ void NHUDScoreBoard::CountDown(float seconds) { GameEndTime = hud::Now() + secon
 
 void NHUDScoreBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
-    if (!mode || !UiRoot || !UiRoot->SwitchedOn()) return;  // a raid counts its last seconds itself
+    if (!mode || !IsShown()) return;           // a raid counts its last seconds itself
     if (!IsOver(mode->phase) || !GameStarted)  // it stands once the match is over
         hud::ShowTime(_gameTimeText, GameStarted ? GameEndTime - hud::Now() : GoalTime);
     if (const auto* alone = hud::Deathmatch()) {

@@ -69,7 +69,7 @@ void NHUDTabBoard::Show() {
 
 void NHUDTabBoard::OnUpdate() {
     const GameMode* mode = hud::Mode();
-    if (!mode || !UiRoot || !UiRoot->SwitchedOn()) return;
+    if (!mode || !IsShown()) return;
     if (const auto* alone = hud::Deathmatch()) return Fill(DMSlotPool, DMslotRoot, alone->GetUserRank());
     Fill(RedSlotPool, RedslotRoot, mode->GetUserRank(0));
     Fill(BlueSlotPool, BlueslotRoot, mode->GetUserRank(1));

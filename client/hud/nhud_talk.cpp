@@ -36,9 +36,6 @@ void NHUDMobileChatting::SwitchChatType() {
                                         : ChattingType::GroupMessage);
 }
 
-void NHUDMobileChatting::ShowChatting() { NHUDChatting::ShowChatting(); }
-void NHUDMobileChatting::HideChatting() { NHUDChatting::HideChatting(); }
-
 // ---- calls: eVoiceType has their order, five a tab; their texts begin at 500 ----
 
 namespace {
@@ -58,7 +55,7 @@ void PlayCall(const Game3rdPlayer& speaker, int call) {
 
 }  // namespace
 
-void NHUDMobileRadioMessage::Toggle() { UiRoot && UiRoot->SwitchedOn() ? Hide() : OnShowRadioUITab(0); }
+void NHUDMobileRadioMessage::Toggle() { IsShown() ? Hide() : OnShowRadioUITab(0); }
 
 void NHUDMobileRadioMessage::Hide() {
     _forgotten.Stop();

@@ -15,8 +15,6 @@ public:
     HAS_FIELDS(NHUDMobileChatting)
 
     void SwitchChatType();  // between all and the team
-    void ShowChatting() override;
-    void HideChatting() override;
 };
 
 class NHUDMobileRadioMessage : public NHUDBase {

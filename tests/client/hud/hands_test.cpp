@@ -175,7 +175,7 @@ TEST_F(Thumbs, OpenTheScoresByATapOrLookWhileTheyStay) {
     EXPECT_TRUE(touch(0.1));
     stage.Key(keys::Escape, true);
     stage.Frames(1);
-    EXPECT_FALSE(board->UiRoot->SwitchedOn() || Hud<NHUDGameMenu>()->show) << "a phone's way back";
+    EXPECT_FALSE(board->UiRoot->SwitchedOn() || Hud<NHUDGameMenu>()->IsShown()) << "a phone's way back";
 }
 
 // Where everybody fights for himself, those of his own side of the waiting room are enemies as well.

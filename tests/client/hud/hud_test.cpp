@@ -420,10 +420,10 @@ TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     const auto menu = Hud<NHUDGameMenu>();
     menu->Show();
     menu->Onclick_OptionButton();
-    EXPECT_FALSE(menu->show);
+    EXPECT_FALSE(menu->IsShown());
     stage.Key(keys::Escape, true);
     stage.Frames(1);
-    EXPECT_TRUE(menu->show);
+    EXPECT_TRUE(menu->IsShown());
     EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
 }
 
