@@ -95,13 +95,9 @@ void QivClient::OnFrame() {
 
 void QivClient::OnPhysicsStep() {
     if (latencyListener) latencyListener->CheckLatency(IsStart);
-    if (IsStart) GameModeAdapter::Instance().OnFixedUpdate();
 }
 
-void QivClient::OnLateFrame() {
-    Controls::Now().locked = !NeedsPointer();
-    if (IsStart) GameModeAdapter::Instance().OnLateUpdate();
-}
+void QivClient::OnLateFrame() { Controls::Now().locked = !NeedsPointer(); }
 
 void QivClient::OnApplicationQuit() {
     if (auto* device = PlatformDependency::Elements::nativeProxy()) device->Quit();

@@ -131,7 +131,7 @@ void NHUDCrossHair::OnUpdate() {
 }
 
 // Standing, ducking, running, walking, in the air.
-int NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
+std::size_t NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
     const auto air = me.GetInAirState();
     if (air == PLAYER_JUMP_STATE || air == PLAYER_JUMPFALL_STATE) return 4;
     const bool ducks = me.GetMovementType() == MOVETYPE_DUCKWALK;
@@ -143,11 +143,8 @@ int NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) co
 }
 
 void NHUDCrossHair::Open(const GamePlayer& me, const WEAPONINFO& weapon) {
-    m_nCurDetailMoveIndex = MoveColumn(me, weapon);
-    const auto column = static_cast<std::size_t>(m_nCurDetailMoveIndex);
-    const int zoom = me.GetZoomStep();
-    const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && zoom < 3;
-    const std::size_t row = zooms ? static_cast<std::size_t>(zoom) : 0;
+    const std::size_t row = weapon.ZoomRow(me.GetZoomStep()), column = MoveColumn(me, weapon);
+    m_nCurDetailMoveIndex = column;
 
     // The sizes of the last update count for the next shot and are drawn.
     m_fLastTargetSize = m_fCircleRealSize;

@@ -45,7 +45,7 @@ public:
     void OnUpdate() override;
 
 private:
-    int MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
+    std::size_t MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const;
     void Open(const GamePlayer& me, const WEAPONINFO& weapon);
     void SetCrossHairSize(float size);
     void ReleaseCombate();

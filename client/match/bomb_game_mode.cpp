@@ -281,7 +281,7 @@ void BombGameMode::StopBombActions() {
     const auto player = GetBombPlayer();
     if (!player) return;
     const bool planted = player->playerBombState == BombGamePlayer::PLAYER_BOMB_SETUP;
-    player->CheckCancelC4SetUpDefuse(false);
+    player->SetToCancleState();
     if (planted) player->ChangePreWeapon();
 }
 

@@ -61,11 +61,6 @@ int GameMode::PlayerData::GetEquipFirstWeapon() const {
     return found == _weaponIDs.end() ? 0 : *found;
 }
 
-eEquipSlot GameMode::PlayerData::GetEquipFirstWeaponSlot() const {
-    const auto found = std::ranges::find_if(_weaponIDs, [](int id) { return id > 0; });
-    return found == _weaponIDs.end() ? eEquipSlot::None : static_cast<eEquipSlot>(found - _weaponIDs.begin());
-}
-
 int GameMode::PlayerData::GetCostumeItemID(eEquipSlot slot) const {
     const auto found = _armors.find(slot);
     return found == _armors.end() ? 0 : found->second;
@@ -79,7 +74,7 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 // Weapons come first, by slot; after them costumes, which know themselves where they are worn.
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
-    data.Init();
+    data._armors.clear();
     data._characterID = user.CID;
     const auto* items = GameData::getItemInfoTable();
     const auto* costumes = GameData::getInCostumeTable();
@@ -136,7 +131,7 @@ void GameMode::Add3rdPlayer(const std::string& ukey, Owned<Game3rdPlayer> player
     if (const auto known = _3rdPlayers.find(before->playerIndex);
         known != _3rdPlayers.end() && known->second == before.get())
         _3rdPlayers.erase(known);
-    before->LogoutPlayer();
+    before->ExitWorld();
 }
 
 void GameMode::InitDone3rdPlayer(int idx, const Player& player) { _3rdPlayers[idx] = player; }
@@ -297,7 +292,6 @@ void GameMode::ExitWorld() {
     DropItemElement::ClearManagedElement();
     InteractItemElement::RemoveAll();
     if (const auto objects = Define::QivWorldObjMgr()) objects->ExitWorld();
-    if (_gamePlayer) _gamePlayer->OnExitWorld();
     if (_gameHud) MatchView::Now().left();
     if (_pvPlayerViewer) _pvPlayerViewer->OnExitWorld();
     for (const auto& [index, player] : std::map(_3rdPlayers)) player->ExitWorld();
@@ -317,12 +311,4 @@ void GameMode::Update() {
     Define::EffectManager().Update();
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);
-}
-
-void GameMode::FixedUpdate() {
-    if (_gamePlayer) _gamePlayer->OnFixedUpdate();
-}
-
-void GameMode::LateUpdate() {
-    if (_gamePlayer) _gamePlayer->OnLateUpdate();
 }

@@ -40,7 +40,6 @@ class GamePlayer;
 class NHUDManager;
 class PlayerWeapon;
 class PvPlayerViewer;
-class QivModelObject;
 struct WEAPONINFO;
 enum class CharPoseState : int;
 enum class PlayerVoiceType : int;
@@ -54,9 +53,7 @@ public:
         std::map<eEquipSlot, int> _armors;
         int _revivalCoinCount = 0;
 
-        void Init() { _armors.clear(); }
         int GetEquipFirstWeapon() const;
-        eEquipSlot GetEquipFirstWeaponSlot() const;
         int GetCostumeItemID(eEquipSlot slot) const;
     };
     struct State;  // what outlives a match
@@ -85,8 +82,6 @@ public:
     virtual void FirstUpdate();
     virtual void OnKeyInputUpdate();
     virtual void Update();
-    virtual void FixedUpdate();
-    virtual void LateUpdate();
     virtual void InitHud();
     void Clear();
 
@@ -164,7 +159,6 @@ public:
     virtual glm::vec3 GetLookPosOnSpawn(int team, int index) const;
     virtual void OnRecevieSetFire(int charIndex, int weaponIndex, const std::vector<glm::vec3>& directions);
     virtual void OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex);
-    virtual void OnRecevieSetHitGrenade(int charIndex);
     virtual void OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
                                           const glm::vec3& shotVel);
     virtual void OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
@@ -188,7 +182,6 @@ public:
     virtual void OnRecevieSetRoundEnd();
     virtual void OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop);
     virtual void OnRecevieSetDieDropItem(const DropItem& drop);
-    virtual void OnRecevieSetRemoveDropItem(int guid);
     virtual void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
@@ -238,10 +231,8 @@ public:
 
     // ---- voices and shots ----
 
-    virtual void SendVoiceSound(PlayerVoiceType voiceType);
     void PlayVoiceSound(int charIndex, PlayerVoiceType voiceType);
     void LeaveKnifeMark(const AttackRayResult& ray, float angle);  // on a wall
-    virtual void OnModelKey(QivModelObject& hObject, const std::string& strAnimKeyName);
     virtual AttackRayResult CheckAttackRay(const glm::vec3& vStart, const glm::vec3& vDir, float fDist,
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,

@@ -63,9 +63,6 @@ void GameModeAdapter::OnExitWorld() {
     // Whatever fails there, the player gets out.
     engine::Handler<>(_gameMode.get(), &::GameMode::ExitWorld)();
 }
-void GameModeAdapter::OnFixedUpdate() {
-    if (_gameMode) _gameMode->FixedUpdate();
-}
 void GameModeAdapter::OnFirstUpdate() {
     if (_gameMode) _gameMode->FirstUpdate();
 }
@@ -74,7 +71,4 @@ void GameModeAdapter::OnKeyInputUpdate() {
 }
 void GameModeAdapter::OnUpdate() {
     if (_gameMode) _gameMode->Update();
-}
-void GameModeAdapter::OnLateUpdate() {
-    if (_gameMode) _gameMode->LateUpdate();
 }

@@ -20,11 +20,9 @@ public:
 
     void OnEnterWorld();
     void OnExitWorld();  // also before it was entered; the mode itself goes with its map
-    void OnFixedUpdate();
     void OnFirstUpdate();
     void OnKeyInputUpdate();
     void OnUpdate();
-    void OnLateUpdate();
 
 private:
     engine::Owned<::GameMode> _gameMode;

@@ -64,8 +64,6 @@ bool WearsArmour(const std::map<eEquipSlot, int>& worn) {  // not only a cap
            });
 }
 
-std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
-
 }  // namespace
 
 void GameMode::Listen(const std::string& push, std::function<void(Hub&, const Push&)> take) {
@@ -127,7 +125,7 @@ void GameMode::ListenToPlayers() {
     Listen("SYNC_DIE", &GameMode::OnMsgSCDie);
     Listen(
         "SYNC_SYNC_GV_ANIM_TYPE", +[](Mode& mode, const SYNC_SYNC_GV_ANIM_TYPE& m) {
-            if (Cameras::Instance().IsPVObserve(m.charIndex)) Cameras::Instance().PlayPVAnimation(m.animType);
+            Cameras::Instance().OnAnimSync(m.charIndex, m.animType);
             mode.OnRecevieSetGVSync(m.charIndex, m.animType);
         });
     Listen(
@@ -314,7 +312,7 @@ void GameMode::OnRecevieSetPlayerOut(int charIndex) {
     constexpr int kLeft = 110672;
     if (player->team != Game3rdPlayer::OBSERVER_TEAM) SayInChat(kLeft, player->strUserName);
     const std::string ukey = player->ukey;
-    player->LogoutPlayer();
+    player->ExitWorld();
     Remove3rdplayer(charIndex, ukey);
     UpdateUserRank();
     if (Cameras::Instance().IsPVObserve(charIndex)) WatchAnother();
@@ -342,7 +340,7 @@ void GameMode::OnRecevieSetSyncPack(int charIndex, const glm::vec3& vPos, const 
                                     const glm::quat& rot) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    player->SetGoalPos(vPos, vVel, Milliseconds());
+    player->SetGoalPos(vPos, vVel);
     player->SetLookRot(rot, false);
 }
 
@@ -411,8 +409,7 @@ void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const g
         const auto weapon = slots.GetPlayerWeapon(static_cast<eEquipSlot>(slot));
         data._weaponIDs[slot] = weapon ? weapon->weaponItemID : 0;
     }
-    GameWeaponSlotMgr::Weapon first;
-    const eEquipSlot slot = slots.GetFirstEquipSlot(first);
+    const eEquipSlot slot = slots.GetFirstEquipSlot();
     slots.SelectSlot(slot);
     _gamePlayer->OnRespawn(place, rotation);
     _gamePlayer->SendChangeWeaponSlot(slot);
@@ -433,7 +430,6 @@ void GameMode::OnRecevieSetGVSync(int charIndex, int animType) {
 void GameMode::OnRecevieSetUserZoomStep(int charIndex, int zoomStep) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player) return;
-    player->prevZoomStep = player->curZoomStep;
     player->SetCurZoomStep(static_cast<std::int16_t>(zoomStep));
 }
 
@@ -447,8 +443,6 @@ void GameMode::OnRecevieSetKnifeAttack(int charIndex, int attackType, int weapon
     if (const Player player = Get3rdPlayer(charIndex))
         player->OnKnifeAttack(charIndex, weaponIndex, attackType);
 }
-
-void GameMode::OnRecevieSetHitGrenade(int) {}
 
 void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
                                         const glm::vec3& shotVel) {
@@ -516,10 +510,8 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
     }
     if (victim == attacker) return;
     const bool isLocal = IsLocal(victim);
-    if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker) {
-        SendVoiceSound(PlayerVoiceType::LocateEnemy);
+    if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker)
         PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
-    }
     if (hit && from) {
         if (isLocal)
             from->WaitSetIsDiscoveredEnemy();
@@ -566,20 +558,17 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
 void GameMode::SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
     constexpr float kNear = 5;  // squared
     if (!_gamePlayer) return;
-    const auto say = [this](const Game3rdPlayer& who, PlayerVoiceType what) {
-        SendVoiceSound(what);
-        PlayVoiceSound(who.playerIndex, what);
-    };
-    if (IsSameTeam(*_gamePlayer, killer)) say(killer, PlayerVoiceType::KillEnemy);
+    if (IsSameTeam(*_gamePlayer, killer)) PlayVoiceSound(killer.playerIndex, PlayerVoiceType::KillEnemy);
     if (IsLocal(victim.playerIndex) || !IsSameTeam(*_gamePlayer, victim) || !killer.curWeaponInfo)
         return;  // his own cry tells it, and hides no shot
     if (killer.curWeaponInfo->nWeaponClass == WEAPON_CLASS_RIFLE)
-        say(victim, PlayerVoiceType::EnemyMachineGun);
+        PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemyMachineGun);
     if (killer.curWeaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER) return;
     const glm::vec3 away = victim.GetPos() - _gamePlayer->Owner().Global().position;
     const glm::vec3 seen =
         Cameras::Instance().GetInverseTransformPoint(Cameras::CameraType::GameCamera, victim.GetPos());
-    if (glm::dot(away, away) <= kNear && seen.z > 0) say(victim, PlayerVoiceType::EnemySniper);
+    if (glm::dot(away, away) <= kNear && seen.z > 0)
+        PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
 }
 
 void GameMode::CountMultiKill() {
@@ -621,8 +610,6 @@ void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
     if (_waitForGetDropAnsUID == removed.GUID) _waitForGetDropAnsUID = 0;
 }
 
-void GameMode::OnRecevieSetRemoveDropItem(int guid) { DropItemElement::Remove(guid); }
-
 void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,
                                        int currAmmo, int magazine, bool change) {
     const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
@@ -642,5 +629,5 @@ void GameMode::TakeUp(eEquipSlot slot, const Ref<PlayerWeapon>& weapon) {
     if (!weapon) return;
     _gamePlayer->ChangeWeapon(weapon);
     _pvPlayerViewer->SetAnimatorSpeed(GameOption::Now().ReloadRateDefault);
-    _gamePlayer->PlayPVAnimation(PV_ANIM_IDX_SELECT, weapon->weaponInfo, true, 1);
+    _gamePlayer->PlayPVAnimation(PV_ANIM_IDX_SELECT);
 }

@@ -1,7 +1,6 @@
 // What the server hears of the local player, where modes without a server do something else instead. Shots,
 // reloads and the work on a bomb don't come through here: game_player.cpp and bomb_game_player.cpp send them.
 #include "client/core/qiv_client.h"
-#include "client/data/tables/match_tables.h"
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -92,22 +91,11 @@ void GameMode::SendIntrusionLoadingEnd() {
 
 // ---- voices ----
 
-namespace {
-
-bool IsEverybodyForHimself(eModeIndex mode) {
-    return QivData::MapInfoTable::RootObject::GetModeSetCategory(mode) == eModeSettingCategory::Category_DM;
-}
-
-}  // namespace
-
-void GameMode::SendVoiceSound(PlayerVoiceType) {}  // the server knows no such message
-
 void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     const auto found = _3rdPlayers.find(charIndex);
     if (found == _3rdPlayers.end() || !_gamePlayer) return;
     const Player& player = found->second;
-    if (IsEverybodyForHimself(gameModeIndex) && _gamePlayer->GetPlayerIndex() != charIndex) return;
-    if (voiceType != PlayerVoiceType::C4Deplite && player->team != _gamePlayer->team) return;
+    if (voiceType != PlayerVoiceType::C4Deplite && !IsSameTeam(*_gamePlayer, *player)) return;
     constexpr double kEcho = 6;  // nobody repeats what another one has just called
     const double now = World::now->clock.real;
     const auto [last, isFirst] = _lastCalls.try_emplace(voiceType, now);
@@ -115,5 +103,3 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     last->second = now;
     player->PlayVoice(voiceType);
 }
-
-void GameMode::OnModelKey(QivModelObject&, const std::string&) {}

@@ -2,7 +2,6 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "client/items/model/item_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_interwork.h"
@@ -10,14 +9,12 @@
 #include "client/player/game_player_object.h"
 #include "client/player/input/thumb_input.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
-#include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
 using Cameras = GameCameraManager;
-using CameraType = Cameras::CameraType;
 
 REGISTER_COMPONENT(BombGamePlayer)
 
@@ -27,13 +24,7 @@ constexpr float kPlanting = 5, kDefusing = 7;  // seconds
 constexpr int kPlantingText = 1430, kDefusingText = 1431;
 constexpr eEquipSlot kC4Slot = eEquipSlot::MODEITEMSLOT1;
 
-const WEAPONINFO* C4() {
-    return WeaponButeManager::GetWeaponInfo(ItemManager::GetFixedItemID(eFixedItem::C4));
-}
-
 }  // namespace
-
-void BombGamePlayer::Initialize() { GamePlayer::Initialize(); }
 
 void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
@@ -44,7 +35,7 @@ void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
 void BombGamePlayer::ChangeWeapon(const Weapon& weapon) {
     GamePlayer::ChangeWeapon(weapon);
-    CheckCancelC4SetUpDefuse(false);
+    SetToCancleState();
 }
 
 void BombGamePlayer::SetCanInterectC4(bool TF) { _CanInterectC4 = TF || PlayerRule == BombRule::Defense; }
@@ -74,7 +65,7 @@ bool BombGamePlayer::CheckCanDefuseBomb() const {
 void BombGamePlayer::UpdateCheckInput() {
     _isActing = false;
     GamePlayer::UpdateCheckInput();
-    if (_bDead) return CheckCancelC4SetUpDefuse(false);
+    if (_bDead) return SetToCancleState();
     const auto thumbs = MatchView::Now().thumbs;
     if ((_isActing || (thumbs && thumbs->IsAction)) && Define::QivClient()->CanInputPlayer())
         _action.Pull();
@@ -122,7 +113,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot)
     if (weaponSlotMgr()->curSlot != kC4Slot) SendChangeWeaponSlot(kC4Slot);
     playerBombState = PLAYER_BOMB_SETUP;
     _action.Use();
-    PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A, C4(), false, 1);
+    PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, Pos, Rot);
     SendSyncGVAnimType(GVSync_Custom_A);
@@ -139,8 +130,7 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
 void BombGamePlayer::PutAwayC4() {
     const auto slots = _bDead || !_my3rdPlayer ? nullptr : weaponSlotMgr();
     if (!slots || slots->curSlot != kC4Slot || ChangePreWeapon()) return;
-    Weapon first;
-    SendChangeWeaponSlot(slots->GetFirstEquipSlot(first));
+    SendChangeWeaponSlot(slots->GetFirstEquipSlot());
 }
 
 // ---- defusing ----
@@ -173,7 +163,7 @@ void BombGamePlayer::SetToCancleState() {
     if (was == PLAYER_BOMB_NONE) return;
     EndAction();
     if (was == PLAYER_BOMB_SETUP) {
-        if (weaponSlotMgr()->curSlot == kC4Slot) PlayPVAnimation(PV_ANIM_IDX_IDLE, C4(), false, 1);
+        if (weaponSlotMgr()->curSlot == kC4Slot) PlayPVAnimation(PV_ANIM_IDX_IDLE);
         Game_Interwork::update_CANCEL_SETUP_C4(PlayerInBombsite);
         SendSyncGVAnimType(GVSync_C4_SetUp_Cancel);
     } else {
@@ -181,6 +171,3 @@ void BombGamePlayer::SetToCancleState() {
         SendSyncGVAnimType(GVSync_C4_Defuse_Cancel);
     }
 }
-
-// Death, another weapon and the end of the round.
-void BombGamePlayer::CheckCancelC4SetUpDefuse(bool /*isChangeSlot*/) { SetToCancleState(); }

@@ -9,7 +9,6 @@ public:
     enum class BombRule : int { Attack, Defense, Max };  // Max: he only watches
     enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
 
-    void Initialize() override;
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
     void ChangeWeapon(const Weapon& weapon) override;
     void UpdateCheckInput() override;
@@ -18,9 +17,10 @@ public:
 
     void SetToPlaceState(const glm::vec3& Pos, const glm::vec3& Rot);
     void StartDefuseBomb();
-    void SetToCancleState();  // what he does ends, and the finger has to come anew
-    void PutAwayC4();         // if he holds it: it isn't his any more
-    void CheckCancelC4SetUpDefuse(bool isChangeSlot);
+    // What he does ends, and the finger has to come anew: he has fallen, walks, takes up something else, or
+    // the round is over.
+    void SetToCancleState();
+    void PutAwayC4();                // if he holds it: it isn't his any more
     void SetCanInterectC4(bool TF);  // defenders always can
     void SetPlayerInBombsite(bool isInBombsite, int bombsiteIndex);
 

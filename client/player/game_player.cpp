@@ -101,7 +101,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const glm::vec3 place = ground ? ground.point : pos;
     _PlayerObj->Owner().SetPosition(place);
     _PlayerObj->_Velocity = {0, 0, 0};
-    _my3rdPlayer->SetGoalPos(place, {0, 0, 0}, static_cast<std::int64_t>(World::now->clock.real * 1000));
+    _my3rdPlayer->SetGoalPos(place, {0, 0, 0});
 
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
@@ -120,7 +120,7 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
         Mode().SetShowGameHudRoot(true);
         isStartEnGagement = false;
     }
-    SetMovementType(MOVETYPE_RUN, false);
+    SetMovementType(MOVETYPE_RUN);
     viewer.SetSuperMode(3);
     MatchView::Now().slotsChanged();  // he takes one up next
 }
@@ -182,7 +182,6 @@ void GamePlayer::OnUpdate(float deltaTime) {
 
 void GamePlayer::SendReload() {
     Game_Interwork::update_RELOAD();
-    Mode().SendVoiceSound(PlayerVoiceType::Reload);
     Mode().PlayVoiceSound(m_nPlayerIndex, PlayerVoiceType::Reload);
 }
 void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPlayerIndex); }

@@ -128,15 +128,12 @@ public:
     void Face(const glm::quat& rot);                                                 // straight ahead
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});  // of whoever he watches
     void OnDie();
-    void OnExitWorld() {}
     void OnMessageReloadFinish();
     void SetMy3rdPlayer(const engine::Ref<Game3rdPlayer>& record);
     engine::Ref<Game3rdPlayer> GetMy3rdPlayer() const { return _my3rdPlayer; }
 
     void FirstUpdate();  // before the input is read
     void OnUpdate(float deltaTime);
-    void OnFixedUpdate() {}
-    void OnLateUpdate() {}
 
     // ---- state ----
 
@@ -167,7 +164,7 @@ public:
     void OnCommandDuck();
     void OnCommandWalk();
     void SetNormalMoveType();
-    virtual void SetMovementType(MOVE_TYPE type, bool isOBView);
+    void SetMovementType(MOVE_TYPE type);
     MOVE_TYPE GetMovementType() const { return _moveType; }
     void SetLadderState(PLAYER_LADDER_STATE state);
     PLAYER_LADDER_STATE GetLadderState() const { return m_eLadderState; }
@@ -186,7 +183,6 @@ public:
     void ClearUnInputTime();
     bool CanAssist() const { return CanAssistAcivated; }
     int GetZoomStep() const { return m_uCurZoomStep; }
-    void ResetCameraFov();
 
     // ---- hands ----
 
@@ -222,7 +218,7 @@ public:
     void ClearDropWeaponList();
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);  // out of a box
-    bool PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool isLeftFire, float speed);
+    void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
 
     virtual void SendReload();
     virtual void SendReloadFinish();
@@ -253,7 +249,7 @@ protected:
     void CheckFall(const glm::vec3& place, float dt);
     void CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt);
     void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
-    void Land(glm::vec3& velocity, const glm::vec3& place);
+    void Land(glm::vec3& velocity);
     void OnIsGroundChange(bool isOnGround);
     void Climb(const glm::quat& heading, glm::vec3& velocity);
     void AdjustToGround();
@@ -295,8 +291,7 @@ protected:
     float SideOf(float yaw);
     void PlayStateFire();
     void SetFireState(bool on);
-    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
-                                  int moveIndex) const;
+    glm::vec3 CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const;
     virtual void ActionByModeItem() {}
     void OnAttackKeyDownKnife(bool special);
     void LetBlowGo();
@@ -305,8 +300,8 @@ protected:
     bool KnifeBlow();  // whether the blade has met something
     engine::Routine StartKnifeAttactCameraWave(float direction, float distance, float time);
     int KnifeAttackType() const;
-    glm::quat AimRotation() const;  // with all the recoil
-    bool OnZoomKeyDown();
+    glm::quat AimRotation(float recoil = 1) const;  // with so much of it
+    void OnZoomKeyDown();
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool immediate);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
@@ -314,7 +309,6 @@ protected:
     void MoveBullets();
     void CheckGrenadeAmmo();
     void PlayPVGunFireSound();
-    void ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo);
     void UpdateDisplayDropItem();
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
@@ -371,9 +365,9 @@ protected:
     double m_dwPreheated = 0;         // when heavy barrels turn fast enough; 0: they rest
     int m_nShotRepeatCount = 0, m_nOneShotRepeatCount = 0;  // shots of this pull, and of the one before
     GUN_ROTATION_LEFT_CENTER_RIGHT m_byGunRotLeftCenterRight = GUN_ROTATION_LEFT;
-    bool m_bLeftOrRight = true, m_bZoomSettingReady = false;
+    bool m_bLeftOrRight = true;
     int m_nPreSideDirectState = 0, m_iProbability = 0;
-    int m_uCurZoomStep = 0, m_uPrevZoomStep = 0;
+    int m_uCurZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
     eEquipSlot _nextSlot = eEquipSlot::None;  // asked for, and comes once the hands are free

@@ -6,7 +6,6 @@
 #include "client/ai/monsters/display_attribute.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
-#include "client/data/json_loader.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
@@ -144,11 +143,6 @@ void GamePlayer::ClearUnInputTime() {
     CanAssistAcivated = true;
 }
 
-void GamePlayer::ResetCameraFov() {
-    m_uCurZoomStep = m_uPrevZoomStep = 0;
-    if (const WEAPONINFO* weapon = CurWeaponInfo()) Mode().GetPvPlayerViewer().ResetCameraFov(*weapon);
-}
-
 // ---- recoil ----
 
 namespace {
@@ -182,11 +176,9 @@ void GamePlayer::UpdateAddAngles() {
     const auto cross = MatchView::Now().sight;
     if (!weapon) return;
     constexpr float kRate = 100, kRollBack = 0.7853982f;
-    const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;
-    const float share = weapon->_zoomReactRate[zooms ? static_cast<std::size_t>(m_uCurZoomStep) : 0];
+    const float share = weapon->_zoomReactRate[weapon->ZoomRow(m_uCurZoomStep)];
     const float speed = 2 - share;
-    const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
-    const auto column = static_cast<std::size_t>(move);
+    const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
     const double now = World::now->clock.real;
     const auto sinceYaw = static_cast<float>(now - std::exchange(m_dwUpdateAnglesYawTime, now));
     const auto frame = static_cast<float>(World::now->clock.delta);

@@ -47,15 +47,11 @@ glm::vec3 GamePlayer::GetMoveOffSet() const { return _PlayerObj->Position() - _p
 // ---- one step ----
 
 float GamePlayer::GetMoveRatio() const {
-    const bool ladder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
+    if (m_eLadderState != PLAYER_LADDER_NONE_STATE) return 1;
     const WEAPON_HANDACT act = GetHandAct();
-    if (_moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE)
-        return ladder ? 1 : 0.5f;
-    if (_moveType == MOVETYPE_DASH &&
-        (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH || act == HANDACT_DASH_TO_IDLE))
-        return ladder ? 1 : 1.5f;
-    if (_moveType == MOVETYPE_DUCKWALK) return ladder || InAir(m_ePlayerInAirState) ? 1 : 0.5f;
-    return 1;
+    const bool isSlow = _moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE ||
+                        (_moveType == MOVETYPE_DUCKWALK && !InAir(m_ePlayerInAirState));
+    return isSlow ? 0.5f : 1;
 }
 
 // In the air he can only steer while he still rises.
@@ -198,7 +194,7 @@ void GamePlayer::CheckRising(glm::vec3& velocity, const glm::vec3& place, float 
     if (velocity.y <= 0) velocity.y = -10 * dt;
 }
 
-void GamePlayer::Land(glm::vec3& velocity, const glm::vec3& /*place*/) {
+void GamePlayer::Land(glm::vec3& velocity) {
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
     StartSitDown(_moveType == MOVETYPE_DUCKWALK);
     const CharacterController& capsule = *_PlayerObj->_controller;
@@ -230,13 +226,10 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, fl
     const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
     if (InAir(m_ePlayerInAirState)) {
         if (m_ePlayerInAirState != PLAYER_JUMP_STATE) CheckFall(place, dt);
-        const WEAPON_HANDACT act = GetHandAct();
-        if (act == HANDACT_DASH || act == HANDACT_IDLE_TO_DASH)
-            PlayPVAnimation(PV_ANIM_IDX_DASH_TO_IDLE, CurWeaponInfo(), false, 1);
         if (m_ePlayerInAirState == PLAYER_JUMP_STATE)
             CheckRising(velocity, place, dt);
         else if (_PlayerObj->_IsOnGround)
-            Land(velocity, place);
+            Land(velocity);
         else if (velocity.y > -10.5f)
             velocity.y -= kFall * dt;
     } else if (!climbs && !_PlayerObj->_IsOnGround) {
@@ -275,23 +268,23 @@ void GamePlayer::StartSitDown(bool isSit) {
     Mode().GetPvPlayerViewer().SetSitDown(isSit, false);
 }
 
-void GamePlayer::SetMovementType(MOVE_TYPE type, bool isOBView) {
+void GamePlayer::SetMovementType(MOVE_TYPE type) {
     if (std::exchange(_moveType, type) == type) return;
     if (type == MOVETYPE_DUCKWALK) {
         if (!InAir(m_ePlayerInAirState)) StartSitDown(true);
         _my3rdPlayer->SetPoseState(CharPoseState::Pose_Sit);
-    } else if (type == MOVETYPE_WALK || type == MOVETYPE_RUN) {
+    } else {
         StartSitDown(false);
         _my3rdPlayer->SetPoseState(type == MOVETYPE_WALK ? CharPoseState::Pose_Walk
                                                          : CharPoseState::Pose_Stand);
     }
-    if (!isOBView) Mode().SendPlayerPoseState(*_my3rdPlayer, _my3rdPlayer->PoseState);
+    Mode().SendPlayerPoseState(*_my3rdPlayer, _my3rdPlayer->PoseState);
 }
 
 void GamePlayer::OnCommandDuck() {
     if (m_bInAirDuck) return;
     if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
-    SetMovementType(MOVETYPE_DUCKWALK, false);
+    SetMovementType(MOVETYPE_DUCKWALK);
 }
 
 bool GamePlayer::UpdateDuckStandUp() const {
@@ -302,13 +295,12 @@ bool GamePlayer::UpdateDuckStandUp() const {
 }
 
 void GamePlayer::SetNormalMoveType() {
-    if (_moveType == MOVETYPE_DASH || _moveType == MOVETYPE_DASHOUT) return;
     if (_moveType == MOVETYPE_DUCKWALK && !UpdateDuckStandUp()) return;
-    SetMovementType(m_uCurZoomStep != 0 ? MOVETYPE_WALK : MOVETYPE_RUN, false);
+    SetMovementType(m_uCurZoomStep != 0 ? MOVETYPE_WALK : MOVETYPE_RUN);
 }
 
 void GamePlayer::OnCommandWalk() {
-    if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK, false);
+    if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK);
 }
 
 // ---- what the others are told ----
@@ -326,7 +318,7 @@ void GamePlayer::UpdatePosRot() {
     const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;
     const bool moved = place != _lastSendMyPos || velocity != _lastSendMyVelocity;
     if (moved && IsSend(LastSendVelTime)) {
-        _my3rdPlayer->SetGoalPos(place, velocity, static_cast<std::int64_t>(World::now->clock.real * 1000));
+        _my3rdPlayer->SetGoalPos(place, velocity);
         _lastSendMyPos = place;
         _lastSendMyVelocity = velocity;
         Mode().SendVelocityRotation(place, velocity, cameraLookRotation);

@@ -149,7 +149,7 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     switch (weapon->equipSlot) {
         case eEquipSlot::WEAPONSLOT_THROWN:
             if (act == HANDACT_READYACT_BEGIN || act == HANDACT_READYACT_PAUSE) return;
-            PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN, weapon, false, 1);
+            PlayPVAnimation(PV_ANIM_IDX_GRENADEBEGIN);
             SendSyncGVAnimType(GVSync_GrenadeBegin);
             return;
         case eEquipSlot::WEAPONSLOT_MELEE:
@@ -171,8 +171,7 @@ void GamePlayer::PullEmpty() {
     if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
     _trigger.Cancel();
-    Weapon loaded;
-    ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet(loaded));
+    ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
 void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
@@ -182,7 +181,7 @@ void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
         state == PV_ANIM_STATE::ReloadToIdle)
         return;
     SendReloadFinish();
-    PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE, &weapon, false, 1);
+    PlayPVAnimation(PV_ANIM_IDX_RELOAD_TO_IDLE);
 }
 
 void GamePlayer::OnAttackKeyDownShot() {
@@ -204,7 +203,7 @@ bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
     constexpr double kSpinsUp = 450;
     if (!HasHeavyBarrels(weapon)) return true;
     if (m_dwPreheated == 0) {
-        PlayPVAnimation(PV_ANIM_IDX_PREFIRE, &weapon, false, 1);
+        PlayPVAnimation(PV_ANIM_IDX_PREFIRE);
         m_dwPreheated = Milliseconds() + kSpinsUp;
         Define::SoundMgr().PlaySound("barrels_spin", nullptr, false);
     }
@@ -226,12 +225,12 @@ void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
         if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
         m_dwPreheated = 0;
         SetFireState(false);
-        if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE, weapon, false, 1);
+        if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
     if (!keyUp || _bDead || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
-    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND, weapon, false, 1);  // the throw comes with it
+    PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // the throw comes with it
     OnShotAck();
 }
 
@@ -275,13 +274,11 @@ void GamePlayer::OnWeaponShotReact() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
     const auto cross = MatchView::Now().sight;
-    const int move = cross && cross->m_nCurDetailMoveIndex < 5 ? cross->m_nCurDetailMoveIndex : 0;
-    const auto column = static_cast<std::size_t>(move);
+    const std::size_t column = cross ? cross->m_nCurDetailMoveIndex : 0;
     float yaw = weapon->fDetailReactYawShotRatio[0][column],
           pitch = weapon->fDetailReactPitchShotRatio[0][column];
     if (weapon->nWeaponClass == WEAPON_CLASS_SNIPER) {
-        const bool zooms = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && m_uCurZoomStep < 3;
-        const float share = weapon->_zoomReactRate[zooms ? static_cast<std::size_t>(m_uCurZoomStep) : 0];
+        const float share = weapon->_zoomReactRate[weapon->ZoomRow(m_uCurZoomStep)];
         yaw *= -share;
         pitch *= -share;
     } else {
@@ -333,10 +330,7 @@ void GamePlayer::PlayStateFire() {
     if (blends && (act == HANDACT_ZOOM_FIRE || act == HANDACT_ATTACK)) return PlayPVGunFireSound();
     const bool zoomed = act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE;
     const bool isLeft = CurWeaponInfo()->bPairWeapon && _curWeapon->GetIsDualLeftAttack();
-    PlayPVAnimation(zoomed   ? PV_ANIM_IDX_ZOOM_FIRE
-                    : isLeft ? PV_ANIM_IDX_DUAL_FIRE
-                             : PV_ANIM_IDX_FIRE,
-                    CurWeaponInfo(), isLeft, 1);
+    PlayPVAnimation(zoomed ? PV_ANIM_IDX_ZOOM_FIRE : isLeft ? PV_ANIM_IDX_DUAL_FIRE : PV_ANIM_IDX_FIRE);
 }
 
 void GamePlayer::ProcessShooting() {
@@ -345,15 +339,12 @@ void GamePlayer::ProcessShooting() {
     const bool isLeft = _curWeapon->GetIsDualLeftAttack();
     viewer.PlayFireEffect(weapon, isLeft);
 
-    const float recoil = m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? GunRate2 : 1;
-    const glm::quat gun = FromAngles(glm::degrees(
-        glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
-    const auto cross = MatchView::Now().sight;
+    const glm::quat gun =
+        AimRotation(m_uCurZoomStep > 0 && weapon.nWeaponClass != WEAPON_CLASS_SNIPER ? GunRate2 : 1);
     const glm::vec3 eye = Cameras::Eye();
     Bullets bullets;
     for (int pellet = 0; pellet < weapon.shotsPerAmmo; ++pellet) {
-        const glm::vec3 way = CalculateWeaponPath(weapon, gun, cross ? cross->m_fLastTargetSize : 0,
-                                                  cross ? cross->m_nCurDetailMoveIndex : 0);
+        const glm::vec3 way = CalculateWeaponPath(weapon, gun);
         const AttackRayResult hit = Mode().ProcFire(weapon, eye, way, GetEnemyHitBoxLayer(), true);
         auto& bullet = bullets.emplace_back();
         bullet.shotDir = way;
@@ -365,15 +356,14 @@ void GamePlayer::ProcessShooting() {
     SendFire(_curWeapon->weaponItemID, bullets);
 }
 
-glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun, float targetSize,
-                                          int moveIndex) const {
+glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::quat& gun) const {
     const glm::vec3 ahead = gun * glm::vec3(0, 0, 1);
-    const auto row = static_cast<std::size_t>(std::clamp(m_uCurZoomStep, 0, 2));
-    const auto column = static_cast<std::size_t>(moveIndex >= 0 && moveIndex < 5 ? moveIndex : 0);
+    const auto cross = MatchView::Now().sight;
+    const std::size_t row = weapon.ZoomRow(m_uCurZoomStep), column = cross ? cross->m_nCurDetailMoveIndex : 0;
     const float low = weapon.fMinPerturb[row][column], high = weapon.fMaxPerturb[row][column];
     if (low > high || high <= 0) return ahead;
     Random& random = Random::Now();
-    const float spread = Lerp(low, high, targetSize);
+    const float spread = Lerp(low, high, cross ? cross->m_fLastTargetSize : 0);
     float right = random.Real(-spread, spread), up = random.Real(-spread, spread);
     const bool inAir = m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE;
     if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {

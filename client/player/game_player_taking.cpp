@@ -39,8 +39,7 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const Hit wall = CastRay(eye, ahead, 1, World::now->layers.Mask({"WorldModel"}));
     const glm::vec3 place = wall ? wall.point - ahead * 0.02f : eye + ahead;
     slots->SetEnable(false, targetSlot);
-    Weapon held;
-    const eEquipSlot next = slots->GetFirstEquipSlot(held);
+    const eEquipSlot next = slots->GetFirstEquipSlot();
     const auto body = _my3rdPlayer->GetTrans();
     const glm::vec3 forward = (body ? body->Global().rotation : glm::quat(1, 0, 0, 0)) * glm::vec3(0, 0, 1);
     const glm::quat look = _my3rdPlayer->Gv_LookRot();

@@ -34,37 +34,16 @@ constexpr glm::vec3 kAhead{0, 0, 1};
 
 }  // namespace
 
-glm::quat GamePlayer::AimRotation() const {
-    return FromAngles(
-        glm::degrees(glm::vec3(m_fAddPitch + m_fMousePitch, m_fAddYaw + m_fMouseYaw, m_fAddRoll)));
+glm::quat GamePlayer::AimRotation(float recoil) const {
+    return FromAngles(glm::degrees(
+        glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
 }
 
 // ---- the arms ----
 
-bool GamePlayer::PlayPVAnimation(PV_ANIM_IDX aniIdx, const WEAPONINFO* weaponInfo, bool /*isLeftFire*/,
-                                 float speed) {
-    ChangeAnimationEvent(aniIdx, weaponInfo);
-    _curAnimIndex = aniIdx;
-    Mode().GetPvPlayerViewer().PlayPVAnimation(aniIdx, speed);
-    return true;
-}
-
-// The others see when he begins and ends to dash.
-void GamePlayer::ChangeAnimationEvent(PV_ANIM_IDX next, const WEAPONINFO* weaponInfo) {
-    const auto dashes = [](PV_ANIM_IDX index) {
-        return index == PV_ANIM_IDX_IDLE_TO_DASH || index == PV_ANIM_IDX_DASH;
-    };
-    MatchView& view = MatchView::Now();
-    if (dashes(_curAnimIndex) && !dashes(next)) {
-        SendSyncGVAnimType(GVSync_DashEnd);
-        if (weaponInfo) view.aims(weaponInfo->nWeaponClass != WEAPON_CLASS_SNIPER, weaponInfo->weaponItemID);
-    } else if (next == PV_ANIM_IDX_IDLE_TO_DASH) {
-        SendSyncGVAnimType(GVSync_DashStart);
-        view.aims(false, 0);
-        if (_curAnimIndex == PV_ANIM_IDX_ZOOM || _curAnimIndex == PV_ANIM_IDX_IDLE_TO_ZOOM ||
-            _curAnimIndex == PV_ANIM_IDX_ZOOM_FIRE)
-            ResetCameraFov();
-    }
+void GamePlayer::PlayPVAnimation(PV_ANIM_IDX animation, float speed) {
+    _curAnimIndex = animation;
+    Mode().GetPvPlayerViewer().PlayPVAnimation(animation, speed);
 }
 
 void GamePlayer::PlayPVGunFireSound() {
@@ -133,13 +112,13 @@ void GamePlayer::MoveBullets() {
     if (!weapon) return;
     _curWeapon->ProcReload();
     if (_curWeapon->CanReload()) {  // one by one
-        PlayPVAnimation(PV_ANIM_IDX_RELOAD, weapon, false,
+        PlayPVAnimation(PV_ANIM_IDX_RELOAD,
                         _my3rdPlayer->GetBuffedValue(ItemFuncType::AddReloadSpeed_Percent));
         return;
     }
     const bool isShotgun = weapon->nWeaponClass == WEAPON_CLASS_SHOTGUN;
     if (isShotgun && _curAnimIndex == PV_ANIM_IDX_RELOAD_TO_IDLE) return;
-    PlayPVAnimation(isShotgun ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE, weapon, false, 1);
+    PlayPVAnimation(isShotgun ? PV_ANIM_IDX_RELOAD_TO_IDLE : PV_ANIM_IDX_IDLE);
     SendReloadFinish();
     Mode().GetPvPlayerViewer().ResetWeaponAnimationState();
 }
@@ -151,10 +130,7 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 void GamePlayer::OnCommandOn_WeaponSpecial() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
-    if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode) || weapon->fZoomInFireAnimMultiplier > 0) {
-        OnZoomKeyDown();
-        return;
-    }
+    if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
     constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
                              KNIFE_RIGHTCLICK::eKnifeLinkAttack | KNIFE_RIGHTCLICK::eKnifeChargeAttack |
                              KNIFE_RIGHTCLICK::eKnifeThrowAttack;
@@ -163,35 +139,25 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
         OnAttackKeyDown(true);
 }
 
-bool GamePlayer::OnZoomKeyDown() {
+void GamePlayer::OnZoomKeyDown() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (act == HANDACT_IDLE_TO_ZOOM) return false;
+    if (act == HANDACT_IDLE_TO_ZOOM) return;
     _wantsScope = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;  // a bolt is worked first
-    if (_wantsScope) return false;
-    if (!m_bZoomSettingReady && Is(weapon, eGunTypeZoom, GUN_ZOOM::eVariableScope) && act != HANDACT_SELECT) {
-        m_bZoomSettingReady = true;
-        m_uPrevZoomStep = m_uCurZoomStep;
-        if (m_uCurZoomStep > 0) return false;
-    }
-    if (_bDead || !Is(weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) {
-        m_uCurZoomStep = 0;
-        return !_bDead;
-    }
+    if (_wantsScope) return;
     const int step = NextZoomStep();
     if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM, &weapon, false, 1);
+        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
         SendSyncGVAnimType(GVSync_ZoomIn);
     } else if (weapon.isZoomAnimationAction && step == 0 && m_uCurZoomStep != 0) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE, &weapon, false, 1);
+        PlayPVAnimation(PV_ANIM_IDX_IDLE);
         SendSyncGVAnimType(GVSync_ZoomOut);
     }
     SetZoom(weapon, step, !weapon.isZoomAnimationAction);
     if (isSniper)
         Define::SoundMgr().PlaySound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01", nullptr,
                                      false);
-    return true;
 }
 
 int GamePlayer::NextZoomStep() const {
@@ -200,9 +166,8 @@ int GamePlayer::NextZoomStep() const {
 }
 
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool immediate) {
-    m_uPrevZoomStep = std::exchange(m_uCurZoomStep, step);
-    Mode().GetPvPlayerViewer().SetZoom(weapon, step, m_uPrevZoomStep, immediate);
-    if (step == 0) ResetCameraFov();
+    const int before = std::exchange(m_uCurZoomStep, step);
+    Mode().GetPvPlayerViewer().SetZoom(weapon, step, before, immediate);
     Mode().SendUserZoomStep(*_my3rdPlayer, step);
 }
 
@@ -224,10 +189,7 @@ void GamePlayer::SwitchZoom() {
 
 void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead) {
-        m_uCurZoomStep = 0;
-        return;
-    }
+    if (!weapon || _bDead) return;
     Define::SoundMgr().PlaySound("sound_scope_zoom_out_01", nullptr, false);
     SetZoom(*weapon, 0, !weapon->isZoomAnimationAction);
 }
@@ -241,7 +203,7 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     const int second = weapon->GetKnifeAttribute(eKnifeTypeRightClick);
     const auto blow = [&](PV_ANIM_IDX index, GVSyncIndex sync) {
-        PlayPVAnimation(index, weapon, false, 1);
+        PlayPVAnimation(index);
         SendSyncGVAnimType(sync);
     };
     if (!special)
@@ -257,7 +219,7 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
 void GamePlayer::LetBlowGo() {
     const bool ready = GetHandAct() == HANDACT_CHARGE_READY;
     if (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE) return;
-    PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL, CurWeaponInfo(), false, 1);
+    PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL);
     SendSyncGVAnimType(ready ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
 }
 
@@ -367,7 +329,7 @@ void GamePlayer::CheckGrenadeAmmo() {
     if (_curWeapon->IsExistAmmo()) {
         Mode().SendChangeWeaponSlot(*_my3rdPlayer, eEquipSlot::WEAPONSLOT_THROWN);
         ChangeWeapon(_curWeapon);
-        PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, 1);
+        PlayPVAnimation(PV_ANIM_IDX_SELECT);
         return;
     }
     if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
@@ -395,7 +357,6 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _my3rdPlayer->ChangeWeapon(weapon->weaponItemID);
     MatchView::Now().tookWeapon(m_nPlayerIndex, weapon->weaponItemID);
     MatchView::Now().aims(!Is(*info, eGunTypeZoom, GUN_ZOOM::eFullZoom), weapon->weaponItemID);
-    ResetCameraFov();
     Mode().GetPvPlayerViewer().SetWeaponModel(weapon->weaponItemID);
     SetZoom(*info, 0, true);
 }
@@ -415,7 +376,7 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     slots->SelectSlot(slot);
     ChangeWeapon(slots->GetPlayerWeapon(slot));
-    PlayPVAnimation(PV_ANIM_IDX_SELECT, CurWeaponInfo(), false, GameOption::Now().ReloadRateDefault);
+    PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Now().ReloadRateDefault);
 }
 
 // A number names a weapon. Where that is in his hands or missing, the other main weapon is meant.

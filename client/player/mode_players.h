@@ -3,14 +3,10 @@
 
 #include "client/player/game_player.h"
 
-class TMGamePlayer : public GamePlayer {
-public:
-    void Initialize() override;
-};
+class TMGamePlayer : public GamePlayer {};
 
 class DMGamePlayer : public GamePlayer {
 public:
-    void Initialize() override;
     int GetEnemyHitBoxLayer() const override;  // everybody's
 };
 

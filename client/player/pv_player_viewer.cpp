@@ -66,10 +66,8 @@ void PvPlayerViewer::OnExitWorld() {
         running->Stop();
     _parts->onKey = {};
     _parts->arms = {};
-    if (const auto model = std::exchange(_parts->model, nullptr)) {
-        Define::QivPVModelFactory().RemoveWeapon(model);
+    if (const auto model = std::exchange(_parts->model, nullptr))
         Define::QivPVModelFactory().RemovePvModel(model);
-    }
     currentCharacterID = currentWeapon = -1;
 }
 
@@ -78,10 +76,8 @@ void PvPlayerViewer::OnExitWorld() {
 void PvPlayerViewer::ChangePVModel(int _characterID) {
     if (_characterID == currentCharacterID) return;
     currentCharacterID = _characterID;
-    if (const auto model = std::exchange(_parts->model, nullptr)) {
-        Define::QivPVModelFactory().RemoveWeapon(model);
+    if (const auto model = std::exchange(_parts->model, nullptr))
         Define::QivPVModelFactory().RemovePvModel(model);
-    }
     SetCharacter(_characterID);
 }
 
@@ -321,7 +317,7 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
         }
         const bool immediate = prevZoomStep == 2 || isImmediate;
         SetZoomCameraFov(weapon, 1, immediate);
-        SetPVModelCameraFov(weapon, 1, immediate, true);
+        SetPVModelCameraFov(weapon, immediate);
         PlaceModel(weapon.ZoomPos, weapon.ZoomRot, !isImmediate);
     } else if (toZoomStep == 0) {
         ShowModel(true);
@@ -345,12 +341,11 @@ void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, 
     const float factor = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
     const bool zooms = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && factor > 0;
     const float target = zooms ? Define::_DEFAULT_FOV / factor : Define::_DEFAULT_FOV;
-    const float speed = toZoomStep != 0 ? weapon.fZoomInSpeedFOV : weapon.fZoomOutSpeedFOV;
     _parts->gameFov.Stop();
-    if (isImmediate || speed <= 0)
+    if (isImmediate || weapon.fZoomInSpeedFOV <= 0)
         Cameras::Instance().SetGameCameraFov(target);
     else
-        Restart(_parts->gameFov, ZoomGameCamera(target, speed));
+        Restart(_parts->gameFov, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
 }
 
 Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
@@ -363,21 +358,19 @@ Routine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
     }
 }
 
-void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate,
-                                         bool isZoomIn) {
+void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate) {
     const auto& fov = weapon._pvModelFov;
     _parts->pvFov.Stop();
     if (isImmediate)
-        Cameras::Instance().SetCameraFov(CameraType::PvCamera, fov.at(static_cast<std::size_t>(toZoomStep)));
+        Cameras::Instance().SetCameraFov(CameraType::PvCamera, fov[1]);
     else
-        Restart(_parts->pvFov, ZoomPVCamera(fov[isZoomIn ? 0 : 1], fov[isZoomIn ? 1 : 0], isZoomIn));
+        Restart(_parts->pvFov, ZoomPVCamera(fov[0], fov[1]));
 }
 
 // As long as the arms take to raise the weapon.
-Routine PvPlayerViewer::ZoomPVCamera(float from, float to, bool isZoomIn) {
-    const PV_ANIM_STATE state = isZoomIn ? PV_ANIM_STATE::IdleToZoom : PV_ANIM_STATE::ZoomToIdle;
+Routine PvPlayerViewer::ZoomPVCamera(float from, float to) {
     do co_await NextFrame();
-    while (_parts->arms.GetCurAnimState() != state);
+    while (_parts->arms.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom);
     const double start = World::now->clock.real, length = Length(_parts->model);
     for (float part = 0; part < 1;) {
         part = length > 0 ? Clamp01(static_cast<float>((World::now->clock.real - start) / length)) : 1;

@@ -73,10 +73,10 @@ private:
 
     void ShowModel(bool shown);
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
-    void SetPVModelCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate, bool isZoomIn);
+    void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceModel(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
     engine::Routine ZoomGameCamera(float target, float speed);
-    engine::Routine ZoomPVCamera(float from, float to, bool isZoomIn);
+    engine::Routine ZoomPVCamera(float from, float to);
     engine::Routine MoveModel(glm::vec3 position, glm::quat rotation);
     engine::Routine MoveEyes(bool isSit);
 

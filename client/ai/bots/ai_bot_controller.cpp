@@ -71,8 +71,7 @@ void AIBotController::OnUpdate() {
     constexpr float kClimbs = 6;  // as fast as others
     const bool climbs = _navAgent->OnLink();
     _navAgent->speed = climbs ? kClimbs : levelTable.RunMoveSpeed;
-    gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity,
-                           static_cast<std::int64_t>(World::now->clock.real * 1000));
+    gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
 
 // ---- ladders ----
@@ -147,8 +146,7 @@ void AIBotController::EnterState() {
             break;
         case eAIBotState::Dead:
             if (gamePlayer->IsDead) _fell = World::now->clock.game, _fellAt = gamePlayer->GetPos();
-            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0},
-                                   static_cast<std::int64_t>(World::now->clock.real * 1000));
+            gamePlayer->SetGoalPos(gamePlayer->GetPos(), {0, 0, 0});
             break;
     }
 }

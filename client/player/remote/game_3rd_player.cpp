@@ -93,7 +93,6 @@ void Game3rdPlayer::ExitWorld() {
     viewer->RemoveGvModel();
     Destroy(&viewer->Owner());
 }
-void Game3rdPlayer::LogoutPlayer() { ExitWorld(); }
 
 // ---- voices and sounds ----
 

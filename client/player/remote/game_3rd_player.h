@@ -66,7 +66,6 @@ public:
                       const std::string& UserName, const WeaponList* equipWeaponInfos);
     virtual void CreateGvViewer();
     virtual void CreateModel(bool checkCreatingList);
-    void LogoutPlayer();
     void ExitWorld();
 
     // ---- what the server says it does ----
@@ -74,7 +73,7 @@ public:
     void Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);  // there, and not on the way
     virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode);
-    virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime);
+    virtual void SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int hitNodeIndex);
     void OnMsgFire(int weaponIndex, const std::vector<glm::vec3>& shotDir);
@@ -176,7 +175,7 @@ private:
     void PlayClimbing(float speed);
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
-    std::int64_t m_nLastTime = 0;  // of the last goal, in milliseconds
+    double m_nLastTime = 0;  // of the last goal, on the real-time clock
     bool _isOnWay = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
     bool _walks = false;  // his legs do
     bool _climbs = false;

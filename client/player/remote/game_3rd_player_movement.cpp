@@ -23,7 +23,6 @@ using enum ChracFxVelocityState;
 
 namespace {
 
-std::int64_t Milliseconds() { return static_cast<std::int64_t>(World::now->clock.real * 1000); }
 glm::vec3 Flat(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
 
 }  // namespace
@@ -39,15 +38,15 @@ float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
 
 // ---- moving ----
 
-void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel, std::int64_t nRecvTime) {
+void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
     constexpr double kOld = 0.2;  // what arrives so soon after a respawn was sent before it
     if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
-    LearnReach(static_cast<float>(nRecvTime - m_nLastTime) / 1000);
+    const double now = World::now->clock.real;
+    LearnReach(static_cast<float>(now - std::exchange(m_nLastTime, now)));
     m_vGoalPos = vPos;
     _isOnWay = true;
     m_vGoalDelta = (vPos - m_vCurPos) / _reach;
     m_vVel = vVel;
-    m_nLastTime = nRecvTime;
     if (!gv_Viewer) return;
 
     glm::vec2 blend{0};
@@ -85,7 +84,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kLate = 0.08f;
     FadeBeforeEyes();
     if (IsDead) return;
-    const bool isFresh = Milliseconds() < m_nLastTime + std::lround((_reach + kLate) * 1000);
+    const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
     if (!isFresh && std::exchange(_walks, false) && gv_Viewer) gv_Viewer->SetMoveVelocity(0, 0);
     if (isFresh) {
         const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
@@ -186,7 +185,7 @@ void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseSt
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
     m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
-    m_nLastTime = Milliseconds();
+    m_nLastTime = World::now->clock.real;
     _isOnWay = false;
     SetPoseState(pose);
     SetLookRot(rot, true);

@@ -55,17 +55,16 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetPlayerWeapon(eEquipSlot slot) co
     return found == _currentEquipWeapons.end() ? nullptr : found->second.get();
 }
 
-eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot(Weapon& weapon) const {
-    for (const int slot : kWeapons) {
-        weapon = GetPlayerWeapon(SlotOf(slot));
-        if (weapon && weapon->enable && weapon->weaponInfo) return SlotOf(slot);
-    }
+eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot() const {
+    for (const int slot : kWeapons)
+        if (const auto weapon = GetPlayerWeapon(SlotOf(slot)); weapon && weapon->enable && weapon->weaponInfo)
+            return SlotOf(slot);
     return eEquipSlot::WEAPONSLOT_MELEE;
 }
 
-eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet(Weapon& weapon) const {
+eEquipSlot GameWeaponSlotMgr::GetFirstEquipSlot_Bullet() const {
     for (const int slot : kGuns) {
-        weapon = GetPlayerWeapon(SlotOf(slot));
+        const auto weapon = GetPlayerWeapon(SlotOf(slot));
         if (!weapon) continue;
         if ((weapon->enable && weapon->weaponInfo && weapon->CurMaxAmmo > 0) || weapon->CurAmmo > 0)
             return SlotOf(slot);

@@ -21,8 +21,8 @@ public:
     Weapon GetPlayerWeapon(eEquipSlot slot) const;  // none for an empty slot
     Weapon GetCurPlayerWeapon() const { return GetPlayerWeapon(curSlot); }
     int MaxAmmoAtFirst(eEquipSlot slot) const;  // of the weapon that is still there; otherwise 0
-    eEquipSlot GetFirstEquipSlot(Weapon& weapon) const;
-    eEquipSlot GetFirstEquipSlot_Bullet(Weapon& weapon) const;
+    eEquipSlot GetFirstEquipSlot() const;
+    eEquipSlot GetFirstEquipSlot_Bullet() const;
     std::vector<eEquipSlot> GetEmptySlotList() const;
     bool IsEnableTargetSlot(eEquipSlot slot) const;
 

@@ -2,10 +2,10 @@
 #pragma once
 
 struct Sight {
-    int m_nCurDetailMoveIndex = 0;  // how he moves: the column of a weapon's tables
-    int m_nCurSideDirectState = 0;  // the row of its table of sideways kicks
-    float m_fCircleRealSize = 1;    // how far it has opened
-    float m_fLastTargetSize = 0;    // the same as a share, 0 to 1
+    std::size_t m_nCurDetailMoveIndex = 0;  // how he moves: the column of a weapon's tables
+    int m_nCurSideDirectState = 0;          // the row of its table of sideways kicks
+    float m_fCircleRealSize = 1;            // how far it has opened
+    float m_fLastTargetSize = 0;            // the same as a share, 0 to 1
 
     virtual ~Sight() = default;
 };

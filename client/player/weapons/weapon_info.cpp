@@ -28,6 +28,12 @@ float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
     return zoomStep < 1 ? fMoveSpeedPenalty : fZoomInMoveSpeedPenalty;
 }
 
+std::size_t WEAPONINFO::ZoomRow(int zoomStep) const {
+    return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom)
+               ? 0
+               : static_cast<std::size_t>(std::clamp(zoomStep, 0, 2));
+}
+
 void WEAPONINFO::InitWeaponPassive(int itemID) {
     weaponPassive = std::make_shared<ActionManager::Passive>(itemID);
 }

@@ -130,6 +130,7 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
 }
 
 void QivPVModelFactory::RemovePvModel(const Ref<QivPVModelObject>& model) {
+    RemoveWeapon(model);
     model->Owner().SetParent(ModelPoolRoot);
     model->Owner().SetActive(false);
 }

@@ -22,10 +22,10 @@ public:
     Thing GetPVModel(const std::string& name);
     Ref<QivModelObject> GetWeaponObject(const std::string& model, WeaponHandType hand);
     bool ChangeWeapondDummy(const Ref<QivPVModelObject>& model, int weaponID);  // puts it in those arms
-    void RemovePvModel(const Ref<QivPVModelObject>& model);
-    void RemoveWeapon(const Ref<QivPVModelObject>& model);
+    void RemovePvModel(const Ref<QivPVModelObject>& model);                     // with its weapon
 
 private:
+    void RemoveWeapon(const Ref<QivPVModelObject>& model);
     void FinishedDownloadModel(const std::string& assetName, int itemID);
     void OnFinishedWeaponDownLoad(const std::string& assetName, int itemID);
 

@@ -99,20 +99,17 @@ struct OtherPlayers : testing::Test {
     void Pass(double seconds) {
         for (; seconds > 0.001; seconds -= 0.02) stage.Frames(1), other.Update(0.02f);
     }
-    void Tell(const glm::vec3& place, const glm::vec3& velocity) {
-        other.SetGoalPos(place, velocity, static_cast<std::int64_t>(stage.world.clock.real * 1000));
-    }
 };
 
 TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     Appear();
     EXPECT_NEAR(other.GetPos().y, 0, 1e-3) << "on the ground";
     Pass(0.1);
-    Tell({5, 0, 0}, {7, 0, 0});
+    other.SetGoalPos({5, 0, 0}, {7, 0, 0});
     Pass(0.2);
     EXPECT_NEAR(other.GetPos().x, 0, 1e-3) << "sent before the respawn";
 
-    Tell({1, 0, 0}, {7, 0, 0});
+    other.SetGoalPos({1, 0, 0}, {7, 0, 0});
     Pass(0.02);
     EXPECT_NEAR(other.GetPos().x, 0.06f, 1e-3);
     Pass(0.02);
@@ -121,11 +118,11 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     EXPECT_NEAR(other.Body().GetFloat("Move_Z"), 0, 1e-3);
     Pass(0.3);
     EXPECT_LE(other.GetPos().x, 1);
-    Tell({1, 0, 0}, {0, 0, -1.5f});
+    other.SetGoalPos({1, 0, 0}, {0, 0, -1.5f});
     EXPECT_NEAR(other.Body().GetFloat("Move_Z"), -0.5f, 1e-3);
 
     other.OnDie({0, 0, 5}, kRifle, 0);
-    Tell({9, 0, 0}, {7, 0, 0});
+    other.SetGoalPos({9, 0, 0}, {7, 0, 0});
     Pass(0.2);
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
 }
@@ -141,7 +138,7 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
     for (int frame = 0, word = 0; frame < 400; ++frame) {
         const double now = stage.world.clock.real - start;
         while (0.1 * word + kLate[word % 6] <= now) {
-            Tell({kSpeed * 0.1 * word, 0, 0}, {kSpeed, 0, 0});
+            other.SetGoalPos({kSpeed * 0.1 * word, 0, 0}, {kSpeed, 0, 0});
             ++word;
         }
         const float before = other.GetPos().x;
@@ -158,7 +155,7 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
 TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
     Appear();
     Pass(0.3);
-    Tell({20, 0, 0}, {0, 0, 0});
+    other.SetGoalPos({20, 0, 0}, {0, 0, 0});
     stage.Advance(0.5);
     other.Update(0.3f);
     EXPECT_NEAR(other.GetPos().x, 20, 1e-3) << "monsters would look for him elsewhere";
@@ -174,11 +171,11 @@ TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     ladder->Add<LadderTrigger>();
     const auto shows = [&] { return other.Viewer().gv_WeaponModel()->Renderers().at(0)->Enabled(); };
     EXPECT_TRUE(shows());
-    Tell({0, 1, 0}, {0, 6, 0}), Pass(0.1);
+    other.SetGoalPos({0, 1, 0}, {0, 6, 0}), Pass(0.1);
     EXPECT_FALSE(shows());
-    Tell({0, 2, 0}, {0, 0, 0}), Pass(0.3);
+    other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Pass(0.3);
     EXPECT_FALSE(shows()) << "he rests on it";
-    Tell({3, 2, 0}, {6, 0, 0}), Pass(0.3);
+    other.SetGoalPos({3, 2, 0}, {6, 0, 0}), Pass(0.3);
     EXPECT_TRUE(shows()) << "he has got off";
 }
 

@@ -66,9 +66,7 @@ TEST_F(Slots, HoldWhatIsPickedUp) {
     EXPECT_EQ(std::pair(shotgun->CurAmmo, shotgun->CurMaxAmmo), std::pair(3, 7)) << "shell by shell";
     EXPECT_TRUE(slots.IsEnableTargetSlot(WEAPONSLOT_MAIN_2));
     slots.SetEnable(false, WEAPONSLOT_MAIN_1);
-    GameWeaponSlotMgr::Weapon first;
-    EXPECT_EQ(slots.GetFirstEquipSlot(first), WEAPONSLOT_MAIN_2);
-    EXPECT_EQ(first, shotgun);
+    EXPECT_EQ(slots.GetFirstEquipSlot(), WEAPONSLOT_MAIN_2);
 }
 
 TEST(Grenades, BlindWhoIsNearAndSeesThem) {
