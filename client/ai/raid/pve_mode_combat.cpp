@@ -18,6 +18,7 @@
 #include "client/net/protocol/raid_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/pv_player_viewer.h"
+#include "client/player/weapons/blast.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
@@ -283,10 +284,8 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
         }
         if (square > wi.fRange + 5) continue;
         const Hit hit = CastRay(Expos + kUp, aim, glm::length(aim), inTheWay);
-        const std::string tag = hit ? hit.Object().tag : "";
-        if (tag == "Metal" || tag == "Stone" || tag == "Wood") continue;
-        const float part = std::max(0.0f, 1 - wi.fDamageFactorByDistance * std::sqrt(square) * 0.01f);
-        if (wi.fAmmoDamage * part >= 1) hurt.push_back(static_cast<std::int16_t>(monster->_uid));
+        if (!KeepsBlastOff(hit) && BlastHurts(wi, std::sqrt(square)))
+            hurt.push_back(static_cast<std::int16_t>(monster->_uid));
     }
     if (!hurt.empty()) TellOfHits(0, hurt);
     return hurt;

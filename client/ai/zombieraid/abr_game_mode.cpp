@@ -27,6 +27,7 @@
 #include "client/net/protocol/room_info.h"
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "client/player/pv_player_viewer.h"
+#include "client/player/weapons/blast.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
@@ -260,8 +261,7 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
         const float distance = glm::length(way);
         if (distance > wi.fRange) continue;
         const Hit wall = CastRay(Expos, way, distance, World::now->layers.Mask({"WorldModel"}));
-        const std::string tag = wall ? wall.Object().tag : "";
-        if (tag == "Metal" || tag == "Stone" || tag == "Wood") continue;
+        if (KeepsBlastOff(wall)) continue;
         const float part = std::max(0.0f, 1 - distance * 0.01f * wi.fDamageFactorByDistance);
         if (std::ceil(wi.fAmmoDamage * part) < 1) continue;
         hurt.push_back(static_cast<std::int16_t>(uid));

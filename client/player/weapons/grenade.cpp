@@ -7,6 +7,7 @@
 #include "client/match/match_view.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/blast.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
@@ -27,14 +28,6 @@ namespace {
 constexpr glm::vec3 kDown{0, -1, 0};
 
 GameMode& Mode() { return *Define::QivClient()->GetGameMode(); }
-
-// Solid things keep the blast off; bodies and fences don't.
-bool CheckRay(const glm::vec3& start, const glm::vec3& direction, float distance) {
-    const Hit hit = CastRay(start, direction, distance, World::now->layers.Mask({"WorldModel", "Default"}));
-    if (!hit) return false;
-    const std::string& tag = hit.Object().tag;
-    return tag == "Metal" || tag == "Stone" || tag == "Wood";
-}
 
 // The game may be slowed down; a fuse is not.
 Routine RealSeconds(double seconds) {
@@ -135,9 +128,9 @@ void Grenade::CheckBoom(const glm::vec3& place) {
     for (const auto& [index, player] : players) {
         if (!player || player->IsDead || !player->isParticipate) continue;
         const float distance = glm::distance(place, player->GetEyePos());
-        if (distance > _WeaponInfo->fRange || !CanHitGrenade(place, *player)) continue;
-        const float part = std::max(0.0f, 1 - distance * 0.01f * _WeaponInfo->fDamageFactorByDistance);
-        if (part * _WeaponInfo->fAmmoDamage < 1) continue;
+        if (distance > _WeaponInfo->fRange || !BlastHurts(*_WeaponInfo, distance) ||
+            !CanHitGrenade(place, *player))
+            continue;
         MatchView::Now().hits(false);
         Mode().SendHitGrenade(m_nThrowIndex, place, weaponItemID, index);
     }
@@ -145,9 +138,11 @@ void Grenade::CheckBoom(const glm::vec3& place) {
 
 bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const {
     const auto body = player.GetGvHitBox(eHitBoxType::Body);
+    const LayerMask inTheWay = World::now->layers.Mask({"WorldModel", "Default"});
     for (const glm::vec3& target :
          {player.GetEyePos(), body ? body->Owner().Global().position : player.GetPos()})
-        if (!CheckRay(place, target - place, glm::distance(place, target))) return true;
+        if (!KeepsBlastOff(CastRay(place, target - place, glm::distance(place, target), inTheWay)))
+            return true;
     return false;
 }
 

@@ -4,6 +4,7 @@
 #include "client/core/qiv_client.h"
 #include "client/match/game_mode.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/blast.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/qiv_world.h"
@@ -153,11 +154,8 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
         if (distance > weaponinfo.fRange) continue;
         const Hit wall = CastRay(vPos, way + glm::vec3(0, 0.4f, 0), distance,
                                  World::now->layers.Mask({"Default", "WorldModel"}));
-        if (wall &&
-            (wall.Object().tag == "Metal" || wall.Object().tag == "Stone" || wall.Object().tag == "Wood"))
-            continue;
-        const float part = std::max(0.0f, 1 - distance * 0.01f * weaponinfo.fDamageFactorByDistance);
-        if (part * weaponinfo.fAmmoDamage >= 1) hurt.push_back(static_cast<std::int16_t>(index));
+        if (!KeepsBlastOff(wall) && BlastHurts(weaponinfo, distance))
+            hurt.push_back(static_cast<std::int16_t>(index));
     }
     return hurt;
 }

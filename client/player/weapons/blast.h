@@ -1,0 +1,20 @@
+// Whom an explosion hurts.
+#pragma once
+
+#include <algorithm>
+
+#include "client/player/weapons/weapon_info.h"
+#include "engine/physics/casts.h"
+
+// Whether what a ray to somebody met keeps it off him: solid things do, bodies and fences don't.
+inline bool KeepsBlastOff(const engine::Hit& hit) {
+    if (!hit) return false;
+    const std::string& tag = hit.Object().tag;
+    return tag == "Metal" || tag == "Stone" || tag == "Wood";
+}
+
+// Whether any of its damage is left so far away.
+inline bool BlastHurts(const WEAPONINFO& weapon, float distance) {
+    const float part = std::max(0.0f, 1 - distance * 0.01f * weapon.fDamageFactorByDistance);
+    return part * weapon.fAmmoDamage >= 1;
+}
