@@ -204,8 +204,7 @@ void NHUDKillMessageSlot::SetInfomation(const Game3rdPlayer* killer, const Game3
 
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
     if (weapon || weaponIndex == kNone) hud::ShowPicture(GunImage, weapon ? weapon->szKillLogIcon : "");
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(weaponIndex) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(weaponIndex);
     if (!_textureAlphaTween) return;
     if (item && item->IsPremium == 1)
         _textureAlphaTween->Restart();

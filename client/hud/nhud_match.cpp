@@ -71,8 +71,7 @@ void ShowTime(const Ref<Label>& label, double seconds) {
 }
 
 std::string ItemName(int itemID) {
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(itemID);
     return item ? UILabelEx::GetString(item->NameStringID) : "";
 }
 

@@ -51,9 +51,8 @@ void NHUDPlayerInfomation::OnUpdate() {
 
 void NHUDPlayerInfomation::SetupCharacterThumbnail() {
     const auto mine = hud::MyRecord();
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = mine && items ? items->GetItem(mine->characterID) : nullptr;
-    if (item) hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
+    if (const auto* item = mine ? QivData::GameData::ItemOf(mine->characterID) : nullptr)
+        hud::ShowPicture(_characterThumbnail, item->LobbyIcon);
 }
 
 void NHUDPlayerInfomation::InitWeaponSlot() {

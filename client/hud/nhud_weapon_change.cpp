@@ -27,9 +27,8 @@ void NHUDWeaponChange::OnInit() {
 
 void NHUDWeaponChange::ShowWeaponChange(OnClickChange onClickChange, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
-    if (!weapon && !item) return;
+    const auto* item = QivData::GameData::ItemOf(itemID);
+    if (!item) return;
     _currentShow = itemID;
     _onClickChangeCallBack = std::move(onClickChange);
     Write(_weaponNameText, hud::ItemName(itemID));

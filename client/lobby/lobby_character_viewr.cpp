@@ -43,10 +43,7 @@ void LobbyCharacterViewr::SetLobbymain(const glm::vec3& position) {
 
 // It takes the place of what is worn there.
 void LobbyCharacterViewr::TryOn(int costumeItemID) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(costumeItemID) : nullptr;
-    const auto* table = GameData::getInCostumeTable();
-    const auto* tried = item && table ? table->GetItem(item->LinkID) : nullptr;
+    const auto* tried = GameData::CostumeOf(costumeItemID);
     costumes.clear();
     for (const auto slot : {eEquipSlot::HELMET, eEquipSlot::ARMOR, eEquipSlot::BOOT}) {
         const auto worn = ItemManager::Instance().GetItemByEquipInfo(slot);
@@ -146,10 +143,7 @@ Routine LobbyCharacterViewr::AnimationStart() {
 // The weapon says how one stands with it; some know several ways.
 std::string LobbyCharacterViewr::GetLobbyIdleName() const {
     constexpr const char* kUsual = "lobby_idle_1";
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(weaponID) : nullptr;
-    const auto* weapons = GameData::getWeaponInfoTable();
-    const auto* weapon = item && weapons ? weapons->GetItem(item->LinkID) : nullptr;
+    const auto* weapon = GameData::WeaponOf(weaponID);
     if (!weapon) {
         QivLog::LogError(Owner().name + ".ShowCharacter [ WeaponInfo is null] " + std::to_string(weaponID));
         return kUsual;

@@ -76,15 +76,12 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     PlayerData& data = playerDatas()[user.UKey];
     data._armors.clear();
     data._characterID = user.CID;
-    const auto* items = GameData::getItemInfoTable();
-    const auto* costumes = GameData::getInCostumeTable();
     for (std::size_t i = 0; i < user.BID.size(); ++i) {
         if (i < ItemManager::MaxWeaponSlot) {
             data._weaponIDs[i] = std::max(user.BID[i], 0);  // some say -1 where there is none
             continue;
         }
-        const auto* item = items ? items->GetItem(user.BID[i]) : nullptr;
-        if (const auto* costume = item && costumes ? costumes->GetItem(item->LinkID) : nullptr)
+        if (const auto* costume = GameData::CostumeOf(user.BID[i]))
             data._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = user.BID[i];
     }
     return data;

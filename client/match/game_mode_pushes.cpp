@@ -55,13 +55,10 @@ std::vector<glm::vec3> Directions(const std::vector<QivServerCommon::BaseProtoco
 }
 
 bool WearsArmour(const std::map<eEquipSlot, int>& worn) {  // not only a cap
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* costumes = QivData::GameData::getInCostumeTable();
-    return items && costumes && std::ranges::any_of(worn, [&](const auto& one) {
-               const auto* item = items->GetItem(one.second);
-               const auto* costume = item ? costumes->GetItem(item->LinkID) : nullptr;
-               return costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
-           });
+    return std::ranges::any_of(worn, [](const auto& one) {
+        const auto* costume = QivData::GameData::CostumeOf(one.second);
+        return costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
+    });
 }
 
 }  // namespace

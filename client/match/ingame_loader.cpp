@@ -91,12 +91,10 @@ void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     for (const int weapon : data._weaponIDs) DownLoadWeaponDatas(weapon);
     Define::QivGVModelFactory().DownloadCharacterAsset(data._characterID);
     Define::QivPVModelFactory().DownloadCharacterAsset(data._characterID);
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(data._characterID) : nullptr;
+    const auto* item = GameData::ItemOf(data._characterID);
     if (!item) return;
     Define::TextureMgr().DownloadBundle(item->BundleName, item->LobbyIcon, {});
-    const auto* characters = GameData::getCharacterInfotable();
-    const auto* character = characters ? characters->GetItem(item->LinkID) : nullptr;
+    const auto* character = GameData::CharacterOf(data._characterID);
     const auto* sounds = GameData::getSoundTableInfo();
     if (!character || !sounds) return;
     for (const std::string& voice : DataUtil::StringToList(character->soundlist))
@@ -108,10 +106,7 @@ void IngameLoader::DownLoadWeaponDatas(int weaponItemID) {
     const WEAPONINFO* weapon = weaponItemID > 0 ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
     if (!weapon || !_weapons.insert(weaponItemID).second) return;
     WeaponButeManager::InitPassive(weaponItemID);
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(weaponItemID) : nullptr;
-    const auto* table = GameData::getWeaponInfoTable();
-    const auto* row = item && table ? table->GetItem(item->LinkID) : nullptr;
+    const auto* row = GameData::WeaponOf(weaponItemID);
     if (!row) return QivLog::LogError("WeaponData is Null!");
     Define::TextureMgr().DownloadBundle(row->HudBundleName, weapon->szHudIcon, {});
     Define::TextureMgr().DownloadBundle(row->KillLogBundleName, weapon->szKillLogIcon, {});

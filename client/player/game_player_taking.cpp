@@ -78,9 +78,8 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
 void GamePlayer::UpdateDisplayDropItem() {
     std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
     const auto slots = weaponSlotMgr();
-    const auto* items = QivData::GameData::getItemInfoTable();
     const auto nameOf = [&](int itemID) {  // several items may be one weapon
-        const auto* item = items ? items->GetItem(itemID) : nullptr;
+        const auto* item = QivData::GameData::ItemOf(itemID);
         return item && item->NameStringID ? item->NameStringID : itemID;
     };
     const auto has = [&](int itemID) {

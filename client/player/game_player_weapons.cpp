@@ -307,10 +307,7 @@ void GamePlayer::ThrowGrenade() {
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
     const glm::vec3 force = look * AroundAxis({1, 0, 0}, lift) * kAhead * kForce;
 
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* characters = QivData::GameData::getCharacterInfotable();
-    const auto* item = items ? items->GetItem(Mode().GetPvPlayerViewer().currentCharacterID) : nullptr;
-    const auto* character = item && characters ? characters->GetItem(item->LinkID) : nullptr;
+    const auto* character = QivData::GameData::CharacterOf(Mode().GetPvPlayerViewer().currentCharacterID);
     const bool isMan = character && character->Gender == "man";
     Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
                                  nullptr, false);

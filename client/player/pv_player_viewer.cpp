@@ -82,10 +82,7 @@ void PvPlayerViewer::ChangePVModel(int _characterID) {
 }
 
 void PvPlayerViewer::SetCharacter(int _characterID) {
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(_characterID) : nullptr;
-    const auto* characters = QivData::GameData::getCharacterInfotable();
-    const auto* character = item && characters ? characters->GetItem(item->LinkID) : nullptr;
+    const auto* character = QivData::GameData::CharacterOf(_characterID);
     const auto arms = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!arms) return;
     arms->SetActive(true);

@@ -32,11 +32,7 @@ float TakenByArmour(const AIBotGame3rdPlayer& victim, int hitNode, float damage)
     const eEquipSlot slot = node == eHitBoxType::Head      ? eEquipSlot::HELMET
                             : node <= eHitBoxType::ForeArm ? eEquipSlot::ARMOR
                                                            : eEquipSlot::BOOT;
-    const auto* items = GameData::getItemInfoTable();
-    const auto* costumes = GameData::getInCostumeTable();
-    const auto* item =
-        items ? items->GetItem(GameMode::playerDatas()[victim.ukey].GetCostumeItemID(slot)) : nullptr;
-    const auto* costume = item && costumes ? costumes->GetItem(item->LinkID) : nullptr;
+    const auto* costume = GameData::CostumeOf(GameMode::playerDatas()[victim.ukey].GetCostumeItemID(slot));
     const bool shields = costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
     return shields ? damage * static_cast<float>(costume->FuncValue) / 100 : 0;
 }

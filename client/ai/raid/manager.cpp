@@ -51,10 +51,7 @@ glm::quat TowardsStart(const MapTool::DataV2::StageData& stage, const glm::vec3&
 }
 
 std::string ModelOfBoxes() {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(kBoxItem) : nullptr;
-    const auto* goods = GameData::getConsumabelinfoTable();
-    const auto* row = item && goods ? goods->GetItem(item->LinkID) : nullptr;
+    const auto* row = GameData::ConsumableOf(kBoxItem);
     return row ? row->Model : "";
 }
 

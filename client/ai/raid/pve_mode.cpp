@@ -94,11 +94,9 @@ Owned<Game3rdPlayer> PVEMode::Create3rdPlayer() { return Owned<Game3rdPlayer>(ne
 
 void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     GameMode::DownloadResource(map);
-    const auto* items = GameData::getItemInfoTable();
-    const auto* goods = GameData::getConsumabelinfoTable();
     const auto* monsters = GameData::getZombieInfoTable();
     const auto* sounds = GameData::getSoundTableInfo();
-    if (!items || !goods || !monsters || !sounds) return;
+    if (!monsters || !sounds) return;
 
     constexpr int kBox = 1210000003;
     std::vector<int> itemIDs, monsterIDs;
@@ -111,12 +109,9 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     }
     addOnce(itemIDs, kBox);
 
-    using enum QivData::Table::eItemCode;
     for (const int id : itemIDs) {
-        const auto kind = QivData::Table::GetCode(id);
-        if (kind == weapon) IngameLoader::Instance().DownLoadWeaponDatas(id);
-        const auto* item = kind == InGameConsumable ? items->GetItem(id) : nullptr;
-        if (const auto* row = item ? goods->GetItem(item->LinkID) : nullptr)
+        IngameLoader::Instance().DownLoadWeaponDatas(id);
+        if (const auto* row = GameData::ConsumableOf(id))
             Define::QivGVModelFactory().DownloadModelAsset(row->Model, id, {});
     }
     for (const int id : monsterIDs) {

@@ -60,14 +60,36 @@ QIV_ALL_TABLES(QIV_DEFINE)
 
 Table::eItemCode Table::GetCode(int _itemID) {
     constexpr int kLinksPerCode = 10'000'000;
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(_itemID) : nullptr;
+    const auto* item = GameData::ItemOf(_itemID);
     if (item) return static_cast<eItemCode>(item->LinkID / kLinksPerCode);
     engine::Log("Table.GetCode " + std::to_string(_itemID) + " : data is null ");
     return eItemCode::none;
 }
 
 // ---- look-ups by way of other tables ----
+
+namespace {
+
+template <class RootObject>
+auto LinkedRow(const RootObject* table, int itemID) {
+    const auto* item = GameData::ItemOf(itemID);
+    return item && table ? table->GetItem(item->LinkID) : nullptr;
+}
+
+}  // namespace
+
+const ItemInfoTable::Info* GameData::ItemOf(int itemID) {
+    const auto* items = getItemInfoTable();
+    return items ? items->GetItem(itemID) : nullptr;
+}
+const CharacterInfoTable::Info* GameData::CharacterOf(int itemID) {
+    return LinkedRow(getCharacterInfotable(), itemID);
+}
+const CostumeTable::Info* GameData::CostumeOf(int itemID) { return LinkedRow(getInCostumeTable(), itemID); }
+const ConsumableInfo::Info* GameData::ConsumableOf(int itemID) {
+    return LinkedRow(getConsumabelinfoTable(), itemID);
+}
+const WeaponInfo::Info* GameData::WeaponOf(int itemID) { return LinkedRow(getWeaponInfoTable(), itemID); }
 
 const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
     const auto* categories = GameData::getItemCategoryTable();
@@ -76,8 +98,7 @@ const ItemCategoryTable::Info* ServiceItemTable::Info::Category() const {
 
 const ItemInfoTable::Info* RewardInfoTable::RootObject::GetRewardItem(int _id) const {
     const Info* reward = GetItem(_id);
-    const auto* items = GameData::getItemInfoTable();
-    return reward && items ? items->GetItem(reward->RewardItemID) : nullptr;
+    return reward ? GameData::ItemOf(reward->RewardItemID) : nullptr;
 }
 
 namespace PackageInfoTable {
@@ -93,11 +114,7 @@ const ShopItemInfo::Info* RootObject::GetPackageShopInfo(int packageID) const {
     return item && shop ? shop->GetItemByGetItemCode(item->ID) : nullptr;
 }
 
-const Info* RootObject::GetPackageInfoByItemID(int itemID) const {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
-    return item ? GetItem(item->LinkID) : nullptr;
-}
+const Info* RootObject::GetPackageInfoByItemID(int itemID) const { return LinkedRow(this, itemID); }
 
 const Info* RootObject::GetPackageInfoByShopID(int shopID) const {
     const auto* shop = GameData::getShopInfoTabel();

@@ -57,6 +57,13 @@ namespace QivData {
 class GameData {
 public:
     QIV_ALL_TABLES(QIV_DECLARE)
+
+    static const ItemInfoTable::Info* ItemOf(int itemID);
+    // Its row in the table of its kind. None for an item of another kind.
+    static const CharacterInfoTable::Info* CharacterOf(int itemID);
+    static const CostumeTable::Info* CostumeOf(int itemID);
+    static const ConsumableInfo::Info* ConsumableOf(int itemID);
+    static const WeaponInfo::Info* WeaponOf(int itemID);
 };
 
 #undef QIV_DECLARE

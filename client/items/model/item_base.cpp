@@ -22,10 +22,7 @@ bool ItemBase::HasRunOut() const {
     return isActive && remainTime != -1 && remainTime < static_cast<int>(engine::World::now->clock.real);
 }
 
-const QivData::ItemInfoTable::Info* ItemBase::data() const {
-    const auto* table = GameData::getItemInfoTable();
-    return table ? table->GetItem(itemID) : nullptr;
-}
+const QivData::ItemInfoTable::Info* ItemBase::data() const { return GameData::ItemOf(itemID); }
 
 const WEAPONINFO* WeaponItem::linkData() const { return WeaponButeManager::GetWeaponInfo(itemID); }
 eWeaponClass WeaponItem::weaponClass() const {
@@ -34,14 +31,10 @@ eWeaponClass WeaponItem::weaponClass() const {
 eEquipSlot WeaponItem::equipSlot() const { return linkData() ? linkData()->equipSlot : eEquipSlot::None; }
 
 const QivData::CharacterInfoTable::Info* CharacterItem::linkData() const {
-    const auto* table = GameData::getCharacterInfotable();
-    return table ? table->GetItem(linkItemID()) : nullptr;
+    return GameData::CharacterOf(itemID);
 }
 
-const QivData::CostumeTable::Info* CostumeItem::linkData() const {
-    const auto* table = GameData::getInCostumeTable();
-    return table ? table->GetItem(linkItemID()) : nullptr;
-}
+const QivData::CostumeTable::Info* CostumeItem::linkData() const { return GameData::CostumeOf(itemID); }
 eEquipSlot CostumeItem::equipSlot() const {
     return linkData() ? static_cast<eEquipSlot>(linkData()->EquipSlot) : eEquipSlot::None;
 }

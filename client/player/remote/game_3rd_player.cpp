@@ -97,8 +97,7 @@ void Game3rdPlayer::ExitWorld() {
 // ---- voices and sounds ----
 
 std::string Game3rdPlayer::VoiceOf(VoiceType type) const {
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(characterID) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(characterID);
     const auto* characters = QivData::GameData::getCharacterInfotable();
     return item && characters ? characters->GetVoice(item->LinkID, type) : "";
 }

@@ -28,9 +28,8 @@ int LocalIndex() {
 int& ActionManager::revivalTarget() { return engine::ProcessState::Of<Target>().index; }
 
 void ActionManager::Passive::InitValue(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
     const auto* skills = GameData::getBuffSkillTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    const auto* item = GameData::ItemOf(itemID);
     if (!item || !skills) return;
     for (std::size_t type = 0; type < buffValue.size(); ++type)
         buffValue[type] = skills->ValueOf(item->BuffList, static_cast<ItemFuncType>(type));
@@ -72,10 +71,7 @@ bool ActionManager::IsPossible(WeaponActionType type, int value) {
 bool ActionManager::DoWeaponAction(WeaponActionType type, int value, const std::function<void()>& /*done*/) {
     if (type != WeaponActionType::UseItem || !IsPossible(type, value)) return false;
     const auto owned = ItemManager::Instance().GetItemByID(value);
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(value) : nullptr;
-    const auto* uses = GameData::getConsumabelinfoTable();
-    const auto* use = item && uses ? uses->GetItem(item->LinkID) : nullptr;
+    const auto* use = GameData::ConsumableOf(value);
     if (!owned || !use) return false;
     if (use->FuncType == static_cast<int>(ItemFuncType::RevivalPlayer)) return Func_RevivalPlayer(owned->UID);
     if (use->FuncType == static_cast<int>(ItemFuncType::HealPlayer_Absolute))

@@ -243,8 +243,7 @@ const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
 }
 
 const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
-    const auto* items = itemID != 0 ? GameData::getItemInfoTable() : nullptr;
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    const auto* item = GameData::ItemOf(itemID);
     const auto found = item ? weaponInfoMap().find(item->LinkID) : weaponInfoMap().end();
     return found == weaponInfoMap().end() ? nullptr : &found->second;
 }
@@ -271,7 +270,8 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
     const Row* row = RowOf(weapon);
     if (!row) return 0;
-    const bool isBlast = weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    const bool isBlast =
+        weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER;
     return static_cast<float>(isBlast ? row->BlastAt(distance) : row->DamageAt(distance, hitNode));
 }
 

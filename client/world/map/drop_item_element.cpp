@@ -16,7 +16,6 @@
 
 using namespace engine;
 using QivData::GameData;
-using QivData::Table;
 using QivServerCommon::GameProtocol::DropItem;
 
 REGISTER_COMPONENT(DropItemElement)
@@ -29,21 +28,13 @@ struct Lying {
 
 int Layer(const char* name) { return World::now->layers.Number(name); }
 
-const QivData::ConsumableInfo::Info* Consumable(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* goods = GameData::getConsumabelinfoTable();
-    const auto* item = items && goods ? items->GetItem(itemID) : nullptr;
-    const bool is = item && Table::GetCode(itemID) == Table::eItemCode::InGameConsumable;
-    return is ? goods->GetItem(item->LinkID) : nullptr;
-}
-
 }  // namespace
 
 DropItemElement::~DropItemElement() = default;
 
 void DropItemElement::Create(const DropItem& dropItem) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
-    const auto* consumable = Consumable(dropItem.ID);
+    const auto* consumable = GameData::ConsumableOf(dropItem.ID);
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     ProcessState::Of<Lying>().elements.push_back(element);
@@ -103,7 +94,7 @@ Routine DropItemElement::Rest() {
 int DropItemElement::ItemID() const { return _dropItem->ID; }
 
 void DropItemElement::OnInteraction(OnPick onInteractSuccess) {
-    if (Consumable(_dropItem->ID)) {
+    if (GameData::ConsumableOf(_dropItem->ID)) {
         onInteractSuccess(_dropItem->ID, _dropItem->GUID);
         return;
     }

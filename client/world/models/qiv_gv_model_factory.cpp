@@ -63,7 +63,7 @@ void QivGVModelFactory::FinishedDownloadModel(const std::string& assetName, int 
 }
 
 void QivGVModelFactory::DownloadCharacterAsset(int characterItemID, Handler<> finishedFunc) {
-    if (const auto* character = CharacterOf(characterItemID))
+    if (const auto* character = GameData::CharacterOf(characterItemID))
         DownloadModelAsset(character->GVModel, characterItemID, std::move(finishedFunc));
 }
 
@@ -135,7 +135,7 @@ Ref<QivModelObject> QivGVModelFactory::GetModel(const std::string& key) {
 }
 
 Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID) {
-    const auto* character = CharacterOf(characterItemID);
+    const auto* character = GameData::CharacterOf(characterItemID);
     const auto model =
         character ? dynamic_cast<QivGVModelObject*>(GetModel(character->GVModel).Get()) : nullptr;
     if (model) model->_itemID = characterItemID;  // several items can look the same
@@ -160,7 +160,7 @@ int QivGVModelFactory::ChangeWeapondDummy(const Ref<QivGVModelObject>& model, in
     constexpr int kAttached = 1, kNoModel = 0, kNoWeapon = -1, kNotReady = -2;
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon) return kNoWeapon;
-    const auto* character = CharacterOf(model->_itemID);
+    const auto* character = GameData::CharacterOf(model->_itemID);
     const bool isMan = character && character->Gender == "man";
     const std::string& clips = isMan ? weapon->_GVManAnimController : weapon->_GVWomanAnimController;
     const Controller controller = Override(Format("{0}_{1}", weaponID, clips), clips,

@@ -94,10 +94,9 @@ void QivGVModelObject::Dress(int team) {
 }
 
 void QivGVModelObject::WearCostumes(const std::vector<int>& itemIDs) {
-    const auto* items = QivData::GameData::getItemInfoTable();
     const auto isWorn = [&](const Costume& costume) {
         return std::ranges::any_of(itemIDs, [&](int id) {
-            const auto* item = items ? items->GetItem(id) : nullptr;
+            const auto* item = QivData::GameData::ItemOf(id);
             return item && item->LinkID == costume.ID;
         });
     };

@@ -2,13 +2,11 @@
 
 #include "client/core/define.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/data/tables/game_data.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 
 using namespace engine;
-using QivData::GameData;
 
 void QivModelFactoryBase::AddAssetDownLoadQueue(const std::string& name, Handler<> completion) {
     Define::QivDataLoader()->LoadResourceBundle(name, std::move(completion), 256);
@@ -58,13 +56,6 @@ QivModelFactoryBase::Thing QivModelFactoryBase::Root(const char* name) {
 Ref<QivModelObject> QivModelFactoryBase::ModelOf(const Thing& object) {
     const auto model = object->Get<QivModelObject>();
     return model ? model : object->Add<QivModelObject>();
-}
-
-const QivData::CharacterInfoTable::Info* QivModelFactoryBase::CharacterOf(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
-    const auto* characters = GameData::getCharacterInfotable();
-    return item && characters ? characters->GetItem(item->LinkID) : nullptr;
 }
 
 void QivModelFactoryBase::Hang(const Thing& object, const Thing& parent, float scale) {

@@ -5,7 +5,6 @@
 #include <string>
 #include <unordered_map>
 
-#include "client/data/tables/match_tables.h"
 #include "client/world/models/animation_container.h"
 #include "engine/assets/template.h"
 #include "engine/scene/scene_object.h"
@@ -35,7 +34,6 @@ protected:
 
     static Thing Root(const char* name);  // outlives all scenes
     static engine::Ref<QivModelObject> ModelOf(const Thing& object);
-    static const QivData::CharacterInfoTable::Info* CharacterOf(int itemID);
     // At the parent's own place, in its direction.
     static void Hang(const Thing& object, const Thing& parent, float scale = 1);
 

@@ -42,7 +42,7 @@ void QivPVModelFactory::DownloadBaseController() {
 }
 
 void QivPVModelFactory::DownloadCharacterAsset(int characterItemID) {
-    const auto* character = CharacterOf(characterItemID);
+    const auto* character = GameData::CharacterOf(characterItemID);
     if (!character || character->PVModel.empty()) return;
     const auto arrived = [this, name = character->PVModel, characterItemID] {
         FinishedDownloadModel(name, characterItemID);
