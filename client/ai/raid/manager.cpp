@@ -25,8 +25,6 @@ namespace PVE {
 
 namespace {
 
-constexpr int kBoxItem = 1210000003;  // what closed boxes look like
-
 const MapTool::DataV2::StageData* DataOf(int stageID) {
     return MapTool::DataV2::MapDataManager::FindStage(GameRoom::currentRoomInfo().MI, stageID);
 }
@@ -51,7 +49,7 @@ glm::quat TowardsStart(const MapTool::DataV2::StageData& stage, const glm::vec3&
 }
 
 std::string ModelOfBoxes() {
-    const auto* row = GameData::ConsumableOf(kBoxItem);
+    const auto* row = GameData::ConsumableOf(Manager::kClosedBox);
     return row ? row->Model : "";
 }
 

@@ -40,6 +40,7 @@ public:
     using Npc = engine::Ref<NPC>;
 
     enum Result : int { kDone, kNoSuchStage, kNoSuchMapData };
+    static constexpr int kClosedBox = 1210000003;  // the item that all look like until they are open
 
     Manager();
     ~Manager() override;

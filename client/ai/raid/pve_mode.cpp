@@ -98,7 +98,6 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     const auto* sounds = GameData::getSoundTableInfo();
     if (!monsters || !sounds) return;
 
-    constexpr int kBox = 1210000003;
     std::vector<int> itemIDs, monsterIDs;
     const auto addOnce = [](std::vector<int>& list, int id) {
         if (std::ranges::find(list, id) == list.end()) list.push_back(id);
@@ -107,7 +106,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
         for (const auto& monster : stage.mil) addOnce(monsterIDs, monster.ID);
         for (const auto& box : stage.bil) addOnce(itemIDs, box.ID);
     }
-    addOnce(itemIDs, kBox);
+    addOnce(itemIDs, Manager::kClosedBox);
 
     for (const int id : itemIDs) {
         IngameLoader::Instance().DownLoadWeaponDatas(id);
