@@ -6,11 +6,14 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/lobby/rooms/room_list.h"
 #include "client/login/my_info.h"
+#include "client/match/game_mode.h"
+#include "client/match/game_mode_adapter.h"
 #include "client/net/connection_popups.h"
 #include "client/net/manager.h"
 #include "client/net/protocol/room_info.h"
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/standing_pushes.h"
+#include "client/player/game_player.h"
 
 namespace QivSignalR {
 
@@ -33,8 +36,13 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Q
     const auto closed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
         onLost.Alive() ? onLost() : ShowConnectionClosed(stoppedByClient, reason);
     };
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {},
-                     {Manager::GetHub(eHubType::game), closed}, {}, query);
+    const auto mended = [] {  // the break has swallowed where he went meanwhile
+        auto* const match = GameModeAdapter::Instance().GameMode();
+        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->TellPlaceAgain();
+    };
+    Hub* const hub = Manager::GetHub(eHubType::game);
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {hub, mended},
+                     {hub, closed}, {}, query);
 }
 
 void GameHub::SetSyncLobby() {

@@ -171,6 +171,7 @@ public:
     PLAYER_IN_AIR_STATE GetInAirState() const { return m_ePlayerInAirState; }
     bool GetIsMoved() const { return _movePower != 0; }
     glm::vec3 GetMoveOffSet() const;  // in this frame so far
+    void TellPlaceAgain();            // even if he stands still
 
     // ---- eyes ----
 

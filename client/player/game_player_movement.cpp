@@ -313,6 +313,8 @@ bool GamePlayer::IsSend(double& time) const {
     return true;
 }
 
+void GamePlayer::TellPlaceAgain() { _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity()); }
+
 void GamePlayer::UpdatePosRot() {
     if (_bDead) return;
     const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;

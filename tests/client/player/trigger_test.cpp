@@ -435,6 +435,27 @@ TEST_F(Triggers, WhoFallsBetweenTwoThingsJumpsOutAgain) {
     EXPECT_LT(body->Position().x, -0.5f) << "he stands on the lower one";
 }
 
+// What a broken line swallows of his way isn't sent again.
+TEST_F(Triggers, WhoStandsStillOnceHisLineIsBackStandsThereForAll) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    Floor();
+    Play(1);
+    const auto told = Times("UPDATE_VELOCITY_ROTATION");
+    Play(1);
+    EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told) << "he stands";
+    servers.Say("GameHub", HubLink::News::Dropped);
+    Play(0.1);
+    Player().GetPlayerObject()->Owner().SetPosition({5, 0, 5});
+    Play(1);
+    EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told);
+    servers.Say("GameHub", HubLink::News::Up);
+    Play(1);
+    EXPECT_EQ(Times("UPDATE_VELOCITY_ROTATION"), told + 1);
+    EXPECT_NE(servers.sent.back().text.find("\"x\":5,"), std::string::npos) << servers.sent.back().text;
+}
+
 TEST_F(Triggers, AThrowThatIsStillToComeEndsWithTheMatch) {
     Begin(ModeIndex_TeamDeath);
     Hold("frag");

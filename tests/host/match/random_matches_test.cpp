@@ -212,10 +212,12 @@ struct RandomMatch {
     }
     void ComeLate(Client& one) {
         if (one.isGone || !Happens(0.3f)) return;
+        host.Wait(0);  // the room of a match that has just ended goes
         const bool isAsked = one.Say("ANS_ROOM_LIST").find("\"GST\":1") != std::string::npos;
         const std::string room = one.Say("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         if (SmallHost::Field(room, "RS") != "0") {
-            EXPECT_FALSE(isAsked) << one.name << " was asked whether he comes back: " << room;
+            EXPECT_FALSE(isAsked) << one.name << " was asked whether he comes back: " << room << "\n"
+                                  << Story();
             return;
         }
         CheckSeat(one, engine::FromJson<ANS_JOIN_ROOM>(room));
