@@ -132,11 +132,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
     glScissor(low.x, low.y, size.x, size.y);
     glEnable(GL_SCISSOR_TEST);
     pixels_ = size;
-    const Light* const sun = scenery_->lighting.from;
-    unsigned shadows = 0;
-    if (sun && sun->shadows != Light::Shadows::None && !scenery_->held) shadows = Shadows;
-    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
-    if (scenery_->held) shadows = Held;
+    const unsigned shadows = ShadowSkills();
     // Who draws with the processor ends what he has begun before he reads the sun's new picture for the first
     // time. So that comes before there is anything: three times the same place.
     if (shadows & Shadows) {
@@ -169,21 +165,31 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         TakeDepths(target);
         DrawFlashes();
     }
-    if (!scenery_->sheer.empty()) {
-        const GLuint program = Take(shadows | Picture);
-        Set(program, "solid", 0);
-        Set(program, "knowsBehind", hasDepths_);
-        const auto isSoft = [](const Scenery::Instance& instance) { return instance.soft > 0; };
-        if (hasDepths_ && std::ranges::any_of(scenery_->instances, isSoft)) TakeDepths(target);
-        const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
-        for (const auto& draw : scenery_->sheer) {
-            if (!draw.look.texture) card_.Bind(white_);
-            MixSheer(draw.unseen);
-            Draw(draw, first);
-        }
-        glDisable(GL_BLEND);
-    }
+    if (!scenery_->sheer.empty()) DrawSheer(target);
     Leave();
+}
+
+// What the surfaces' program has to know of the sun's picture.
+unsigned Painter::ShadowSkills() const {
+    if (scenery_->held) return Held;
+    const Light* const sun = scenery_->lighting.from;
+    if (!sun || sun->shadows == Light::Shadows::None) return 0;
+    return sun->shadows == Light::Shadows::Soft && Quality::Now().soft ? Shadows | Soft : Shadows;
+}
+
+void Painter::DrawSheer(const Target& target) {
+    const GLuint program = Take(ShadowSkills() | Picture);
+    Set(program, "solid", 0);
+    Set(program, "knowsBehind", hasDepths_);
+    const auto isSoft = [](const Scenery::Instance& instance) { return instance.soft > 0; };
+    if (hasDepths_ && std::ranges::any_of(scenery_->instances, isSoft)) TakeDepths(target);
+    const std::size_t first = scenery_->solid.instances.size() + scenery_->casting.instances.size();
+    for (const auto& draw : scenery_->sheer) {
+        if (!draw.look.texture) card_.Bind(white_);
+        MixSheer(draw.unseen);
+        Draw(draw, first);
+    }
+    glDisable(GL_BLEND);
 }
 
 // As it was found, for widgets and others.
@@ -466,9 +472,7 @@ void Painter::DrawStaticBatch() {
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * sizeof(std::uint32_t)), nullptr,
                  GL_STREAM_DRAW);
     glFrontFace(GL_CW);
-    const Light* const sun = scenery_->lighting.from;
-    unsigned shadows = sun && sun->shadows != Light::Shadows::None ? Shadows : 0;
-    if (shadows && sun->shadows == Light::Shadows::Soft && Quality::Now().soft) shadows |= Soft;
+    const unsigned shadows = ShadowSkills();
     std::size_t first = 0;
     for (const auto& triangles : still) {
         glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(first * sizeof(std::uint32_t)),
@@ -518,8 +522,7 @@ void Painter::FitStanding() {
 }
 
 void Painter::DrawShadows() {
-    const Light* const sun = scenery_->lighting.from;
-    if (scenery_->held || !sun || sun->shadows == Light::Shadows::None) return;
+    if (!(ShadowSkills() & Shadows)) return;
     // As many pixels for each metre both ways.
     const float longer = std::sqrt(scenery_->sunSize.x / scenery_->sunSize.y);
     const glm::ivec2 size =

@@ -51,6 +51,8 @@ private:
     void DrawShadows();
     void DrawStandingShadows();
     void DrawStanding(const Rect& part);
+    unsigned ShadowSkills() const;
+    void DrawSheer(const Target& target);
     void DrawStaticBatch();
     void OpenStaticBatch();
     void TakeStaticBatch(const std::vector<StaticBatch::Corner>& corners,
