@@ -54,15 +54,19 @@ void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eE
                                      _vel, _rot, maxAmmo, curAmmo);
 }
 
-bool GameMode::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change) {
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) {
     if (_waitForGetDropAnsUID != 0) return false;
     _waitForGetDropAnsUID = _guid;
     const Ref<GameMode> mode = this;
-    const auto take = [mode, _guid](int result, auto... answer) {
-        if (!mode) return;
+    const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
+    const auto take = [mode, _guid, slots, held = slots->curSlot](int result, int guid, int item, int slot,
+                                                                  int maxAmmo, int ammo, int magazine,
+                                                                  bool change) {
+        if (!mode || !slots) return;
         if (mode->_waitForGetDropAnsUID == _guid) mode->_waitForGetDropAnsUID = 0;  // also if nobody has it
         if (result != 0) DropItemElement::OfferAgain(_guid);
-        mode->OnRecevieSetGetDropItem(result, answer...);
+        change = change && slots->curSlot == held;  // else he has taken up another one since
+        mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, change);
     };
     Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, take);
     return true;

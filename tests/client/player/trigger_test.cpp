@@ -540,6 +540,29 @@ TEST_F(Triggers, NothingIsOfferedThatSomebodyElseHasTaken) {
     EXPECT_FALSE(At("take")->Active());
 }
 
+TEST_F(Triggers, AFindThatComesLateTakesNothingOutOfHisHands) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    const auto knife = Hold("knife");
+    Floor();
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
+    servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
+        R"({"GUID":7,"WS":0,"ISCW":true,"ID":)" + std::to_string(items.at("walrus")) + "}";
+    for (const bool changes : {true, false}) {  // his mind, while the answer takes its time
+        Hold("pistol");
+        Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
+        SomebodyFallsWithHisGun(), Play(2);
+        servers.Say("GameHub", HubLink::News::Dropped);
+        stage.Key('f', true), Play(0.1), stage.Key('f', false);
+        if (changes) stage.Key('3', true), Play(0.1), stage.Key('3', false);
+        servers.Say("GameHub", HubLink::News::Up), Play(0.1);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
+        const auto found = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
+        EXPECT_TRUE(found);
+        EXPECT_EQ(Player().GetCurWeapon(), changes ? knife : found);
+    }
+}
+
 // A gun waits until he wants it; medicine that falls beside it is his at once.
 TEST_F(Triggers, MedicineIsTakenBesideAGunThatIsOnOffer) {
     constexpr int kMedicine = 1210000001;
