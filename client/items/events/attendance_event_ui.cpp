@@ -69,8 +69,7 @@ void AttendanceProductObject::SetProductInfo(const AttendanceProductInfo& info,
     _productInfo = info;
     _onClaimed = std::move(onClaimed);
     _checkPopup = late;
-    const auto* table = QivData::GameData::getItemInfoTable();
-    const auto* item = table ? table->GetItem(info.ItemID) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(info.ItemID);
     if (item) _itemName->SetStringID(item->NameStringID);
     if (item) _texture->SetTextureInBundle(item->LobbyIcon);
     const bool counts = ItemManager::GetFixedItemIndexByItemID(info.ItemID) >= 0;

@@ -46,8 +46,7 @@ void MissionUIItem::Show(const MissionInfo& mission, const Handler<>& getItem) {
 }
 
 void MissionUIGoods::Init(const MissionInfo& mission) {
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(mission._tableInfo.RewardItem) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(mission._tableInfo.RewardItem);
     if (item) _name->SetStringID(item->NameStringID);
     if (item) _icon->name = item->LobbyIcon;
     _value->text = std::to_string(mission._tableInfo.RewardValue);

@@ -101,8 +101,7 @@ int ItemManager::GetFixedItemIndexByItemID(int itemID) {
 
 std::string ItemManager::InWords(int itemID, int count) {
     constexpr int kOfMoney = 110856;
-    const auto* items = QivData::GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    const auto* item = QivData::GameData::ItemOf(itemID);
     if (!item) return "";
     const std::string name = UILabelEx::GetString(item->NameStringID);
     const int counter = GetFixedItemIndexByItemID(itemID);

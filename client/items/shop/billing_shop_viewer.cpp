@@ -147,7 +147,7 @@ void BuyGpPopup::ShowOffer(const Shop::Row& row) {
         ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
     const int left = money - row.Price;
     ShowRoot(left < 0 ? impossibleRoot : possibleRoot);
-    const auto* item = GameData::getItemInfoTable()->GetItem(row.PriceType);
+    const auto* item = GameData::ItemOf(row.PriceType);
     const std::string name = item ? UILabelEx::GetString(item->NameStringID) : "";
     impossibleTitle->text = Format(UILabelEx::GetString(100550), name);
     impossibleDesc->text = Format(UILabelEx::GetString(100551), name, name);

@@ -41,8 +41,7 @@ void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
 void GachaItemSlot::Show(int item, int hours, int count, int grade, bool isRare) {
     static constexpr Colour BACKGROUND_COLORS[] = {
         {0.98f, 0.5f, 0.66f, 0.78f}, {0.5f, 0.64f, 0.98f, 0.78f}, {0.66f, 0.92f, 0.56f, 0.78f}};
-    const auto* items = GameData::getItemInfoTable();
-    const auto* info = items ? items->GetItem(item) : nullptr;
+    const auto* info = GameData::ItemOf(item);
     _itemName->SetStringID(info ? info->NameStringID : -1);
     _remainTimeLabel->text =
         count > 1 ? Format("x{0:N0}", count) : Etc::GetRemainTime(Etc::HourToSecond(hours));

@@ -91,7 +91,7 @@ void GachaShopElement::SetInfomation(const Shop::Row& row, const OnRequestBuy& o
         price.buyBtn->onClick.Set({this, buy});
     }
 
-    const auto* item = GameData::getItemInfoTable()->GetItem(row.GetItemCode);
+    const auto* item = GameData::ItemOf(row.GetItemCode);
     const int boxID = item ? item->LinkID : 0;
     const auto showList = [onClickShowItemList, name = row.ItemNameID, boxID] {
         onClickShowItemList(name, boxID);
@@ -140,7 +140,7 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Row& shopItemInfo) {
     const auto buy = [this] {
         Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const auto* money = GameData::getItemInfoTable()->GetItem(shopItemInfo.PriceType);
+    const auto* money = GameData::ItemOf(shopItemInfo.PriceType);
     constexpr int kYouHave = 110825;
     const int purse = ItemManager::GetFixedItemIndexByItemID(shopItemInfo.PriceType);
     const std::string question =
@@ -158,7 +158,7 @@ void PremiumGachaShopViewer::OnBuyResult(int result) {
     const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
                         result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
     if (!isPoor) return PopupManager::Refuse(620, Shop::ReasonOf(result));
-    const auto* money = GameData::getItemInfoTable()->GetItem(row->PriceType);
+    const auto* money = GameData::ItemOf(row->PriceType);
     const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
     const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, Format(UILabelEx::GetString(100550), name),

@@ -41,7 +41,7 @@ std::string PackageReward::Amount() const {
 }
 
 std::string PackageReward::InWords() const {
-    const auto* item = GameData::getItemInfoTable()->GetItem(id);
+    const auto* item = GameData::ItemOf(id);
     if (!item || !GameData::getShopInfoTabel()->GetItemByGetItemCode(id)) return "";
     const ItemBase::Kind kind = QivData::Table::GetCode(id);
     if (kind == ItemBase::Kind::fixedItem) return ItemManager::InWords(id, count);
@@ -50,8 +50,7 @@ std::string PackageReward::InWords() const {
 }
 
 void GrowUpItem::SetItemInfo(const PackageReward& reward) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(reward.id) : nullptr;
+    const auto* item = GameData::ItemOf(reward.id);
     Owner().SetActive(item != nullptr);
     if (!item) return;
     itemName->SetStringID(item->NameStringID);

@@ -31,7 +31,7 @@ void PackageBuyPopup::ShowItemPopUp(int shopItemID, Purchase purchase) {
 void PackageBuyPopup::SetPopup(const Shop::Row& row, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(row.ItemNameID);
     ExplainText->SetStringID(row.Explain);
-    ItemImage->SetTextureInBundle(GameData::getItemInfoTable()->GetItem(row.GetItemCode)->LobbyIcon);
+    ItemImage->SetTextureInBundle(GameData::ItemOf(row.GetItemCode)->LobbyIcon);
     const auto rewards = PackageReward::Of(package.ID);
     for (std::size_t i = 0; i < packageItemList.size(); ++i) {
         packageItemList[i]->text = i < rewards.size() ? rewards[i].InWords() : "";

@@ -36,18 +36,13 @@ int SecondsLeft(const ItemBase& item) {
 
 // What else is worn there: it has to come off. "" where there is nothing.
 std::string OthersInPlaceOf(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* costumes = GameData::getInCostumeTable();
-    const auto placeOf = [&](const auto* item) {
-        const auto* costume = item && costumes ? costumes->GetItem(item->LinkID) : nullptr;
-        return costume ? costume->EquipSlot : -1;
-    };
-    const int place = items ? placeOf(items->GetItem(itemID)) : -1;
+    const auto* costume = GameData::CostumeOf(itemID);
     std::string names;
-    if (place != -1)
-        for (const auto& other : items->Infos.Info)
-            if (other.ID != itemID && placeOf(&other) == place)
-                names += (names.empty() ? "" : ", ") + UILabelEx::GetString(other.NameStringID);
+    if (!costume) return names;
+    for (const auto& other : GameData::getItemInfoTable()->Infos.Info)
+        if (const auto* its = other.ID != itemID ? GameData::CostumeOf(other.ID) : nullptr;
+            its && its->EquipSlot == costume->EquipSlot)
+            names += (names.empty() ? "" : ", ") + UILabelEx::GetString(other.NameStringID);
     return names;
 }
 
@@ -153,8 +148,7 @@ bool ShopBuyPopup::CanBuyItem() {
     const int priceType = Held()->PriceType;
     const int purse = ItemManager::GetFixedItemIndexByItemID(priceType);
     const bool isTicket = purse == static_cast<int>(eFixedItem::RandomboxTicket);
-    const auto* items = GameData::getItemInfoTable();
-    const auto* money = items ? items->GetItem(priceType) : nullptr;
+    const auto* money = GameData::ItemOf(priceType);
     const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
     linkBillingTitle->text = Format(UILabelEx::GetString(isTicket ? 100984 : 100550), name);
     linkBillingDesc->text = Format(UILabelEx::GetString(isTicket ? 100985 : 100551), name, name);

@@ -212,8 +212,7 @@ bool ShopUi::IsOnSale(const Row& row) {
 }
 
 bool ShopUi::CheckTopItem(const Row& row) const {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(row.GetItemCode) : nullptr;
+    const auto* item = GameData::ItemOf(row.GetItemCode);
     const bool isUsual = item && item->IsPremium != 1;
     const auto is = [&](ShopCategory category) { return row.Category1 == static_cast<int>(category); };
     constexpr int kBox = 18;
@@ -239,8 +238,7 @@ bool ShopUi::CheckMidItem(const Row& row) const {
     if (_currentMidCategory == All) return true;
     if (_currentMidCategory != PremiumWeapon && _currentMidCategory != PremiumCharacter)
         return row.Category1 == kCategories[_currentMidCategory];
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(row.GetItemCode) : nullptr;
+    const auto* item = GameData::ItemOf(row.GetItemCode);
     return item && item->IsPremium == 1 &&
            QivData::Table::GetCode(row.GetItemCode) ==
                (_currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character);

@@ -19,8 +19,7 @@ using QivData::GameData;
 namespace {
 
 bool IsPremium(int itemID) {
-    const auto* items = GameData::getItemInfoTable();
-    const auto* item = items ? items->GetItem(itemID) : nullptr;
+    const auto* item = GameData::ItemOf(itemID);
     return item && item->IsPremium == 1;
 }
 
@@ -39,10 +38,9 @@ int FirstOf(const std::string& values, int otherwise) {
 
 // Of these items those that there are: a bot can't fight with what the tables don't know.
 std::vector<int> Known(std::vector<int> ids) {
-    const auto* items = GameData::getItemInfoTable();
     std::vector<int> known;
     for (const int id : ids)
-        if (items && items->GetItem(id)) known.push_back(id);
+        if (GameData::ItemOf(id)) known.push_back(id);
     return known.empty() ? ids : known;
 }
 
