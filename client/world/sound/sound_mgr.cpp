@@ -12,6 +12,7 @@
 #include "client/world/sound/sound_object.h"
 #include "engine/assets/bundle.h"
 #include "engine/audio/audio_channel.h"
+#include "engine/audio/audio_listener.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
@@ -118,6 +119,26 @@ SoundMgr::Playing SoundMgr::Prepare(std::vector<Playing>& pool, const std::strin
     return &sound;
 }
 
+// Of many that cry out at once only the nearest can be told apart. All of them would drown the rest.
+SoundMgr::Playing SoundMgr::PrepareAt(const glm::vec3& place, const std::string& fileName) {
+    constexpr std::size_t kTold = 3;
+    if (!IsSoundOn()) return {};
+    const long frame = World::now->clock.frame;
+    if (std::exchange(_frame, frame) != frame) _begun.clear();
+    const auto ear = AudioListener::Now();
+    const float away = ear ? glm::distance(ear->Owner().Global().position, place) : 0;
+    auto& same = _begun[fileName];
+    if (same.size() == kTold) {
+        const auto farthest = std::prev(same.end());
+        if (farthest->first <= away) return {};
+        if (farthest->second) farthest->second->_audioSource->Stop();
+        same.erase(farthest);
+    }
+    const Playing sound = Prepare(_sourcePool, fileName, EffectVolume());
+    if (sound) same.emplace(away, sound);
+    return sound;
+}
+
 // ---- playing ----
 
 bool SoundMgr::IsSoundOn() { return GameOption::Now().PlaySound || Define::SoundMgr()._tried; }
@@ -131,14 +152,16 @@ float SoundMgr::EffectVolume() {
 }
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const Playing sound = IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume()) : nullptr;
+    const Playing sound = PrepareAt(pos, fileName);
     if (sound) sound->PlaySound(pos);
     return sound;
 }
 
 SoundMgr::Playing SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
                                       bool is3rdPlayer) {
-    const Playing sound = IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume()) : nullptr;
+    const Playing sound = parent        ? PrepareAt(parent->Global().position, fileName)
+                          : IsSoundOn() ? Prepare(_sourcePool, fileName, EffectVolume())
+                                        : nullptr;
     if (sound) sound->PlaySound(parent, is3rdPlayer);  // others go on while they are heard
     return sound;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <glm/vec3.hpp>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -56,6 +57,7 @@ private:
     static std::shared_ptr<engine::Sound> AnyOf(const Takes& takes);
     // A free source set up for this sound; none if the table lacks it.
     Playing Prepare(std::vector<Playing>& pool, const std::string& fileName, float option);
+    Playing PrepareAt(const glm::vec3& place, const std::string& fileName);
 
     struct Volumes {
         float music, effects;
@@ -63,7 +65,9 @@ private:
     void SetVolumes();
 
     std::optional<Volumes> _tried;
-    double _ownShot = -1;                        // when
-    std::vector<Playing> _sourcePool, _bmgPool;  // the one used last is the last
+    double _ownShot = -1;                                                   // when
+    long _frame = 0;                                                        // in which …
+    std::unordered_map<std::string, std::multimap<float, Playing>> _begun;  // … these did, by distance
+    std::vector<Playing> _sourcePool, _bmgPool;                             // the one used last is the last
     Clips AudioClips, preLoadSounds;
 };

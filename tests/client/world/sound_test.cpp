@@ -112,6 +112,23 @@ TEST_F(Sounds, AHitIsAsLoudFromFarAndTellsItsSide) {
     EXPECT_EQ(Heard()->Owner().Global().position, glm::vec3(3, 4, 0));
 }
 
+TEST_F(Sounds, OfManyAtOnceTheNearestAreHeard) {
+    sounds.Download("bang", false);
+    Create("ears")->Add<AudioListener>();
+    std::vector<SoundMgr::Playing> all;
+    for (const float away : {30, 5, 20, 40, 10, 1}) all.push_back(sounds.PlaySound("shot", {away, 0, 0}));
+    const auto heard = [&] {
+        std::set<float> places;
+        for (const auto& sound : all)
+            if (sound && Of(sound).Playing()) places.insert(sound->Owner().Global().position.x);
+        return places;
+    };
+    EXPECT_EQ(heard(), std::set<float>({1, 5, 10}));
+    stage.Frames(1);
+    all.push_back(sounds.PlaySound("shot", {50, 0, 0}));
+    EXPECT_EQ(heard().size(), 4u) << "another moment";
+}
+
 TEST_F(Sounds, DefusingIsHeardToItsEnd) {
     sounds.Download("bang", false);
     const auto bomb = Create("bomb")->Add<C4Script>();
