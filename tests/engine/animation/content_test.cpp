@@ -12,6 +12,7 @@ namespace {
 class KeyLog : public Component {
 public:
     std::vector<std::pair<double, std::string>> heard;
+    std::vector<int> sounds;
     void Hear(const std::string& what) { heard.emplace_back(World::now->clock.game, what); }
     void OnAnimKey(int key) { Hear("key " + std::to_string(key)); }
     void ReloadFinished() { Hear("reloaded"); }
@@ -19,7 +20,7 @@ public:
     void ThrowGrenadeDone() { Hear("thrown"); }
     void KnifeOn() { Hear("on"); }
     void KnifeOff() { Hear("off"); }
-    void PlaySoundEvent(int) {}
+    void PlaySoundEvent(int sound) { sounds.push_back(sound); }
     void PlayPVWeaponAnimation(const std::string&) {}
     HAS_FIELDS(KeyLog)
 };
@@ -102,6 +103,16 @@ TEST(AnimationContent, FiguresKnowTheStatesThatPlayersAndHostName) {
     figure.animator->SetFloat("Move_Z", 1);
     figure.stage.Advance(5.6);
     EXPECT_NEAR(static_cast<double>(figure.log->heard.size()), 20, 1);  // steps
+}
+
+TEST(AnimationContent, AReloadIsHeardByWhoeverDoesItAndByOthers) {
+    for (const auto& [controller, state, layer] :
+         {std::tuple("pv_basecontroller", "Reload", 0), {"gv_man_basecontroller", "Upper.reload", 1}}) {
+        Figure figure(controller);
+        figure.animator->Play(state, layer);
+        figure.stage.Advance(1);
+        EXPECT_EQ(figure.log->sounds, std::vector{5}) << controller;
+    }
 }
 
 // Its right hand holds the weapon, the left one supports it, both feet are on the ground.
