@@ -83,8 +83,9 @@ void BombGamePlayer::UpdateAction() {
         return;
     }
     const WEAPON_HANDACT act = GetHandAct();
-    if (moves || !_action.Begins() || m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE ||
-        act == HANDACT_SELECT || act == HANDACT_READYACT_END)  // the next weapon would break it off
+    const bool isNextWeaponNear =  // it would break it off
+        act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsTakingSomething();
+    if (moves || !_action.Begins() || m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE || isNextWeaponNear)
         return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();

@@ -56,6 +56,16 @@ struct Triggers : Armed {
             floor->Add<BoxCollider>()->size = {200, 1, 200};
         }
     }
+    Ref<BombGamePlayer> StandAtATickingBomb() {
+        Floor();
+        auto* const bombs = BombGameMode::Now();
+        bombs->dropedC4 = Create("C4")->Add<C4Script>();
+        bombs->dropedC4->Init();
+        Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
+        const auto player = bombs->GetBombPlayer();
+        player->PlayerRule = BombGamePlayer::BombRule::Defense;
+        return player;
+    }
     void SomebodyFallsWithHisGun() {
         Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
                              std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
@@ -333,15 +343,9 @@ TEST_F(Triggers, ABombThatIsGoneIsInNoHand) {
 
 TEST_F(Triggers, WhoDefusesAfterAThrowNeedsOnePull) {
     Begin(ModeIndex_BombMatch);
-    Floor();
-    auto* const bombs = BombGameMode::Now();
-    bombs->dropedC4 = Create("C4")->Add<C4Script>();
-    bombs->dropedC4->Init();
-    const auto player = bombs->GetBombPlayer();
-    player->PlayerRule = BombGamePlayer::BombRule::Defense;
+    const auto player = StandAtATickingBomb();
     Hold("rifle");
     Hold("frag")->SetAmmo(0, 0, 1);
-    Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
     PvSMB::_curAnimState() = PV_ANIM_STATE::GrenadeReadyEnd;
     stage.Key('e', true), Frames(0.1);
     struct Thrower : GamePlayer {
@@ -350,6 +354,21 @@ TEST_F(Triggers, WhoDefusesAfterAThrowNeedsOnePull) {
     (Player().*(&Thrower::CheckGrenadeAmmo))();
     PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
     Frames(0.1);
+    EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
+}
+
+TEST_F(Triggers, WhoDefusesWhileAGunIsOnItsWayToHimNeedsOnePull) {
+    Connect();
+    Begin(ModeIndex_BombMatch);
+    const auto player = StandAtATickingBomb();
+    Hold("pistol");
+    SomebodyFallsWithHisGun(), Play(2);
+    servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
+        R"({"GUID":7,"ISCW":true,"ID":)" + std::to_string(items.at("walrus")) + "}";
+    servers.Say("GameHub", HubLink::News::Dropped);
+    stage.Key('f', true), Play(0.1), stage.Key('f', false);
+    stage.Key('e', true), Play(0.1);
+    servers.Say("GameHub", HubLink::News::Up), Play(0.1);
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
