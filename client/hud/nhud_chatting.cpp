@@ -53,9 +53,11 @@ void NHUDChatting::ExitWorld() {
 // Answering a question is the popup's affair.
 void NHUDChatting::OnEnterClick() {
     const auto menu = NHUDManager::Find<NHUDGameMenu>();
+    const auto options = NHUDManager::Find<NHUDOption>();
     const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
     if (isChattingShow || !IsShown() || Controls::Now().Held(keys::LeftAlt) || (menu && menu->IsShown()) ||
-        (revival && revival->TakesAnswer()) || PopupManager::IsActiveIssueToken())
+        (options && options->IsShown()) || (revival && revival->TakesAnswer()) ||
+        PopupManager::IsActiveIssueToken())
         return;
     ShowChatting();
 }

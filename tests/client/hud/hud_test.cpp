@@ -310,6 +310,24 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
         << "in the lobby nobody would hear him";
 }
 
+TEST_F(Match, EnterOpensNoChatBehindTheMenuOrItsOptions) {
+    Begin(ModeIndex_TeamDeath);
+    const auto opensChat = [&] {
+        stage.Key(keys::Return, true);
+        stage.Frames(1);
+        QivInputManager::OnUpdate();
+        stage.Key(keys::Return, false);
+        stage.Frames(1);
+        return Hud<NHUDMobileChatting>()->isChattingShow;
+    };
+    Hud<NHUDGameMenu>()->Show();
+    EXPECT_FALSE(opensChat());
+    Hud<NHUDGameMenu>()->Onclick_OptionButton();
+    EXPECT_FALSE(opensChat());
+    Hud<NHUDOption>()->OnClick_OKButton();
+    EXPECT_TRUE(opensChat());
+}
+
 // To read what was said before, and to say it to others.
 TEST_F(Match, AFingerInTheChatLeavesItOpen) {
     using enum Touch::Phase;
