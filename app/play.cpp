@@ -274,12 +274,12 @@ int Serve(const fs::path& packed, const fs::path& data) {
 }
 
 int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
+    const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Servers> servers;
     if (!choices.Has("server")) servers.emplace(packed, data, Servers::OfAPlayer);
     std::optional<Playing> playing;
     try {
-        playing.emplace(packed, data / "players" / ProfileName(choices),
-                        servers ? servers->address : choices["server"], Window::Shown);
+        playing.emplace(packed, profile, servers ? servers->address : choices["server"], Window::Shown);
     } catch (const std::system_error&) {  // his files
         throw;
     } catch (const std::exception& error) {
