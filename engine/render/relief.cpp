@@ -197,8 +197,154 @@ Relief::Corner Relief::Lit(const Piece& piece, const glm::vec3& place, const glm
             Pack(base * sun * (1 - Lighting::kInShade) * (0.5f + 0.5f * open) / 2.0f, 255, 8)};
 }
 
-// Edges are halved until a lamp's light changes evenly along them. That depends on the edge alone, not on the
-// face: triangles that share one cut it at the same place, and no gap opens.
+// ---- its surface ----
+
+namespace {
+
+// Halves the edges of a piece's triangles until the light changes evenly along them. That depends on the edge
+// alone, not on the face: triangles that share one cut it at the same place, and no gap opens.
+class Cutter {
+public:
+    using Triangle = std::array<std::uint32_t, 3>;
+    struct Point {
+        glm::vec3 place, normal;
+        Colour colour;
+        glm::vec3 toMiddle;         // of a line
+        std::uint32_t index = ~0u;  // among the relief's corners, once it is one
+    };
+
+    Cutter(const Relief::Piece& piece, const Lighting& lighting, const Box& region, bool coarse);
+    void Cut(const Triangle& triangle, std::vector<Triangle>& into, int depth = 0);
+    std::vector<Triangle> CutAlongEdges(const std::array<std::uint32_t, 4>& face);
+
+    std::vector<Point> points;
+
+private:
+    struct Lamp {
+        glm::vec3 place;
+        float range, strength;
+    };
+
+    std::uint32_t AddBetween(std::uint32_t like, const glm::vec3& place);
+    bool IsLong(const glm::vec3& a, const glm::vec3& b) const;
+    bool IsUneven(const glm::vec3& a, const glm::vec3& b, const Lamp& lamp) const;
+
+    std::vector<Lamp> lamps_;  // that reach it
+    Box region_;
+    float most_;  // that the light may be off
+    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves_;
+};
+
+Cutter::Cutter(const Relief::Piece& piece, const Lighting& lighting, const Box& region, bool coarse)
+    : region_(region), most_(coarse ? 0.04f : 0.02f) {
+    const Pose& pose = piece.pose;
+    points.reserve(piece.mesh->corners.size());
+    for (const Mesh::Corner& corner : piece.mesh->corners) {
+        const auto byte = [&](int shift) { return static_cast<float>(corner.colour >> shift & 255) / 255; };
+        points.push_back({pose.Outside(corner.position),
+                          Normalised(pose.rotation * (corner.normal / pose.scale)),
+                          Colour{byte(0), byte(8), byte(16), 1} * piece.colour,
+                          pose.rotation * (pose.scale * glm::vec3(corner.texel.x, 0, corner.texel.y))});
+    }
+    for (std::size_t i = 0; i < lighting.lamps.size(); ++i) {
+        const glm::vec4& lamp = lighting.lamps[i];
+        const glm::vec3& colour = lighting.colours[i];
+        if (piece.box.Distance(glm::vec3(lamp)) < lamp.w)
+            lamps_.push_back({lamp, lamp.w, std::max({colour.r, colour.g, colour.b})});
+    }
+}
+
+void Cutter::Cut(const Triangle& triangle, std::vector<Triangle>& into, int depth) {
+    constexpr int kDeepest = 14;
+    int longest = -1;
+    float length = 0;
+    for (int i = 0; i < 3 && depth < kDeepest; ++i) {
+        const glm::vec3 &from = points[triangle[i]].place, &to = points[triangle[(i + 1) % 3]].place;
+        const float own = glm::distance(from, to);
+        if (own > length && IsLong(from, to)) longest = i, length = own;
+    }
+    if (longest < 0) {
+        into.push_back(triangle);
+        return;
+    }
+    const std::uint32_t from = triangle[longest], to = triangle[(longest + 1) % 3],
+                        last = triangle[(longest + 2) % 3];
+    const auto [half, isNew] = halves_.try_emplace(std::minmax(from, to));
+    if (isNew) half->second = AddBetween(from, (points[from].place + points[to].place) / 2.0f);
+    const std::uint32_t middle = half->second;
+    Cut({from, middle, last}, into, depth + 1);
+    Cut({middle, to, last}, into, depth + 1);
+}
+
+// Close to its edges a face may be dark, but hardly in the middle: there it is cut.
+std::vector<Cutter::Triangle> Cutter::CutAlongEdges(const std::array<std::uint32_t, 4>& face) {
+    constexpr float kEdge = 1.1f;
+    const glm::vec3 corners[] = {points[face[0]].place, points[face[1]].place, points[face[2]].place,
+                                 points[face[3]].place};
+    const auto cuts = [&](int to) -> std::vector<float> {
+        const float length = glm::distance(corners[0], corners[to]);
+        if (length < 4 * kEdge) return {0, 1};
+        return {0, kEdge / length, 1 - kEdge / length, 1};
+    };
+    const auto across = cuts(1), up = cuts(3);
+    std::vector<std::uint32_t> net;
+    for (const float v : up)
+        for (const float u : across) {
+            const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
+            if (isCorner)
+                net.push_back(face[v == 0 ? u == 1 : u == 1 ? 2 : 3]);
+            else
+                net.push_back(AddBetween(face[0], glm::mix(glm::mix(corners[0], corners[1], u),
+                                                           glm::mix(corners[3], corners[2], u), v)));
+        }
+    std::vector<Triangle> triangles;
+    const std::size_t columns = across.size();
+    for (std::size_t at = 0; at + columns < net.size(); ++at) {
+        if (at % columns + 1 == columns) continue;
+        triangles.push_back({net[at], net[at + 1], net[at + columns + 1]});
+        triangles.push_back({net[at], net[at + columns + 1], net[at + columns]});
+    }
+    return triangles;
+}
+
+std::uint32_t Cutter::AddBetween(std::uint32_t like, const glm::vec3& place) {
+    Point point = points[like];
+    point.place = place;
+    point.index = ~0u;
+    points.push_back(point);
+    return static_cast<std::uint32_t>(points.size() - 1);
+}
+
+bool Cutter::IsLong(const glm::vec3& a, const glm::vec3& b) const {
+    const float length = glm::distance(a, b);
+    if (length < 1.5f) return false;
+    // Haze changes along it, too.
+    const glm::vec3 middle = region_.Middle();
+    const float beyond =
+        glm::distance(glm::mix(a, b, Nearest(a, b, middle)), middle) - glm::length(region_.Size()) / 2;
+    if (length > std::max(kWide / 2, beyond / 2)) return true;
+    return std::ranges::any_of(lamps_, [&](const Lamp& lamp) { return IsUneven(a, b, lamp); });
+}
+
+bool Cutter::IsUneven(const glm::vec3& a, const glm::vec3& b, const Lamp& lamp) const {
+    const float nearest = Nearest(a, b, lamp.place);
+    const float away = glm::distance(glm::mix(a, b, nearest), lamp.place);
+    if (away >= lamp.range) return false;
+    for (const bool before : {false, true}) {  // the faces turned away from the lamp, and towards it
+        const auto light = [&](float part) {
+            const float distance = std::max(glm::distance(glm::mix(a, b, part), lamp.place), 1e-3f);
+            const float near = std::max(1 - distance / lamp.range, 0.0f);
+            return lamp.strength * near * near * (0.35f + (before ? 0.65f * away / distance : 0));
+        };
+        const float first = light(0), last = light(1);
+        for (const float part : {nearest, 0.5f})
+            if (std::abs(light(part) - glm::mix(first, last, part)) > most_) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
 void Relief::AddSurface(Piece& piece, bool coarse) {
     const Mesh& mesh = *piece.mesh;
     if (coarse && mesh.coarse.empty()) {
@@ -209,21 +355,11 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
     const std::size_t bodyCount = coarse ? mesh.farCount : triangles.size() - mesh.trimCount;
     const Pose& pose = piece.pose;
     const bool mirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
-    struct Point {
-        glm::vec3 place, normal;
-        Colour colour;
-        glm::vec3 toMiddle;  // of a line
-        std::uint32_t index = ~0u;
+    const auto turned = [&](const Cutter::Triangle& triangle) -> Cutter::Triangle {
+        return {triangle[0], triangle[mirrored ? 2 : 1], triangle[mirrored ? 1 : 2]};
     };
-    std::vector<Point> points;
-    points.reserve(mesh.corners.size());
-    for (const Mesh::Corner& corner : mesh.corners) {
-        const auto byte = [&](int shift) { return static_cast<float>(corner.colour >> shift & 255) / 255; };
-        points.push_back({pose.Outside(corner.position),
-                          Normalised(pose.rotation * (corner.normal / pose.scale)),
-                          Colour{byte(0), byte(8), byte(16), 1} * piece.colour,
-                          pose.rotation * (pose.scale * glm::vec3(corner.texel.x, 0, corner.texel.y))});
-    }
+    Cutter cutter(piece, lighting_, region_, coarse);
+    auto& points = cutter.points;
     constexpr std::size_t kWays = 7;                          // along and against three axes, and all others
     enum Kind : std::size_t { Body, Edges, Fronts, kKinds };  // the last two are of trimmings
     std::array<std::vector<std::uint32_t>, kSides * kWays * kKinds> parts;
@@ -235,126 +371,24 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
                 return axis * 2 + (own[static_cast<int>(axis)] > 0);
         return kWays - 1;
     };
-    std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> halves;
-    struct Lamp {
-        glm::vec3 place;
-        float range, strength;
-    };
-    std::vector<Lamp> lamps;  // that reach it
-    for (std::size_t i = 0; i < lighting_.lamps.size(); ++i) {
-        const glm::vec4& lamp = lighting_.lamps[i];
-        const glm::vec3& colour = lighting_.colours[i];
-        if (piece.box.Distance(glm::vec3(lamp)) < lamp.w)
-            lamps.push_back({lamp, lamp.w, std::max({colour.r, colour.g, colour.b})});
-    }
-    const float most = coarse ? 0.04f : 0.02f;  // that the light may be off
-    const auto isUneven = [&](const glm::vec3& a, const glm::vec3& b, const Lamp& lamp) {
-        const float nearest = Nearest(a, b, lamp.place);
-        const float away = glm::distance(glm::mix(a, b, nearest), lamp.place);
-        if (away >= lamp.range) return false;
-        for (const bool before : {false, true}) {  // the faces turned away from the lamp, and towards it
-            const auto light = [&](float part) {
-                const float distance = std::max(glm::distance(glm::mix(a, b, part), lamp.place), 1e-3f);
-                const float near = std::max(1 - distance / lamp.range, 0.0f);
-                return lamp.strength * near * near * (0.35f + (before ? 0.65f * away / distance : 0));
-            };
-            const float first = light(0), last = light(1);
-            for (const float part : {nearest, 0.5f})
-                if (std::abs(light(part) - glm::mix(first, last, part)) > most) return true;
+    const auto indexOf = [&](Cutter::Point& point, Side side) {
+        if (point.index != ~0u) return point.index;
+        point.index = static_cast<std::uint32_t>(corners_.size());
+        Corner& corner = corners_.emplace_back(Lit(piece, point.place, point.normal, point.colour, side));
+        if (side == Lines) {
+            corner.place += point.toMiddle;
+            const float half = std::min(glm::length(point.toMiddle), kLineWidth);
+            corner.normal = PackNormal(-Normalised(point.toMiddle)) |
+                            static_cast<std::uint32_t>(std::lround(half / kLineWidth * 127)) << 24;
         }
-        return false;
-    };
-    const auto isLong = [&](std::uint32_t from, std::uint32_t to) {
-        const glm::vec3 &a = points[from].place, &b = points[to].place;
-        const float length = glm::distance(a, b);
-        if (length < 1.5f) return false;
-        // Haze changes along it, too.
-        const glm::vec3 middle = region_.Middle();
-        const float beyond =
-            glm::distance(glm::mix(a, b, Nearest(a, b, middle)), middle) - glm::length(region_.Size()) / 2;
-        if (length > std::max(kWide / 2, beyond / 2)) return true;
-        return std::ranges::any_of(lamps, [&](const Lamp& lamp) { return isUneven(a, b, lamp); });
-    };
-    const auto add = [&](auto& self, std::array<std::uint32_t, 3> corners, Side side,
-                         std::vector<std::uint32_t>& part, int depth) -> void {
-        if (side < Ground && depth < 14) {
-            int longest = -1;
-            float length = 0;
-            for (int i = 0; i < 3; ++i) {
-                const std::uint32_t from = corners[i], to = corners[(i + 1) % 3];
-                const float own = glm::distance(points[from].place, points[to].place);
-                if (own > length && isLong(from, to)) longest = i, length = own;
-            }
-            if (longest >= 0) {
-                const std::uint32_t from = corners[longest], to = corners[(longest + 1) % 3],
-                                    last = corners[(longest + 2) % 3];
-                const auto [half, isNew] =
-                    halves.try_emplace(std::minmax(from, to), static_cast<std::uint32_t>(points.size()));
-                if (isNew) {
-                    Point point = points[from];
-                    point.place = (point.place + points[to].place) / 2.0f;
-                    point.index = ~0u;
-                    points.push_back(point);
-                }
-                self(self, {from, half->second, last}, side, part, depth + 1);
-                self(self, {half->second, to, last}, side, part, depth + 1);
-                return;
-            }
-        }
-        for (const std::uint32_t corner : corners) {
-            Point& point = points[corner];
-            if (point.index == ~0u) {
-                point.index = static_cast<std::uint32_t>(corners_.size());
-                corners_.push_back(Lit(piece, point.place, point.normal, point.colour, side));
-                if (side == Lines) {
-                    Corner& corner = corners_.back();
-                    corner.place += point.toMiddle;
-                    const float half = std::min(glm::length(point.toMiddle), kLineWidth);
-                    corner.normal = PackNormal(-Normalised(point.toMiddle)) |
-                                    static_cast<std::uint32_t>(std::lround(half / kLineWidth * 127)) << 24;
-                }
-            }
-            part.push_back(point.index);
-        }
-    };
-    // Close to its edges a face may be dark, but hardly in the middle: there it is cut.
-    const auto grid = [&](const std::array<std::uint32_t, 4>& around, auto&& act) {
-        constexpr float kEdge = 1.1f;
-        const auto cuts = [&](std::size_t to) -> std::vector<float> {
-            const float length = glm::distance(points[around[0]].place, points[around[to]].place);
-            if (length < 4 * kEdge) return {0, 1};
-            return {0, kEdge / length, 1 - kEdge / length, 1};
-        };
-        const auto across = cuts(1), up = cuts(3);
-        std::vector<std::uint32_t> net;
-        for (const float v : up)
-            for (const float u : across) {
-                const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
-                net.push_back(isCorner ? around[v == 0   ? u == 1
-                                                : u == 1 ? 2
-                                                         : 3]
-                                       : static_cast<std::uint32_t>(points.size()));
-                if (isCorner) continue;
-                Point point = points[around[0]];
-                point.place = glm::mix(glm::mix(point.place, points[around[1]].place, u),
-                                       glm::mix(points[around[3]].place, points[around[2]].place, u), v);
-                point.index = ~0u;
-                points.push_back(point);
-            }
-        const std::size_t columns = across.size();
-        for (std::size_t at = 0; at + columns < net.size(); ++at) {
-            if (at % columns + 1 == columns) continue;
-            act(net[at], net[at + 1], net[at + columns + 1]);
-            act(net[at], net[at + columns + 1], net[at + columns]);
-        }
+        return point.index;
     };
     std::array<std::size_t, kSides * kWays * kKinds> far{};  // the first of them are enough from afar
     for (std::size_t i = 0; i < triangles.size(); i += 3) {
         if (i == bodyCount)
             for (std::size_t part = 0; part < parts.size(); ++part) far[part] = parts[part].size();
-        const std::array corners{triangles[i], triangles[mirrored ? i + 2 : i + 1],
-                                 triangles[mirrored ? i + 1 : i + 2]};
-        const Point& any = points[corners[0]];
+        const auto corners = turned({triangles[i], triangles[i + 1], triangles[i + 2]});
+        const Cutter::Point& any = points[corners[0]];
         const float across = glm::distance(any.place, points[corners[1]].place) +
                              glm::distance(any.place, points[corners[2]].place);
         const float above = any.place.y - groundHeight_.value_or(0);
@@ -379,15 +413,19 @@ void Relief::AddSurface(Piece& piece, bool coarse) {
         const bool isFace = i + 6 <= triangles.size() && triangles[i + 3] == triangles[i] &&
                             triangles[i + 4] == triangles[i + 2] && i + 3 != bodyCount &&
                             (i + 6 == triangles.size() || triangles[i + 6] != triangles[i]);
-        if (isFace && side < Ground && lighting_.corners) {
-            grid({triangles[i], triangles[i + 1], triangles[i + 2], triangles[i + 5]},
-                 [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
-                     add(add, {a, mirrored ? c : b, mirrored ? b : c}, side, part, 0);
-                 });
+        std::vector<Cutter::Triangle> cut;
+        if (side >= Ground) {
+            cut = {corners};
+        } else if (isFace && lighting_.corners) {
+            for (const auto& triangle :
+                 cutter.CutAlongEdges({triangles[i], triangles[i + 1], triangles[i + 2], triangles[i + 5]}))
+                cutter.Cut(turned(triangle), cut);
             i += 3;
         } else {
-            add(add, corners, side, part, 0);
+            cutter.Cut(corners, cut);
         }
+        for (const auto& triangle : cut)
+            for (const std::uint32_t corner : triangle) part.push_back(indexOf(points[corner], side));
         if (side == Ground && std::max(piece.box.Size().x, piece.box.Size().z) > kWide)
             groundCorner_ = corners_[part.back()];
     }
