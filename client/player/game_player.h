@@ -252,6 +252,7 @@ protected:
     void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
     void Land(glm::vec3& velocity);
     void OnIsGroundChange(bool isOnGround);
+    void Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void Climb(const glm::quat& heading, glm::vec3& velocity);
     void AdjustToGround();
     void StartSitDown(bool isSit);

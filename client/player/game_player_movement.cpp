@@ -63,6 +63,36 @@ glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& v
     return heading * dir * (kSpeed * dt * ratio / 6) * glm::vec3(1, 0, 1);
 }
 
+// Where he wants to go, on his feet, in the air or on a ladder.
+void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+    const bool isOnGround = _PlayerObj->_IsOnGround, rises = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    if (!rises) m_fRatioBeforeJump = GetMoveRatio();
+    const float ratio = (m_fRatioBeforeJump + (rises ? 0 : GameOption::Now().MoveingRate)) *
+                        (1 - weapon.GetWeaponWeightPenalty(m_uCurZoomStep));
+    const glm::quat heading =
+        rises ? m_rJumpedRot : FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
+    const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
+    velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
+    if (_moveDir.y != 0) TakeOff(_prevPos, heading, velocity);
+
+    const bool jumps =
+        m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+    if (isOnGround && _moveDir.z <= 0) m_eLadderState = PLAYER_LADDER_NONE_STATE;  // he walks away
+    if ((_movePower != 0 || jumps) && m_eLadderState == PLAYER_LADDER_IN_TRIGGER_STATE) {
+        m_eLadderState = PLAYER_LADDER_AIR_STATE;
+        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    } else if (isOnGround) {
+        m_eLadderState = PLAYER_LADDER_NONE_STATE;
+    }
+    if (m_eLadderState != PLAYER_LADDER_NONE_STATE)
+        Climb(heading, velocity);
+    else if (!isOnGround && !InAir(m_ePlayerInAirState) && velocity.y == 0)
+        velocity.y = -1.8f;  // down a step
+    const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
+    const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
+    if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
+}
+
 void GamePlayer::UpdateMovement(float dt) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || dt <= 0) return;
@@ -70,41 +100,12 @@ void GamePlayer::UpdateMovement(float dt) {
     body._Acceleration = {0, 0, 0};
     _prevPos = body.Position();
     glm::vec3 velocity = body._Velocity;
-    glm::quat heading = FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
     m_bJumpFirstMoment = false;
-    float ratio = m_fRatioBeforeJump;
-    if (m_ePlayerInAirState == PLAYER_JUMP_STATE)
-        heading = m_rJumpedRot;
-    else
-        m_fRatioBeforeJump = ratio = GetMoveRatio();
-    if (m_ePlayerInAirState != PLAYER_JUMP_STATE) ratio += GameOption::Now().MoveingRate;
-
     if (isRoundReady()) velocity.y = -9.8f;
-    if (CanAct()) {
-        ratio *= 1 - weapon->GetWeaponWeightPenalty(m_uCurZoomStep);
-        const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
-        velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
-        if (_moveDir.y != 0) TakeOff(_prevPos, heading, velocity);
-
-        const bool jumps =
-            m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
-        if (body._IsOnGround && _moveDir.z <= 0) m_eLadderState = PLAYER_LADDER_NONE_STATE;  // he walks away
-        if ((_movePower != 0 || jumps) && m_eLadderState == PLAYER_LADDER_IN_TRIGGER_STATE) {
-            m_eLadderState = PLAYER_LADDER_AIR_STATE;
-            m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-        } else if (body._IsOnGround) {
-            m_eLadderState = PLAYER_LADDER_NONE_STATE;
-        }
-        if (!InAir(m_ePlayerInAirState) && velocity.y == 0 && m_eLadderState == PLAYER_LADDER_NONE_STATE &&
-            !body._IsOnGround)
-            velocity.y = -1.8f;  // down a step
-        if (m_eLadderState != PLAYER_LADDER_NONE_STATE) Climb(heading, velocity);
-        const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
-        const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
-        if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
-    } else if (!InAir(m_ePlayerInAirState)) {
+    if (CanAct())
+        Steer(*weapon, velocity, dt);
+    else if (!InAir(m_ePlayerInAirState))
         velocity.x = velocity.z = 0;
-    }
     if (!m_bJumpFirstMoment) CheckLandingPos(velocity, _prevPos, dt);
     UpdateJump(dt, velocity);
 
