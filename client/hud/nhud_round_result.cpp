@@ -3,6 +3,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_bomb_timer.h"
+#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
@@ -47,7 +48,8 @@ void NHUDRoundResult::SetResult(int winTeam) {
 void NHUDRoundResult::ClearTheMiddle() {
     const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
-                                    NHUDManager::Find<NHUDBombTimer>()};
+                                    NHUDManager::Find<NHUDBombTimer>(),   NHUDManager::Find<NHUDGameMenu>(),
+                                    NHUDManager::Find<NHUDOption>()};
     for (const auto& other : others)
         if (other) other->Hide();
 }

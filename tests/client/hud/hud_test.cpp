@@ -777,7 +777,10 @@ TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
     Hud<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
     Hud<NHUDProgressBar>()->ShowProgress("Planting", 5, {});
     Hud<NHUDBombTimer>()->StartCountdown(30, {});  // and the others have left
-    const char* const before[] = {"death/all", "start/all", "round/all", "action/bar", "bomb timer/top"};
+    Hud<NHUDGameMenu>()->Show();
+    Hud<NHUDOption>()->Show();
+    const char* const before[] = {"death/all",      "start/all",    "round/all",        "action/bar",
+                                  "bomb timer/top", "menu/choices", "options page/page"};
     for (const char* what : before) EXPECT_TRUE(At(what)->Active()) << what;
     Push("SYNC_GAME_END", R"({"winTeam":1})");
     stage.Advance(0.3);
