@@ -22,7 +22,7 @@ using namespace engine;
 using hud::Switch, hud::Write;
 
 FIELDS(NHUDChatting, NHUDBase, _TextInput, _ChatArea, NormalVIewObject, ChattingTypeLabel, ChattingTypeSprite)
-METHODS(NHUDChatting, SendChatting, ShowChatting, HideChatting)
+METHODS(NHUDChatting, SendChatting, PressButton, ClickButton, ShowChatting, HideChatting)
 REGISTER_COMPONENT(NHUDChatting)
 
 void NHUDChatting::OnInit() {

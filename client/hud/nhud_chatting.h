@@ -26,6 +26,8 @@ public:
     void ShowSetting(const std::string& line);                    // in place of the one just shown
 
     void SendChatting();
+    void PressButton() { _wasOpen = isChattingShow; }  // which closes it anyhow
+    void ClickButton() { _wasOpen ? HideChatting() : ShowChatting(); }
 
     void OnInit() override;
     void AddPacketListner() override;
@@ -45,5 +47,6 @@ private:
 
     double openTime = 0, _lastLine = 0;
     std::size_t saveValue = 0;  // how long the text was then
+    bool _wasOpen = false;
     std::string _setting;
 };

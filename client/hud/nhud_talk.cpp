@@ -17,6 +17,7 @@
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
+#include "engine/ui/button.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -24,7 +25,7 @@ using hud::Write;
 
 FIELDS(NHUDMobileChatting, NHUDChatting)
 METHODS(NHUDMobileChatting, SwitchChatType)
-FIELDS(NHUDMobileRadioMessage, NHUDBase, MessageUILabels, TabButtonList)
+FIELDS(NHUDMobileRadioMessage, NHUDBase, MessageUILabels, TabButtonList, Opener)
 METHODS(NHUDMobileRadioMessage, ShowAttackBtn, ShowDefenceBtn, ShowEngageBtn, InputPlayRadioSoundKey)
 REGISTER_COMPONENT(NHUDMobileChatting)
 REGISTER_COMPONENT(NHUDMobileRadioMessage)
@@ -113,11 +114,13 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
 
 // Who fires has something else in mind, and who falls reads by whom.
 void NHUDMobileRadioMessage::OnUpdate() {
+    const bool lives = hud::Me() && !hud::Me()->GetDeadState();
+    if (Opener) Opener->SetEnabled(lives);
     if (CurState == -1) return;
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();
     const Controls& hands = Controls::Now();
     const bool fires = (hands.locked && hands.Held(keys::Mouse0)) || (thumbs && thumbs->IsFire);
-    if (fires || !hud::Me() || hud::Me()->GetDeadState()) Hide();
+    if (fires || !lives) Hide();
 }
 
 void NHUDMobileRadioMessage::AddPacketListner() {

@@ -6,8 +6,9 @@
 #include "client/hud/nhud_chatting.h"
 
 namespace engine {
+class Button;
 class Label;
-}
+}  // namespace engine
 class UIButtonContainer;
 
 class NHUDMobileChatting : public NHUDChatting {
@@ -22,6 +23,7 @@ public:
     // Five, each on its button. While they show, the keys that take up weapons choose one of them.
     std::vector<engine::Ref<engine::Label>> MessageUILabels;
     std::vector<engine::Ref<UIButtonContainer>> TabButtonList;
+    engine::Ref<engine::Button> Opener;
     HAS_FIELDS(NHUDMobileRadioMessage)
 
     void Toggle();

@@ -143,10 +143,13 @@ TEST_F(Thumbs, DoNothingBesideAnOpenMenu) {
     EXPECT_FALSE(thumbs->ButtonKeyCode || thumbs->IsDuckMode) << "it would act once the menu is closed";
 }
 
-TEST_F(Thumbs, OpenTheChat) {
+TEST_F(Thumbs, OpenTheChatAndCloseIt) {
     const glm::vec2 button = PlaceOf("common/write");
-    stage.Touch(1, Down, button), stage.Touch(1, Up, button);
-    EXPECT_TRUE(Hud<NHUDMobileChatting>()->isChattingShow);
+    for (const bool opens : {true, false, true}) {
+        stage.Touch(1, Down, button), stage.Advance(0.2);
+        stage.Touch(1, Up, button), stage.Advance(0.3);
+        EXPECT_EQ(Hud<NHUDMobileChatting>()->isChattingShow, opens);
+    }
 }
 
 // Which closes it, but only a moment later.

@@ -44,6 +44,7 @@
 #include "engine/core/maths.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
+#include "engine/ui/button.h"
 #include "engine/ui/drawing/shown.h"
 #include "engine/ui/grid.h"
 #include "engine/ui/input.h"
@@ -274,6 +275,7 @@ TEST_F(Match, CallsAreLimited) {
     mode->GetGamePlayer()->SetDeadState(true);
     stage.Advance(0.2);
     EXPECT_FALSE(At("calls")->Active()) << "they would cover who it was";
+    EXPECT_FALSE(At("common/radio")->Get<Button>()->Enabled()) << "nobody would hear him";
 }
 
 TEST_F(Match, EnterOpensTheChatAndClosesIt) {
