@@ -115,7 +115,7 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() {
     const bool wasEarly = _trigger.Begins() && GetHandAct() == HANDACT_SELECT;
     _trigger.Release();
     if (wasEarly) ThrowWhenReady();
-    if (CanAct()) OnCancelAttackKeyDown(true);
+    OnCancelAttackKeyDown(CanAct());  // nothing is thrown in a cut scene
 }
 
 // A short tap while the hand still takes the grenade up counts, too.

@@ -136,6 +136,19 @@ TEST_F(Triggers, EndWithTheFingerThatPulls) {
     EXPECT_LT(rifle->CurAmmo, 30);
 }
 
+TEST_F(Triggers, AFingerThatLeavesInACutSceneHasLeft) {
+    Begin(ModeIndex_TeamDeath);
+    const auto walrus = Hold("walrus");
+    Finger("fire", Down), Frames(0.3);
+    mode->phase = GameMode::Phase::Ready;
+    Frames(0.1), Finger("fire", Up), Frames(0.1);
+    mode->phase = GameMode::Phase::Playing;
+    Frames(0.1), Finger("fire", Down), Frames(0.3);
+    EXPECT_EQ(walrus->CurAmmo, 30) << "its barrels have to turn anew";
+    Frames(0.4);
+    EXPECT_LT(walrus->CurAmmo, 30);
+}
+
 TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
     Begin(ModeIndex_TeamDeath);
     for (const char* name : {"pistol", "marten", "pelican", "rocket", "rifle", "walrus"}) {
