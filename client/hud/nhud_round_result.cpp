@@ -46,9 +46,9 @@ void NHUDRoundResult::SetResult(int winTeam) {
 
 // Nobody comes back, is waited for or works any more, and no bomb ticks on.
 void NHUDRoundResult::ClearTheMiddle() {
-    const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
+    const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(),   NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
-                                    NHUDManager::Find<NHUDBombTimer>(),   NHUDManager::Find<NHUDGameMenu>(),
+                                    NHUDManager::Find<NHUDBombTimer>(), NHUDManager::Find<NHUDGameMenu>(),
                                     NHUDManager::Find<NHUDOption>()};
     for (const auto& other : others)
         if (other) other->Hide();
