@@ -32,6 +32,7 @@ REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
 void NHUDGameMenu::Show() {
+    Hide();
     const auto revival = PVE::RaidView::Now().reviveMenu;
     if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
     const bool hasKeys = Keys && !Controls::Now().byFinger;
@@ -40,16 +41,19 @@ void NHUDGameMenu::Show() {
     NHUDBase::Show();
 }
 
+// With its options: one would lie on the other.
+void NHUDGameMenu::Hide() {
+    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Hide();
+    NHUDBase::Hide();
+}
+
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDGameMenu::OnFrame() {
     if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
     if (IsShown()) return Hide();
     const auto options = NHUDManager::Find<NHUDOption>();
-    if (options && options->IsShown()) {  // back to where they were opened
-        options->Hide();
-        return Show();
-    }
-    const auto scores = NHUDMobileInputUI::Scores();  // a tap leaves them open
+    if (options && options->IsShown()) return Show();  // where they were opened
+    const auto scores = NHUDMobileInputUI::Scores();   // a tap leaves them open
     if (scores && scores->IsShown()) return scores->Hide();
     const auto chat = NHUDManager::Find<NHUDMobileChatting>();
     if (chat && chat->isChattingShow) return chat->HideChatting();

@@ -22,6 +22,7 @@ public:
     void Onclick_Close() { Hide(); }
 
     void Show() override;
+    void Hide() override;
     void AddPacketListner() override;
     void ExitWorld() override { Hide(); }
     bool NeedsPointer() const override { return IsShown(); }
@@ -46,7 +47,6 @@ public:
     void Show() override;
     void Hide() override;
     void OnInit() override;
-    void ExitWorld() override { KeepTurning(); }  // it may still be open
     bool NeedsPointer() const override { return IsShown(); }
 
 private:

@@ -48,8 +48,7 @@ void NHUDRoundResult::SetResult(int winTeam) {
 void NHUDRoundResult::ClearTheMiddle() {
     const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(),   NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
-                                    NHUDManager::Find<NHUDBombTimer>(), NHUDManager::Find<NHUDGameMenu>(),
-                                    NHUDManager::Find<NHUDOption>()};
+                                    NHUDManager::Find<NHUDBombTimer>(), NHUDManager::Find<NHUDGameMenu>()};
     for (const auto& other : others)
         if (other) other->Hide();
 }

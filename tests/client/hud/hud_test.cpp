@@ -445,6 +445,11 @@ TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     stage.Frames(1);
     EXPECT_TRUE(menu->IsShown());
     EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
+
+    menu->Onclick_OptionButton();
+    Tap("pause");  // it stays beside them
+    EXPECT_TRUE(menu->IsShown());
+    EXPECT_FALSE(Hud<NHUDOption>()->IsShown());
 }
 
 TEST_F(Match, NobodyIsAskedWhetherHeLeavesOnceItIsOver) {
@@ -851,7 +856,9 @@ TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     Connect();
     GiveTwoRevivalCoins();
     Begin(ModeIndex_AIRaid);
+    Hud<NHUDOption>()->Show();
     Hud<NHUDZombieReviveMenu>()->ShowRevivePopup(60);
+    EXPECT_FALSE(Hud<NHUDOption>()->IsShown()) << "they would lie on it";
     const auto chat = Hud<NHUDMobileChatting>();
     const auto enter = [&] {
         stage.Key(keys::Return, true);
