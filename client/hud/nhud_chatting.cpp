@@ -69,6 +69,8 @@ void NHUDChatting::SetHeight(float height) {
 }
 
 void NHUDChatting::ShowChatting() {
+    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
+        calls->Hide();  // one lies on the other
     Switch(NormalVIewObject, true);
     if (_TextInput) _TextInput->Focus();
     SetHeight(200);

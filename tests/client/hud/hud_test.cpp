@@ -288,8 +288,12 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
         stage.Key(keys::Return, false);
         stage.Advance(0.3);
     };
+    mode->GetGamePlayer()->SetDeadState(false);
+    Hud<NHUDMobileInputUI>()->OnRadioButton();
+    EXPECT_TRUE(At("calls")->Active());
     enter();
     EXPECT_TRUE(chat->isChattingShow);
+    EXPECT_FALSE(At("calls")->Active()) << "they would lie on it";
     for (const char* line : {"Hello", "/w Mira hello"}) {
         chat->_TextInput->text = line;
         enter();
