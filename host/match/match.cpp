@@ -297,10 +297,12 @@ bool Match::IsOnMap(const glm::vec3& place) const {
 }
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
+    const glm::vec3 before = from.place;
     if (!IsOnMap(notice.vPos) || !from.Walk(notice.vPos, Now())) return;
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
-    const bool stops = std::exchange(from.moves, moves) && !moves;  // that has to arrive: he may stay there
+    const bool hasMoved = std::exchange(from.moves, moves) || from.place != before;
+    const bool stops = hasMoved && !moves;  // that has to arrive: he may stay there
     const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
         push.vPos = notice.vPos;
         push.vVel = notice.vVel;

@@ -12,12 +12,14 @@
 struct StillHost : testing::Test {
     struct Line : host::Connection {
         explicit Line(const std::string& hub) { hubs = {hub}; }
-        void Push(std::string_view, std::string_view method, std::string_view text, Weight) override {
+        void Push(std::string_view, std::string_view method, std::string_view text, Weight weight) override {
+            if (isBroken && weight == Weight::Fleeting) return;
             pushes.push_back(std::string(method.substr(5)) + " " + std::string(text));
         }
         void Close(const std::string&) override {}
 
         std::vector<std::string> pushes;
+        bool isBroken = false;
     };
 
     // Has signed in by his device, and is in the lobby.

@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -168,6 +169,7 @@ private:
     void LeaveBlood(const glm::vec3& point, const glm::vec3& way, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
     void PlaySound(float deltaTime, bool isMoving);
+    bool HasJustCome() const;  // to where he starts from
     void LearnReach(float sinceLast);
     void OnFootSound(bool isLeft);
     void FadeBeforeEyes();
@@ -176,6 +178,7 @@ private:
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
     double m_nLastTime = 0;  // of the last goal, on the real-time clock
+    std::optional<glm::vec3> _standsAt;  // by news that came too soon to be believed
     bool _isOnWay = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
     bool _walks = false;  // his legs do
     bool _climbs = false;

@@ -38,9 +38,17 @@ float Game3rdPlayer::DirectionOf(const glm::vec3& place) const {
 
 // ---- moving ----
 
+bool Game3rdPlayer::HasJustCome() const {
+    constexpr double kMoment = 0.2;
+    return World::now->clock.game - LastRecvSpawnTime <= kMoment;
+}
+
+// What arrives so soon after a respawn was sent before it, or a bad line has brought both at once. Who stands
+// still sends no other news, so that he does is believed later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
-    constexpr double kOld = 0.2;  // what arrives so soon after a respawn was sent before it
-    if (World::now->clock.game - LastRecvSpawnTime <= kOld) return;
+    const bool isEarly = HasJustCome();
+    _standsAt = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
+    if (isEarly) return;
     const double now = World::now->clock.real;
     LearnReach(static_cast<float>(now - std::exchange(m_nLastTime, now)));
     m_vGoalPos = vPos;
@@ -84,6 +92,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kLate = 0.08f;
     FadeBeforeEyes();
     if (IsDead) return;
+    if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
     const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
     if (!isFresh && std::exchange(_walks, false) && gv_Viewer) gv_Viewer->SetMoveVelocity(0, 0);
     if (isFresh) {
@@ -187,6 +196,7 @@ void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseSt
     m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
     m_nLastTime = World::now->clock.real;
     _isOnWay = false;
+    _standsAt.reset();
     SetPoseState(pose);
     SetLookRot(rot, true);
 }

@@ -127,6 +127,15 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
 }
 
+// A broken line brings all that he did meanwhile at once.
+TEST_F(OtherPlayers, StandWhereTheyWentAtOnceAfterTheyCameBack) {
+    Appear();
+    other.SetGoalPos({3, 0, 0}, {7, 0, 0});
+    other.SetGoalPos({5, 0, 0}, {0, 0, 0});
+    Pass(1);
+    EXPECT_NEAR(other.GetPos().x, 5, 1e-3);
+}
+
 // Somebody runs along, and each word of him comes so much later than the first one of all.
 TEST_F(OtherPlayers, GlideOverABadLine) {
     constexpr float kSpeed = 7, kFrame = 0.02f;

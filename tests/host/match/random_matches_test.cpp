@@ -43,6 +43,7 @@ struct Client {
     }
     bool Hears(double now) {  // whether there was anything
         if (now < view.isStillUntil) return false;
+        person->game.isBroken = false;
         const auto pushes = std::exchange(person->game.pushes, {});
         for (const std::string& push : pushes) {
             if (state != State::In) continue;
@@ -206,8 +207,9 @@ struct RandomMatch {
         one.lostAt = now;
         one.isGone = &one != all[0].get() && Happens(0.3f);  // the first one looks whether all is over
     }
-    void StandStill(Client& one) {  // packets vanish, then all comes at once
+    void StandStill(Client& one) {  // what is fleeting vanishes, all else comes at once
         one.view.isStillUntil = now + random.Real(1, 8);
+        one.person->game.isBroken = true;
         Note(one.name + "'s line stands still");
     }
     void ComeLate(Client& one) {

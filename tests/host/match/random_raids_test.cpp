@@ -224,9 +224,11 @@ struct RandomRaids : StillHost {
         Listen();
     }
     void Listen() {
-        for (Raider& one : raiders)
-            if (one.person && now >= one.isStillUntil)
-                for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push, now);
+        for (Raider& one : raiders) {
+            if (!one.person || now < one.isStillUntil) continue;
+            one.person->game.isBroken = false;
+            for (const auto& push : std::exchange(one.person->game.pushes, {})) one.view.Hear(push, now);
+        }
     }
     void Tell(Raider& one, const std::string& method, const std::string& fields) {
         one.person->Game(method.substr(5), fields);
@@ -372,6 +374,7 @@ struct RandomRaids : StillHost {
         if (one.view.IsOver() || now < one.isStillUntil) return;
         if (Chance(0.005f)) {
             one.isStillUntil = now + random.Real(1, 8);
+            one.person->game.isBroken = true;
             one.knowsTime = one.isStillUntil + kHealsClocks;
         }
         if (Chance(0.01f)) return Lose(one);
