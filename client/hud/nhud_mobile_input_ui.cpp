@@ -165,6 +165,7 @@ void NHUDMobileInputUI::AddPacketListner() {
 }
 
 void NHUDMobileInputUI::OnFrame() {
+    if (ButtonKeyCode == 0) ButtonKeyCode = std::exchange(_nextKeyCode, 0);
     const bool byFinger = Controls::Now().byFinger;
     for (const auto& part : OnlyThumbs)
         if (part) part->alpha = byFinger ? 1 : 0;
@@ -192,7 +193,7 @@ void NHUDMobileInputUI::ShowLiveUI() {
     OnFireEnd();
     ClearAimDelta();  // of a dead man's thumb, as the next three
     _fireFinger.reset();
-    ButtonKeyCode = 0;
+    ButtonKeyCode = _nextKeyCode = 0;
     ForgetShot();
     if (_fireBtnHandler) _fireBtnHandler->OnDragEndEvent();
 }
@@ -324,7 +325,7 @@ void NHUDMobileInputUI::SetKeyCode(int key) {
     if (!QivClient::CanInputPlayer()) return;
     if (key == 'z' && hud::Me() && hud::Me()->GetHandAct() == HANDACT_RELOAD) return;
     if (key == ' ' && IsDuckMode) return SetDuckMode(false);  // he only gets up
-    ButtonKeyCode = key;
+    (ButtonKeyCode == 0 || ButtonKeyCode == key ? ButtonKeyCode : _nextKeyCode) = key;
 }
 
 void NHUDMobileInputUI::SwapWeapon() { SetKeyCode('q'); }

@@ -90,6 +90,7 @@ private:
     void ForgetAction();
 
     std::unique_ptr<FireButtonHandler> _fireBtnHandler;
+    int _nextKeyCode = 0;                // of a button that another finger pressed at the same moment
     std::optional<int> _fireFinger;      // on the fire button
     std::optional<int> _buttonFinger;    // that the fire button goes with
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels

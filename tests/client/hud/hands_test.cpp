@@ -95,6 +95,14 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     EXPECT_EQ(PlaceOf("fire"), home) << "after a tap beside it";
 }
 
+TEST_F(Thumbs, PressTwoButtonsAtOnce) {
+    stage.Touch(1, Down, PlaceOf("reload")), stage.Touch(2, Down, PlaceOf("jump"));
+    for (const char key : {'r', ' ', '\0'}) {
+        EXPECT_EQ(std::exchange(thumbs->ButtonKeyCode, 0), key);
+        stage.Frames(1);
+    }
+}
+
 TEST_F(Thumbs, GoOnFiringWhileThePalmBrushesTheButton) {
     const glm::vec2 fire = PlaceOf("fire"), palm = fire + glm::vec2(30, -20);
     stage.Touch(1, Down, fire);
