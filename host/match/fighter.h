@@ -60,7 +60,8 @@ struct Fighter {
     int index = 0, team = 0;
     UserEquipData kit;
     std::vector<EquipWeaponInfo> weapons;
-    int slot = 0;  // in his hand
+    int slot = 0;               // in his hand
+    bool knowsOfReturn = true;  // his client: it takes up a weapon then
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
     QivServerCommon::BaseProtocol::float4 look;      // as his client said last

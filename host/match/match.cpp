@@ -213,6 +213,7 @@ void Match::Place(Fighter& fighter) {
     fighter.look = back.rot;
     fighter.pose = 0;
     Arm(fighter);  // what he had dropped or found is forgotten
+    fighter.knowsOfReturn = false;
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
@@ -336,6 +337,7 @@ void Match::EndReload(Fighter& from, const UPDATE_RELOAD_FINISH&) {
 }
 
 void Match::ChangeWeapon(Fighter& from, const UPDATE_CHANGE_WEAPON_SLOT& notice) {
+    from.knowsOfReturn = true;
     TakeInHand(from, notice.slot);
 }
 

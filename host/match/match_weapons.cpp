@@ -471,7 +471,7 @@ void Match::LayDown(int number, Dropped thing) {
 
 void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     const auto weapon = std::ranges::find(from.weapons, notice.SI, &EquipWeaponInfo::ES);
-    if (!from.isAlive || weapon == from.weapons.end()) return;
+    if (!from.isAlive || !from.knowsOfReturn || weapon == from.weapons.end()) return;
     const auto* now = from.WeaponIn(notice.NEWSI);
     SYNC_DROP_ITEM push;
     push.charIndex = static_cast<std::int16_t>(from.index);

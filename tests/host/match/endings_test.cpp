@@ -92,6 +92,21 @@ TEST_F(Endings, InEliminationAFoundGunDecides) {
     EXPECT_EQ(Winner(bruno), 0);
 }
 
+// All begin anew with what they have brought; his client hears it a moment later.
+TEST_F(Endings, WhatIsDroppedAsARoundBeginsStaysInHisHands) {
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");
+    bruno.Game("UPDATE_SUICIDE");
+    Wait(5);
+    EXPECT_EQ(bruno.Heard("SYNC_RESPAWN"), 4) << "both rounds";
+    anna.Game("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":1,"CA":10,"MA":20)");
+    anna.Game("UPDATE_CHANGE_WEAPON_SLOT", "\"slot\":0");
+    EXPECT_EQ(bruno.Last("SYNC_DROP_ITEM"), "");
+    EXPECT_EQ(bruno.Last("SYNC_WEAPON_INFO"),
+              R"(SYNC_WEAPON_INFO {"charIndex":0,"weaponIndex":1110000005,"WS":0})");
+    anna.Game("UPDATE_DROP_ITEM", R"("SI":0,"NEWSI":1,"CA":10,"MA":20)");
+    EXPECT_NE(bruno.Last("SYNC_DROP_ITEM"), "");
+}
+
 TEST_F(Endings, AnEliminationInWhichNobodyFightsEndsEven) {
     Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":2})");
     const auto round = [this] { return SmallHost::Field(clara.Game("ANS_ROOM_LIST"), "PV"); };
