@@ -6,9 +6,13 @@
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
+#include "client/match/bomb_game_mode.h"
+#include "client/match/game_mode_adapter.h"
 #include "client/net/protocol/room_info.h"
+#include "client/player/remote/game_3rd_player.h"
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/clan/my_clan_info.h"
+#include "client/world/map/breakables.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "engine/net/hub_link.h"
@@ -375,6 +379,11 @@ void Player::GoToMatch() {
     SelfPlay::Begin(SelfPlay::Deed::Fight);
 }
 
+void Player::Rest() {
+    SelfPlay::Begin(SelfPlay::Deed::Stand);
+    Settle();
+}
+
 void Player::SeeItsEnd() {
     if (GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) return;  // no bot gives up
     Walk({{"okay"}, {"close"}}, "to the end of the match", [] { return !IsInMatch(); });
@@ -429,5 +438,30 @@ std::string Player::Room() {
         all += Format("\n  {0} in team {1}, place {2}{3}, experience {4}, dressed {5}", user.NN, int{user.TI},
                       user.SI, user.RM ? ", the owner" : "", user.TE, int{user.VIP});
     if (!GameRoom::me()) all += "\n  without him";
+    return all;
+}
+
+std::string Player::Match() {
+    const GameMode* const match = GameModeAdapter::Instance().GameMode();
+    if (!match || !IsInMatch() || GameRoom::currentRoomInfo().RN == GameRoom::sAIRoomNo) return "";
+    std::string all =
+        Format("phase {0}, {1} to {2}\n", int(match->phase), match->RedTeamScore, match->BlueTeamScore);
+    for (const auto& [index, one] : match->Get3rdPlayerDictionary()) {
+        const auto& counts = one->replicationData;
+        const std::string who = Format("{0} {1} in team {2}", index, one->strUserName, one->team);
+        all +=
+            Format("{0}: {1} {2} {3} {4}\n", who, counts._kill, counts._death, counts._assist, counts._score);
+        if (one->IsDead || one->team == Game3rdPlayer::OBSERVER_TEAM) continue;
+        const glm::vec3 place = one->GetPos();
+        all += Format("{0}: has {1} left and {2} in his hands, pose {3}\n", who, counts._hp,
+                      one->curWeaponItemID, int(one->PoseState));
+        all += Format("{0}: stands at {1:F1} {2:F1}\n", who, place.x, place.z);
+    }
+    constexpr int kThings = 60;  // a map has fewer
+    for (int thing = 0; thing < kThings; ++thing)
+        if (QivBreakableObject::Whole(thing)) all += Format("thing {0} is whole\n", thing);
+    if (const auto* bomb = BombGameMode::Now())
+        all += Format("the bomb: {0} has it, it lies: {1}, ticks at {2}\n", bomb->c4HavePlayerIndex,
+                      bomb->DroppedC4ActiveSelf(), int(bomb->_curBombSite));
     return all;
 }

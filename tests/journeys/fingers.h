@@ -60,6 +60,7 @@ public:
     void OpenRoom();                  // from there
     void JoinRoom();                  // that somebody has opened
     void GoToMatch();                 // into the open room, or with whoever has come into one's own
+    void Rest();                      // in the match, with a line that works
     void SeeItsEnd();                 // of the match, without leaving it
     void Settle();                    // his line works, and all has arrived
     void Restart();
@@ -67,6 +68,7 @@ public:
 
     static std::string Account();  // what he sees of all that is his
     static std::string Room();     // and of the room he waits in, an outline first; "" outside
+    static std::string Match();    // and of the one he is in; "" outside, or among bots
     std::string Story() const;
 
 private:

@@ -7,6 +7,7 @@
 
 #include <sys/wait.h>
 
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <random>
@@ -69,6 +70,19 @@ std::string Difference(const std::string& seen, const std::string& known) {
     return all;
 }
 
+// What somebody has seen twice and somebody else neither time: all else may just have changed.
+std::string OnlyHis(const std::array<std::string, 2>& his, const std::array<std::string, 2>& others) {
+    std::string all;
+    if (his[1].empty() || others[0].empty() || others[1].empty()) return all;
+    std::istringstream each(his[0]);
+    const auto has = [](const std::string& lines, const std::string& line) {
+        return ("\n" + lines).find("\n" + line + "\n") != lines.npos;
+    };
+    for (std::string line; std::getline(each, line);)
+        if (has(his[1], line) && !has(others[0], line) && !has(others[1], line)) all += "\n  " + line;
+    return all;
+}
+
 constexpr const char* kAway = "away";  // at the login, for instance
 constexpr const char* kNames[] = {"Anna", "Bruno", "Carla"};
 
@@ -97,7 +111,8 @@ private:
     // What players can do nothing about. It stops when the first of them waits to be compared.
     void Happen() {
         if (meetings_.IsAnybodyAt("home") ||
-            (meetings_.IsAnybodyAt("still") && !meetings_.IsAnybodyAt("room")))
+            (meetings_.IsAnybodyAt("still") && !meetings_.IsAnybodyAt("room")) ||
+            (meetings_.IsAnybodyAt("match") && !meetings_.IsAnybodyAt("second look")))
             return host_.CloseForMaintenance(false);
         const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - began_).count();
         if (now * kHurry < next_) return;
@@ -249,6 +264,20 @@ TEST(OnePlayer, DISABLED_PressesAnything) {
         meet("room", 3);
         player.GoToMatch();
         press();
+        player.Rest();
+        meet("match", 3);
+        for (const char* look : {"first look", "second look"}) {
+            player.Frames(3);
+            meet(look, 3, Player::Match());
+        }
+        const auto saw = [&](const char* who) {
+            return std::array{meetings.Said("first look", who), meetings.Said("second look", who)};
+        };
+        for (const char* other : kNames)
+            if (const std::string more = OnlyHis(saw(name.c_str()), saw(other)); !more.empty()) {
+                meetings.Come("trouble", name);
+                throw Lost(std::string("in the match he sees what isn't so to ") + other + ":" + more);
+            }
         isFirst ? player.SeeItsEnd() : player.GoHome();
 
         player.GoHome();
