@@ -191,14 +191,20 @@ bool PVEMode::SendGetGameConsumable(int uid) {
 
 void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
     const auto effect = static_cast<ItemFuncType>(push.FT);
-    if (Cameras::Instance().currentPlayer == push.CI) RaidView::Now().found(effect);
+    const bool isWatched = Cameras::Instance().currentPlayer == push.CI;
+    const Player finder = Get3rdPlayer(push.CI);
+    const auto play = [&](const char* sound) {
+        isWatched || !finder ? Define::SoundMgr().PlaySound(sound, nullptr, false)
+                             : Define::SoundMgr().PlaySound(sound, finder->GetPos());
+    };
+    if (isWatched) RaidView::Now().found(effect);
     if (effect == ItemFuncType::AllAmmoRefill) {
         AmmoPackEffect(push.CI);
-        Define::SoundMgr().PlaySound("drop_item_magazine", nullptr, false);
+        play("drop_item_magazine");
     }
     if (effect == ItemFuncType::HealPlayer_Absolute) {
         HealEffect(push.CI, push.TV);
-        Define::SoundMgr().PlaySound("drop_item_hp", nullptr, false);
+        play("drop_item_hp");
     }
     Forget(push.UID, IsLocal(push.CI));
 }

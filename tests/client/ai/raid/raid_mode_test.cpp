@@ -17,6 +17,9 @@
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/raid_protocol.h"
 #include "client/player/pv_player_viewer.h"
+#include "engine/assets/bundle.h"
+#include "engine/audio/audio_source.h"
+#include "engine/audio/sound.h"
 #include "engine/render/camera.h"
 #include "tests/client/match_kit.h"
 
@@ -59,11 +62,11 @@ struct Raid : MatchRules {
         GameRoom::currentRoomInfo().MI = 75;
         MapTool::DataV2::MapDataManager::LoadDone(
             R"({"_dataList":[{"_mapID":75,"_stageDataList":[{"_id":1},{"_id":2,"_stageNumber":1}]}]})");
-        const auto eye =
-            stage.Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
+        const auto eye = stage
+                             .Show(R"({"CutSceneSequencer": {"_cutSceneCamera": "eye", "_sequenceSetList": [
               {"_stageIndexList": [2], "_sequenceDataList": [{"_playTime": 3}]}]},
             "children": [{"name": "eye", "active": false, "Camera": {}}]})")
-                ->Child("eye");
+                             ->Child("eye");
         QivServerCommon::GameProtocol::StageInfo first, second;
         first.ID = 1, second.ID = 2;
         Manager::Instance().Init();
@@ -94,6 +97,21 @@ TEST_F(Raid, ThingsAreTakenOneAtATimeAndPointsOpenBoxes) {
 
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");  // refused: he may try another one
     EXPECT_TRUE(mode->SendGetGameConsumable(1009));
+}
+
+TEST_F(Raid, MedicineIsHeardFromWhoeverTakesIt) {
+    const std::vector<std::int16_t> second(44100);
+    const_cast<Bundle&>(Bundle::BuiltIn())
+        .Add("drop_item_hp", std::make_shared<Sound>("drop_item_hp", 44100, 1, second));
+    OpenEyes();
+    for (const int who : {0, 1}) {
+        Push("SYNC_STAGE_GET_ITEM", R"({"UID":1008,"FT":1,"TV":80,"CI":)" + std::to_string(who) + "}");
+        const auto sources = World::now->FindAll<AudioSource>(Among::Active);
+        const auto heard = std::ranges::find_if(sources, [](const auto& each) { return each->Playing(); });
+        ASSERT_NE(heard, sources.end());
+        EXPECT_EQ((*heard)->spatialBlend, who == 0 ? 0 : 1);
+        (*heard)->Stop();
+    }
 }
 
 TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
