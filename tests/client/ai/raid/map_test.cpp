@@ -14,6 +14,8 @@
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/animation/clip_player.h"
 #include "engine/assets/bundle.h"
+#include "engine/audio/audio_source.h"
+#include "engine/audio/sound.h"
 #include "engine/core/files.h"
 #include "engine/physics/rigid_body.h"
 #include "tests/stage.h"
@@ -46,7 +48,7 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     bundle->Add(
         "box", Template::Read("box", [](const std::string&) {
             return std::optional<std::string>(R"({"QivModelObject": {}, "ClipPlayer": {"clips": "lid"},
-                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]},
+                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open", "_soundName": "lid"}]},
                         "children": [{"InteractColliderObject": {}, "AreaPosName": {}}]})");
         }));
     GameData::SetDataInfoTable(R"([{"Name":"box","QivABData":"models"}])");
@@ -55,6 +57,9 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     auto& models = Define::QivGVModelFactory();
     models.Init();
     models.DownloadModelAsset("box", 1, {});
+
+    const std::vector<std::int16_t> second(44100);
+    const_cast<Bundle&>(Bundle::BuiltIn()).Add("lid", std::make_shared<Sound>("lid", 44100, 1, second));
 
     const auto player = Create("player");
     player->Add<RigidBody>()->gravity = false;
@@ -77,6 +82,7 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     ASSERT_TRUE(visitor->box);
     EXPECT_FALSE(visitor->box->OnInteraction({}, 999));
     EXPECT_TRUE(visitor->box->OnInteraction({}, 1000));
+    EXPECT_EQ(stage.world.Find<AudioSource>()->Owner().Global().position, glm::vec3(3, 0, 0));
     EXPECT_TRUE(hasOutline);
 
     EXPECT_FALSE(InteractItemElement::Deactivate(5));
