@@ -127,7 +127,7 @@ private:
             if (deed_ == Deed::Plant || deed_ == Deed::Defuse) WorkOnBomb(*me, wanted);
         }
         if (const auto offer = NHUDManager::Find<NHUDZombieReviveMenu>();
-            Fights() && offer && offer->TakesAnswer())
+            deed_ != Deed::Meet && offer && offer->TakesAnswer())
             wanted.insert('h');
         for (const int key : held_)
             if (!wanted.contains(key)) Press(key, false);
