@@ -90,7 +90,7 @@ void InteractItemElement::SetArmed(bool armed) {
 
 void InteractItemElement::PlayAnimation(const std::string& key) const {
     const auto animation = _targetModel ? _targetModel->Owner().Get<QivAnimationObject>() : nullptr;
-    if (animation) animation->Play(key, &_targetModel->Owner());
+    if (animation) animation->Play(key);
 }
 
 // ---- what is in it ----

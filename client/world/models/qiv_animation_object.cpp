@@ -11,13 +11,12 @@ FIELDS(QivAnimationObject::AnimationInfo, void, _key, _animation, _playName, _so
 FIELDS(QivAnimationObject, void, _list)
 REGISTER_COMPONENT(QivAnimationObject)
 
-QivAnimationObject::Playing QivAnimationObject::Play(const std::string& key,
-                                                     const Ref<SceneObject>& from) const {
+QivAnimationObject::Playing QivAnimationObject::Play(const std::string& key) const {
     Playing started;
     for (const AnimationInfo& info : _list) {
         if (info._key != key || !info._animation) continue;
         info._animation->Play(info._playName);
-        if (!info._soundName.empty()) Define::SoundMgr().PlaySound(info._soundName, from, false);
+        if (!info._soundName.empty()) Define::SoundMgr().PlaySound(info._soundName, nullptr, false);
         started.push_back(info._animation);
     }
     return started;

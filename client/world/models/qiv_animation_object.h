@@ -16,7 +16,7 @@ public:
         std::string _key;
         engine::Ref<engine::ClipPlayer> _animation;
         std::string _playName;
-        std::string _soundName;
+        std::string _soundName;  // heard everywhere
         HAS_FIELDS(AnimationInfo)
     };
     using Playing = std::vector<engine::Ref<engine::ClipPlayer>>;
@@ -24,7 +24,6 @@ public:
     std::vector<AnimationInfo> _list;
     HAS_FIELDS(QivAnimationObject)
 
-    // Heard from there, or everywhere.
-    Playing Play(const std::string& key, const engine::Ref<engine::SceneObject>& from = nullptr) const;
+    Playing Play(const std::string& key) const;
     void Finish(const std::string& key) const;  // as it is afterwards, at once and in silence
 };

@@ -14,8 +14,6 @@
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "engine/animation/clip_player.h"
 #include "engine/assets/bundle.h"
-#include "engine/audio/audio_source.h"
-#include "engine/audio/sound.h"
 #include "engine/core/files.h"
 #include "engine/physics/rigid_body.h"
 #include "tests/stage.h"
@@ -48,7 +46,7 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     bundle->Add(
         "box", Template::Read("box", [](const std::string&) {
             return std::optional<std::string>(R"({"QivModelObject": {}, "ClipPlayer": {"clips": "lid"},
-                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open", "_soundName": "lid"}]},
+                        "QivAnimationObject": {"_list": [{"_key": "open", "_animation": ".", "_playName": "Open"}]},
                         "children": [{"InteractColliderObject": {}, "AreaPosName": {}}]})");
         }));
     GameData::SetDataInfoTable(R"([{"Name":"box","QivABData":"models"}])");
@@ -57,9 +55,6 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     auto& models = Define::QivGVModelFactory();
     models.Init();
     models.DownloadModelAsset("box", 1, {});
-
-    const std::vector<std::int16_t> second(44100);
-    const_cast<Bundle&>(Bundle::BuiltIn()).Add("lid", std::make_shared<Sound>("lid", 44100, 1, second));
 
     const auto player = Create("player");
     player->Add<RigidBody>()->gravity = false;
@@ -82,7 +77,6 @@ TEST_F(RaidMap, BoxesOpenForThoseWhoCanPay) {
     ASSERT_TRUE(visitor->box);
     EXPECT_FALSE(visitor->box->OnInteraction({}, 999));
     EXPECT_TRUE(visitor->box->OnInteraction({}, 1000));
-    EXPECT_EQ(stage.world.Find<AudioSource>()->Owner().Global().position, glm::vec3(3, 0, 0));
     EXPECT_TRUE(hasOutline);
 
     EXPECT_FALSE(InteractItemElement::Deactivate(5));
