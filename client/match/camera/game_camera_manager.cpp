@@ -145,9 +145,10 @@ void GameCameraManager::SetCameraFov(CameraType type, float toFov) {
     if (const auto& camera = CameraOf(type)) camera->fieldOfView = toFov;
 }
 void GameCameraManager::SetGameCameraFov(float across) {
+    constexpr float kNarrow = 4.0f / 3;  // a window that is narrower shows less to the sides, and no more sky
     _gameFov = across;
     const glm::vec2& screen = Screen::Now().size;
-    SetCameraFov(CameraType::GameCamera, glm::degrees(across * screen.y / screen.x));
+    SetCameraFov(CameraType::GameCamera, glm::degrees(across / std::max(screen.x / screen.y, kNarrow)));
 }
 void GameCameraManager::ResetCameraFov() {
     SetGameCameraFov(Define::_DEFAULT_FOV);

@@ -65,7 +65,7 @@ public:
 
     float GetCameraFov(CameraType type) const;
     void SetCameraFov(CameraType type, float toFov);
-    // How far the game is seen to the sides, in radians: the same in a window of any shape.
+    // How far the game is seen to the sides, in radians: the same in every window that isn't narrow.
     float GetGameCameraFov() const { return _gameFov; }
     void SetGameCameraFov(float across);
     void ResetCameraFov();

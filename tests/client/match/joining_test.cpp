@@ -362,22 +362,23 @@ TEST_F(Joining, NobodyIsNamedBelowTheTickingBomb) {
     EXPECT_FALSE(At("watched/panel")->Active());
 }
 
-TEST_F(Joining, AWindowOfAnotherShapeShowsAsMuchToTheSides) {
+TEST_F(Joining, AWindowOfAnotherShapeShowsAsMuchToTheSidesUnlessItIsNarrow) {
     Begin(ModeIndex_TeamDeath);
     auto& cameras = GameCameraManager::Instance();
-    const auto fov = [&](int who) {
-        cameras.SetPlayer(who, GameCameraManager::CameraState::ObservePV);
-        Screen::Now().size = {1600, 800};
+    const auto fov = [&](const glm::vec2& window) {
+        Screen::Now().size = window;
         cameras.Update();
-        const float flat = cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera);
-        Screen::Now().size = {800, 800};
-        cameras.Update();
-        return cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera) / flat;
+        return cameras.GetCameraFov(GameCameraManager::CameraType::GameCamera);
     };
     Who(Mate)->ChangeWeapon(items.at("sniper"));
     Push("SYNC_USER_ZOOM_STEP", R"({"charIndex":1,"zoomStep":1})");
-    EXPECT_FLOAT_EQ(fov(Mate), 2) << "through a scope";
-    EXPECT_FLOAT_EQ(fov(Foe), 2);
+    for (const int who : {Mate, Foe}) {  // through a scope, and without one
+        cameras.SetPlayer(who, GameCameraManager::CameraState::ObservePV);
+        const float flat = fov({1600, 800});
+        EXPECT_FLOAT_EQ(fov({1200, 900}) / flat, 1.5f);
+        EXPECT_FLOAT_EQ(fov({960, 1040}) / flat, 1.5f);
+        EXPECT_FLOAT_EQ(fov({1080, 1920}) / flat, 1.5f) << "upright";
+    }
 }
 
 TEST_F(Joining, AScopeStaysWithTheSniper) {
