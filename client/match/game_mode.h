@@ -277,7 +277,8 @@ protected:
     bool HasOpponents() const;
     void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
-    virtual void ObserveAfterDeath(const Player& killer);  // two seconds later
+    virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
+    virtual bool ReturnsSoon() const { return phase == Phase::Waiting; }  // whoever comes late, to begin with
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's

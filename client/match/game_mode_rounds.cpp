@@ -213,8 +213,10 @@ void GameMode::StartDieCamera(const Player& killer) {
     _coDieCamera = Define::QivClient()->StartRoutine(DieCamera(killer));
 }
 
+// Servers bring one back after two seconds, a little sooner or later: others' eyes would only flash up then,
+// and betray where somebody stands.
 Routine GameMode::DieCamera(Player killer) {
-    co_await Seconds(2);
+    co_await Seconds(ReturnsSoon() ? 3 : 2);
     if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;  // he is back already
     ObserveAfterDeath(killer);
 }

@@ -336,6 +336,25 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
     }
 }
 
+// Servers bring one back after two seconds, or a little later.
+TEST_F(Joining, OthersEyesDontFlashUpBeforeOnesReturn) {
+    using enum GameCameraManager::CameraState;
+    auto& cameras = GameCameraManager::Instance();
+    Come(ModeIndex_DeathMatch, MatchPhase::Waiting);
+    stage.Advance(2.1);
+    EXPECT_EQ(cameras.currentState, DeadCam) << "the other one has only waited for him";
+    for (const bool returns : {true, false}) {
+        Begin(returns ? ModeIndex_DeathMatch : ModeIndex_Eliminate);
+        Push("SYNC_DIE", R"({"charIndex":0,"killerIndex":2})");
+        stage.Advance(2.3);
+        EXPECT_EQ(cameras.currentState, returns ? DeadCam : ObservePV);
+        stage.Advance(1);
+        EXPECT_TRUE(cameras.IsPVObserve(returns ? Foe : Mate)) << "nothing has brought him back";
+        cameras.OnExitWorld();
+        TearDown();
+    }
+}
+
 TEST_F(Joining, TheDeadWatchAnotherOneWhenTheirsLeaves) {
     Begin(ModeIndex_Eliminate);
     Join("Third");
