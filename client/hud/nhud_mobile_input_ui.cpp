@@ -52,17 +52,23 @@ const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->CurWeaponInfo() : n
 
 // ---- how the fire button follows the finger ----
 
-class FireButtonHandler {  // it jumps to the finger, stays on its half of the screen, and comes back
+class FireButtonHandler {  // it goes with the finger on its half of the screen, and stays where that leaves
+                           // it
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
         Grow(button, false);
         if (button) _home = button->Owner().Local().position;
     }
     virtual ~FireButtonHandler() = default;
-    virtual void OnClickEvent() { MoveTo(Finger()); }
-    virtual void OnDragStartEvent() { MoveTo(Finger()); }
+    // A finger has come down beside it. Answers whether that has the button now.
+    virtual bool OnClickEvent() {
+        MoveTo(Finger());
+        return true;
+    }
+    virtual bool Fires() const { return false; }  // at once, when a finger gets it so
     virtual void OnDragEvent() { MoveTo(Finger()); }
-    virtual void OnDragEndEvent() {
+    virtual void OnDragEndEvent() {}
+    void GoHome() {
         if (_button) _button->Owner().SetLocalPosition(_home);
     }
 
@@ -76,41 +82,41 @@ protected:
 
 namespace {
 
-class FixedPositionHandler : public FireButtonHandler {  // it gives way a little
+class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
 public:
     using FireButtonHandler::FireButtonHandler;
-    void OnClickEvent() override {
-        if (glm::length(Way()) > kNear) return;
+    bool OnClickEvent() override {
+        constexpr float kNear = 140;
+        if (glm::length(Way()) > kNear) return false;
         Grow(_button, true);
-        MoveTo(Finger());
+        return FireButtonHandler::OnClickEvent();
     }
-    void OnDragStartEvent() override {
-        _moves = glm::length(Way()) <= kNear;
-        if (_moves) MoveTo(Finger());
-    }
+    bool Fires() const override { return true; }
     void OnDragEvent() override {
-        if (!_moves) return;
         const glm::vec2 way = Way();
         const float length = glm::length(way);
         MoveTo(length < 110 ? Finger() : Home() + way / length * 90.0f);
     }
     void OnDragEndEvent() override {
-        _moves = false;
-        FireButtonHandler::OnDragEndEvent();
+        GoHome();
         Grow(_button, false);
     }
 
 private:
-    static constexpr float kNear = 140;
-
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
         return parent ? parent->Global().Outside(_home) : _home;
     }
     glm::vec2 Way() const { return Finger() - Home(); }
-
-    bool _moves = false;
 };
+
+// How far a finger can go from there until the glass ends.
+float WayToEdge(const glm::vec2& from, const glm::vec2& direction) {
+    const Rect glass = Screen::Now().Area();
+    const glm::vec2 edge = glm::mix(glass.low, glass.high, glm::greaterThan(direction, glm::vec2(0))),
+                    ways = glm::abs(edge - from) / glm::max(glm::abs(direction), 0.001f);
+    return std::min(ways.x, ways.y);
+}
 
 }  // namespace
 
@@ -129,7 +135,7 @@ void NHUDMobileInputUI::OnInit() {
         _fireBtnHandler = std::make_unique<FixedPositionHandler>(FireBtn);
     else
         _fireBtnHandler = std::make_unique<FireButtonHandler>(FireBtn);
-    if (StickArea) stickAreaSize = StickArea->size.x / 2;
+    if (StickArea) stickAreaSize = StickArea->size.x / 2, _stickHome = StickArea->Owner().Local().position;
 
     using Self = NHUDMobileInputUI;
     if (MoveInput) {
@@ -148,10 +154,7 @@ void NHUDMobileInputUI::OnInit() {
     }
     for (const auto& area : {AimInput, FireBtn})
         if (area) area->onRelease.Add({this, &Self::OnAimRelease});
-    if (FireBtn) {
-        FireBtn->onPress.Add({this, &Self::OnFirePress});
-        FireBtn->onRelease.Add({this, &Self::OnFireRelease});
-    }
+    if (FireBtn) FireBtn->onPress.Add({this, &Self::OnFirePress});
     if (_infoBtn) {
         _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
         _infoBtn->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
@@ -192,10 +195,10 @@ void NHUDMobileInputUI::ShowLiveUI() {
     CentreStick();
     OnFireEnd();
     ClearAimDelta();  // of a dead man's thumb, as the next three
-    _fireFinger.reset();
+    _fireFinger.reset(), _buttonFinger.reset();
     ButtonKeyCode = _nextKeyCode = 0;
     ForgetShot();
-    if (_fireBtnHandler) _fireBtnHandler->OnDragEndEvent();
+    if (_fireBtnHandler) _fireBtnHandler->GoHome();
 }
 
 void NHUDMobileInputUI::ShowObserverUI() {
@@ -208,6 +211,7 @@ void NHUDMobileInputUI::ShowObserverUI() {
 void NHUDMobileInputUI::CentreStick() {
     _stickDir = {0, 0};
     _stickPower = 0;
+    if (StickArea) StickArea->Owner().SetLocalPosition(_stickHome);
     if (StickIn) StickIn->Owner().SetLocalPosition({0, 0, 0});
 }
 
@@ -215,6 +219,7 @@ void NHUDMobileInputUI::OnMovePress() {
     if (std::exchange(_isMoveDragging, true)) return;
     _currTouchID = Cause::Now().touch;
     _startMovePos = Finger();
+    OnMoveDrag();
 }
 
 // A thumb that rests trembles. That is no step: it would break off what he does with the bomb.
@@ -223,8 +228,11 @@ void NHUDMobileInputUI::OnMoveDrag() {
     if (Cause::Now().touch != _currTouchID) return;
     const glm::vec2 way = Finger() - _startMovePos;
     const float length = glm::length(way);
-    _stickDir = length > 0 ? way / length * std::min(length, stickAreaSize) : glm::vec2(0);
-    _stickPower = length > kRests ? std::min(length / stickAreaSize, 1.0f) : 0;
+    const glm::vec2 direction = length > 0 ? way / length : glm::vec2(0);
+    const float farthest = std::min(stickAreaSize, WayToEdge(_startMovePos, direction));
+    _stickDir = direction * std::min(length, stickAreaSize);
+    _stickPower = length > kRests ? std::min(length / farthest, 1.0f) : 0;
+    if (StickArea) StickArea->Owner().SetPosition({_startMovePos, 0});
     if (StickIn) StickIn->Owner().SetLocalPosition({_stickDir, 0});
 }
 
@@ -238,15 +246,14 @@ void NHUDMobileInputUI::OnMoveRelease() {
 // ---- turning the view: every thumb adds its way ----
 
 void NHUDMobileInputUI::OnAimClick() {
-    if (_buttonFinger) return;
+    if (_buttonFinger || !_fireBtnHandler->OnClickEvent()) return;
     _buttonFinger = Cause::Now().touch;
-    _fireBtnHandler->OnClickEvent();
+    if (_fireBtnHandler->Fires()) OnFirePress();
 }
 
 void NHUDMobileInputUI::OnAimDragStart() {
     const Cause& cause = Cause::Now();
     _followed[cause.touch] = cause.position - cause.moved;
-    if (_buttonFinger == cause.touch) _fireBtnHandler->OnDragStartEvent();
 }
 
 // The view follows half a pixel behind a finger: a thumb that rests trembles.
@@ -269,6 +276,7 @@ void NHUDMobileInputUI::OnAimDrag() {
 void NHUDMobileInputUI::OnAimDragEnd() { _followed.erase(Cause::Now().touch); }
 
 void NHUDMobileInputUI::OnAimRelease() {
+    OnFireRelease();
     if (_buttonFinger != Cause::Now().touch) return;
     _buttonFinger.reset();
     _fireBtnHandler->OnDragEndEvent();

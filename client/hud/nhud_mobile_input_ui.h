@@ -96,6 +96,7 @@ private:
     std::map<int, glm::vec2> _followed;  // where the view has followed each finger to, in pixels
     glm::vec2 _startMovePos{0, 0};       // in units, as the next
     float stickAreaSize = 1;
+    glm::vec3 _stickHome{0};  // where its picture waits for the next thumb
     bool _isMoveDragging = false;
     int _currTouchID = -9999;
     bool showZoomBtn = true;

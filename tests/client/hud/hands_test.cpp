@@ -5,6 +5,7 @@
 #include "client/hud/nhud_tab_board.h"
 #include "client/hud/nhud_talk.h"
 #include "client/hud/nhud_util.h"
+#include "client/login/options/game_option.h"
 #include "client/player/assist_collider.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "engine/input/controls.h"
@@ -65,7 +66,7 @@ TEST_F(Thumbs, TurnByTheSameAngleHoweverOftenTheirWayIsTold) {
 }
 
 TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
-    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire"), look = PlaceOf("look");
+    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire");
     stage.Touch(1, Down, stick);
     stage.Touch(1, Moved, stick + glm::vec2(3, -5));
     EXPECT_EQ(thumbs->_stickPower, 0) << "a thumb that rests trembles";
@@ -77,7 +78,7 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     stage.Touch(3, Down, PlaceOf("reload"));
     EXPECT_EQ(std::exchange(thumbs->ButtonKeyCode, 0), 'r');
     stage.Touch(3, Moved, PlaceOf("reload") + glm::vec2(40, 0));
-    EXPECT_GT(Turned().x, 0) << "a drag that begins on a button turns the view";
+    EXPECT_NEAR(Turned().x, 40 / Screen::Now().size.x * 120, 0.1f) << "a drag that begins on a button";
     stage.Touch(3, Up, PlaceOf("reload") + glm::vec2(40, 0));
     EXPECT_TRUE(thumbs->IsFire);
     EXPECT_NEAR(thumbs->_stickPower, 80.0f / 90, 0.01f);
@@ -88,11 +89,58 @@ TEST_F(Thumbs, SteerAimFireAndReloadAtOnce) {
     stage.Touch(4, Down, stick);
     stage.Touch(4, Moved, stick + glm::vec2(90, 0));
     EXPECT_GT(thumbs->_stickPower, 0.9f) << "it can be taken again";
+}
 
-    const glm::vec2 home = PlaceOf("fire");
-    stage.Touch(5, Down, look), stage.Touch(5, Up, look);
-    stage.Touch(5, Down, home + glm::vec2(-76, 60)), stage.Touch(5, Up, home + glm::vec2(-76, 60));
-    EXPECT_EQ(PlaceOf("fire"), home) << "after a tap beside it";
+TEST_F(Thumbs, WalkAsFastFromNearAnEdge) {
+    const glm::vec2 home = PlaceOf("base");
+    for (const auto& [from, edge] :
+         {std::pair(glm::vec2(40, 300), glm::vec2(0, 300)), {{300, 40}, {300, 0}}}) {
+        stage.Touch(1, Down, from);
+        EXPECT_EQ(PlaceOf("base"), from);
+        EXPECT_EQ(thumbs->_stickPower, 0);
+        stage.Touch(1, Moved, edge);
+        EXPECT_FLOAT_EQ(thumbs->_stickPower, 1);
+        stage.Touch(1, Up, edge);
+        EXPECT_EQ(PlaceOf("base"), home);
+    }
+}
+
+TEST_F(Thumbs, FireFromBesideTheButton) {
+    const glm::vec2 home = PlaceOf("fire"), beside = home + glm::vec2(-76, 60),
+                    away = home + glm::vec2(-150, 90);
+    stage.Touch(1, Down, beside);
+    EXPECT_TRUE(thumbs->IsFire);
+    EXPECT_EQ(PlaceOf("fire"), beside);
+    stage.Touch(1, Moved, beside + glm::vec2(5, 0));
+    EXPECT_GT(Turned().x, 0);
+    stage.Touch(1, Up, beside);
+    EXPECT_FALSE(thumbs->IsFire);
+
+    stage.Touch(1, Down, away), stage.Touch(1, Moved, home);
+    EXPECT_GT(Turned().x, 0);
+    EXPECT_FALSE(thumbs->IsFire) << "one that began elsewhere looks around";
+    EXPECT_EQ(PlaceOf("fire"), home);
+    stage.Touch(2, Down, beside);
+    EXPECT_TRUE(thumbs->IsFire) << "another one";
+}
+
+struct LooseButton : Thumbs {  // that follows the thumb
+    void SetUp() override {
+        GameOption::SetIsFireButtonFix(false);
+        Thumbs::SetUp();
+    }
+};
+
+TEST_F(LooseButton, StaysWhereTheThumbLeftIt) {
+    const glm::vec2 home = PlaceOf("fire"), look = PlaceOf("look"), left = look + glm::vec2(60, 30);
+    stage.Touch(1, Down, look), stage.Touch(1, Moved, left), stage.Touch(1, Up, left);
+    EXPECT_EQ(PlaceOf("fire"), left);
+    EXPECT_FALSE(thumbs->IsFire);
+    stage.Touch(1, Down, left);
+    EXPECT_TRUE(thumbs->IsFire);
+    thumbs->ShowObserverUI(), thumbs->ShowLiveUI();  // he died and is back, and his thumb still lies there
+    stage.Touch(1, Moved, look);
+    EXPECT_EQ(PlaceOf("fire"), home);
 }
 
 TEST_F(Thumbs, PressTwoButtonsAtOnce) {
