@@ -34,9 +34,10 @@ struct Figure {
     Ref<KeyLog> log = object->Add<KeyLog>();
     Ref<Animator> animator = object->Add<Animator>();
 
-    explicit Figure(const std::string& controller) {
-        animator->SetController(
-            StateMachine::Read(tools::ReadFile("content/animation/" + controller + ".json")));
+    explicit Figure(const std::string& controller)
+        : Figure(StateMachine::Read(tools::ReadFile("content/animation/" + controller + ".json"))) {}
+    explicit Figure(const std::shared_ptr<AnimationController>& controller) {
+        animator->SetController(controller);
         stage.Frames(1);
         stage.TakeLog();  // the client's behaviours may not be there
     }
@@ -136,6 +137,44 @@ TEST(AnimationContent, AFigureAimsAhead) {
     figure.animator->SetBool("sit", true);
     look();
     EXPECT_LT(bones->Find("head")->Global().position.y, 1.4f);
+}
+
+// In the lobby it holds each weapon in its own way: no fist is around a blade or before a muzzle.
+TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
+    const auto read = [](const std::string& file) {
+        return tools::ParseSource(file, tools::ReadFile("content/" + file));
+    };
+    const std::string usual = "gv_clips";
+    const std::function<std::string(const std::string&)> movesOf = [&](const std::string& name) {
+        const tools::Source weapon = read("weapons/" + name + ".json");
+        const tools::Source* row = weapon.Find("row");
+        const std::string own = row ? row->Text("GVManAnimController") : "", like = weapon.Text("like");
+        return !own.empty() || like.empty() ? own : movesOf(like);
+    };
+    int seen = 0;
+    for (const auto& file : std::filesystem::directory_iterator("content/weapons")) {
+        const std::string name = file.path().stem(), clips = movesOf(name);
+        const auto end = read("weapons/" + name + ".json")["model"]["gunfire"].Numbers();
+        if (end.empty()) continue;
+        tools::Source moves = read("animation/gv_man_basecontroller.json");
+        if (clips.size() > usual.size()) {
+            tools::Source own = read("animation/gv_moves" + clips.substr(usual.size()) + ".json");
+            for (const auto& [pose, turns] : own["poses"].members) moves["poses"][pose] = turns;
+        }
+        Figure figure(StateMachine::Read(moves.Json()));
+        const auto bones =
+            Copy(tools::ReadSourceLayout("content", "parts/figure_bones").get(), figure.object);
+        figure.animator->Rebind();
+        figure.animator->SetLayerWeight(1, 0);
+        figure.animator->Play("lobby_idle_1");
+        figure.stage.Advance(1);
+        const glm::vec3 hand =
+            bones->Find("weapon_r")->Global().Inside(bones->Find("hand_l")->Global().position);
+        const bool isInTheWay = glm::length(glm::vec2(hand)) < 0.12f && hand.z > end[2] - 0.12;
+        EXPECT_FALSE(isInTheWay) << name;
+        ++seen;
+    }
+    EXPECT_GE(seen, 17);
 }
 
 TEST(AnimationContent, WomenMoveLikeMen) {
