@@ -16,6 +16,7 @@
 #include "app/self_play.h"
 #include "app/servers.h"
 #include "app/waiting_window.h"
+#include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "host/host.h"
@@ -176,6 +177,7 @@ void Empty(const fs::path& folder) {
 int Tour(const Choices& choices, const fs::path& packed, const fs::path& folder) {
     const fs::path data = folder / "data";
     Empty(folder);
+    Date::MoveToNoon();
     tools::Tour tour(folder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     auto host = OpenHost(packed, data, 0, log);

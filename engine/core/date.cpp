@@ -1,6 +1,7 @@
 #include "engine/core/date.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <ctime>
 
 #include "engine/core/process_state.h"
@@ -57,6 +58,15 @@ Date Date::Utc() {
 Date Date::Local() { return Utc().ToLocal(); }
 
 void Date::Set(const std::optional<Date>& utc) { ProcessState::Lasting<Standing>().utc = utc; }
+
+// To where it is noon on this day of UTC.
+void Date::MoveToNoon() {
+    const Date now = Utc(), noon = now.Midnight().After(43'200);
+    const bool isWest = now > noon;
+    const Date way{isWest ? now.ticks - noon.ticks : noon.ticks - now.ticks};
+    setenv("TZ", ("Noon" + std::string(isWest ? "+" : "-") + way.Show("HH:mm:ss")).c_str(), 1);
+    tzset();
+}
 
 std::optional<Date> Date::Of(int year, int month, int day, int hour, int minute, int second) {
     const year_month_day date{std::chrono::year(year), std::chrono::month(unsigned(month)),

@@ -20,6 +20,7 @@ struct Date {
     static Date Utc();                                // now
     static Date Local();                              // now, as the clock on the wall shows it
     static void Set(const std::optional<Date>& utc);  // for tests: the clock stands there until set to none
+    static void MoveToNoon();  // this process and those it starts, so that no day ends in a tour or a test
 
     // None if there is no such day or time of day.
     static std::optional<Date> Of(int year, int month, int day, int hour = 0, int minute = 0, int second = 0);

@@ -93,6 +93,16 @@ TEST(Dates, AreReadOnlyWhenTheyExist) {
     EXPECT_NE(Date::Utc(), *date);
 }
 
+TEST(Dates, DontChangeWhereItIsNoon) {
+    for (const char* now : {"2024-02-29 00:00:00", "2024-02-29 12:00:00", "2024-02-29 23:59:59"}) {
+        Date::Set(Date::Parse(now, "yyyy-MM-dd HH:mm:ss"));
+        Date::MoveToNoon();
+        EXPECT_EQ(Date::Local().Show("yyyy-MM-dd HH:mm:ss"), "2024-02-29 12:00:00") << now;
+    }
+    Date::Set({});
+    Date::MoveToNoon();
+}
+
 TEST(Chance, FollowsItsSeedAndStaysInItsRange) {
     Random first(7), second(7);
     for (int i = 0; i < 1000; ++i) {
