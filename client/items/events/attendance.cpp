@@ -37,7 +37,8 @@ void AttendanceEventDataHandler::SendEventList(Handler<> callback) {
     const auto timeKnown = [this, callback, listed](const ANS_SERVER_TIME& answer) {
         const auto time = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
         if (answer.RS != 0 || !time) return callback();
-        if (std::exchange(_day, time->ticks / Date::kDay) == _day) return callback();
+        const std::int64_t day = time->ticks / Date::kDay;
+        if (std::exchange(_day, day) == day) return callback();
         Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),
                                                     {this, listed}, true);
     };
