@@ -63,7 +63,7 @@ public:
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);  // 0 if there is none
     static int GetFixedItemIndexByItemID(int itemID);
-    static std::string InWords(int itemID, int count);  // "3,000 Gold", "Box Ticket x3"
+    static std::string InWords(int itemID, int count);  // "3,000 Gold", "Crate Ticket x3"
 
     // ---- items ----
 

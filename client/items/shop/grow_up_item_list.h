@@ -14,7 +14,7 @@ struct PackageReward {
 
     static std::vector<PackageReward> Of(int packageID);
     std::string Amount() const;   // how long one has it, or how many there are of what everybody has
-    std::string InWords() const;  // "Wasp SMG [7 days]", "3,000 gold", "Box Ticket x3"
+    std::string InWords() const;  // "Wasp SMG [7 days]", "3,000 gold", "Crate Ticket x3"
 };
 
 class GrowUpItem : public engine::Component {
