@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <map>
 #include <optional>
+#include <stdexcept>
 
 #include "engine/audio/speakers.h"
 
@@ -177,6 +178,7 @@ AudioOutput::~AudioOutput() { now = nullptr; }
 bool AudioOutput::Heard() const { return inside_ && (where_ == Memory || inside_->speakers->Heard()); }
 
 std::vector<std::int16_t> AudioOutput::Record(double seconds) {
+    if (where_ != Memory) throw std::logic_error("what a device plays can't be recorded");
     const auto frames = static_cast<std::size_t>(seconds * kRate);
     std::vector<std::int16_t> samples(frames * 2);
     if (inside_) Render()(inside_->device, samples.data(), static_cast<ALCsizei>(frames));

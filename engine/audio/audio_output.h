@@ -24,7 +24,7 @@ public:
 
     bool Heard() const;  // false as long as there is no device
 
-    // What comes from the two speakers in the next `seconds`, side by side. From Memory only.
+    // What comes from the two speakers in the next `seconds`, side by side. Only from Memory: else it throws.
     static constexpr int kRate = 44100;
     std::vector<std::int16_t> Record(double seconds);
     std::vector<std::string> begun;  // the sounds that have come to be heard; who records empties it

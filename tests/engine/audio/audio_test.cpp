@@ -196,6 +196,7 @@ TEST(AudioOutput, FindsADeviceThatComesLater) {
     while (!output.Heard() && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(output.Heard());
+    EXPECT_THROW(output.Record(0.1), std::logic_error) << "it would take what the device is to play";
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
 }
 
