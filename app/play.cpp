@@ -275,6 +275,26 @@ int Serve(const fs::path& packed, const fs::path& data) {
     return 0;
 }
 
+volatile std::sig_atomic_t isAskedToEnd = 0;
+
+// A signal ends the whole program, in good order; a closed window only the game.
+void HeedSignals() {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        if (std::signal(signal, [](int) { isAskedToEnd = 1; }) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
+// He has left, and others may still play on his servers.
+void ServeGuests(const Servers& servers) {
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);  // the display would go on telling news that nobody takes
+    constexpr int kPause = 50, kNoticed = 2000;  // ms; by then the servers know that he isn't there
+    for (int waited = 0; !isAskedToEnd && servers.HaveGuests(); waited += kPause) {
+        if (waited == kNoticed)
+            std::fprintf(stderr, "Others still play on this program's servers. It ends with the last of them, "
+                                 "or at once with Ctrl+C.\n");
+        SDL_Delay(kPause);
+    }
+}
+
 int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
     const fs::path profile = data / "players" / ProfileName(choices);
     std::optional<Servers> servers;
@@ -292,8 +312,13 @@ int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
         servers.reset();
         return Tour(choices, packed, pictures);
     }
-    while (playing->Now().Frame())
+    HeedSignals();
+    while (playing->Now().Frame()) {
         if (servers) servers->TakeOver();
+        if (isAskedToEnd) Application::Now().Quit();
+    }
+    playing.reset();
+    if (servers && servers->own) ServeGuests(*servers);
     return 0;
 }
 
@@ -301,7 +326,7 @@ int Run(const Choices& choices) {
     const fs::path data = choices.Folder("data"), packed = data / "packed";
     CheckFolder(data);
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
-    if (!isSeen) SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // asked to end, it has no window to say so
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // else a signal would only close the window
     std::optional<DriverPrograms> programs;  // some are still made while he signs in
     if (!Pack(choices, packed, isSeen, programs)) return 1;
     if (choices.Has("follow")) return Follow(choices, packed);

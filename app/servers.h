@@ -5,6 +5,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -27,11 +28,16 @@ inline std::unique_ptr<host::Host> OpenHost(const std::filesystem::path& packed,
 
 class Servers {
 public:
-    enum Kind { OfAPlayer, Lasting };  // those of a player go with his game, and another's take their place
+    enum Kind { OfAPlayer, Lasting };  // those of a player end with the last game on them
 
     Servers(std::filesystem::path packed, std::filesystem::path data, Kind kind)
         : packed_(std::move(packed)), data_(std::move(data)), place_(data_ / "servers"), kind_(kind) {
-        file_ = open(place_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        const auto openFile = [](const std::filesystem::path& path) {
+            return open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        };
+        games_ = openFile(data_ / "games");
+        flock(games_, LOCK_SH);
+        file_ = openFile(place_);
         if (file_ < 0 || IsFree())
             Start();
         else
@@ -40,12 +46,18 @@ public:
     ~Servers() {
         own.reset();  // first: whoever finds the file free may start his at once
         close(file_);
+        close(games_);
     }
     Servers(const Servers&) = delete;
     Servers& operator=(const Servers&) = delete;
 
     std::unique_ptr<host::Host> own;  // none if another player runs them
     std::string address;
+
+    // Whether another game plays on them. If none does, whoever starts now waits until these have gone.
+    bool HaveGuests() const {
+        return own->Players() > 0 || (flock(games_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK);
+    }
 
     // Now and then: whoever ran them may have left.
     void TakeOver() {
@@ -115,6 +127,7 @@ private:
 
     const std::filesystem::path packed_, data_, place_;
     const Kind kind_;
-    int file_;
+    int file_;   // whoever runs them holds it
+    int games_;  // all that use them share it
     std::chrono::steady_clock::time_point next_;
 };

@@ -66,7 +66,6 @@ private:
     }
 
     static void Show(int line, const std::filesystem::path& file, pid_t game) {
-        SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // who ends the game from a terminal ends both
         if (SDL_Init(SDL_INIT_VIDEO) != 0) return;
         const auto picture = engine::Texture::FromPng(engine::ReadFile(file).value_or(""));
         const glm::ivec2 size = picture ? picture->Size() : glm::ivec2(1280, 720);

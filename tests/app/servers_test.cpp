@@ -1,6 +1,7 @@
 #include "app/servers.h"
 
 #include <fstream>
+#include <future>
 
 #include "tests/host/small_host.h"
 
@@ -20,7 +21,7 @@ struct SharedServers : SmallHost {
     }
 };
 
-TEST_F(SharedServers, StayWhereTheyAreWhenTheirPlayerLeaves) {
+TEST_F(SharedServers, StayWhereTheyAreWhenTheirPlayerEndsThem) {
     auto first = Open(Servers::OfAPlayer);
     const auto second = Open(Servers::OfAPlayer);
     second->TakeOver();
@@ -34,6 +35,23 @@ TEST_F(SharedServers, StayWhereTheyAreWhenTheirPlayerLeaves) {
     EXPECT_EQ(second->address, address) << "he is connected to it";
     EXPECT_EQ(Manifest(address), "manifest");
     EXPECT_EQ(Open(Servers::OfAPlayer)->address, address) << "newcomers find them";
+}
+
+TEST_F(SharedServers, GoOnUntilNobodyElseUsesThem) {
+    auto first = Open(Servers::OfAPlayer);
+    auto second = Open(Servers::OfAPlayer), third = Open(Servers::OfAPlayer);
+    EXPECT_TRUE(first->HaveGuests());
+    second.reset();
+    EXPECT_TRUE(first->HaveGuests());
+    third.reset();
+    ASSERT_FALSE(first->HaveGuests());
+    auto late = std::async(std::launch::async, [this] { return Open(Servers::OfAPlayer); });
+    EXPECT_EQ(late.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout) << "they are ending";
+    const std::string address = first->address;
+    first.reset();
+    const auto newcomer = late.get();
+    EXPECT_NE(newcomer->own, nullptr);
+    EXPECT_EQ(newcomer->address, address);
 }
 
 TEST_F(SharedServers, ThatRunAloneComeBackToTheSamePlace) {
