@@ -121,7 +121,7 @@ private:
         std::vector<Bundle::Stored> assets;
         for (const auto& piece : shop_.With(std::move(names))) assets.push_back(piece.asset);
         const std::string made = WriteTemplate("photo"), needed = Bundle::Write(assets);
-        return shop_.Once(photo.Json() + made + Bundle::HashIn(needed), [&] {
+        return shop_.Once(kCamera + photo.Json() + made + Bundle::HashIn(needed), [&] {
             const auto open = Bundle::Open("photo", needed);
             if (!photographer_) photographer_ = std::make_unique<Photographer>();
             return photographer_->Take(shot, made)->ToPng();

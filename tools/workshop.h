@@ -88,7 +88,8 @@ private:
     std::mutex recipes_;
 };
 
-extern const char* const kMaker;  // changes with the code that draws, models and plays what sources describe
+extern const char* const kMaker;   // changes with the code that draws, models and plays what sources describe
+extern const char* const kCamera;  // changes with the code that shows models
 
 void CollectTexts(const Source& value, std::set<std::string>& texts);
 
