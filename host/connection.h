@@ -54,8 +54,9 @@ public:
         late = std::max(quiet, late - quiet);
         return quiet;
     }
-    double heard = 0;  // when something last came
-    double late = 0;   // seconds it may be behind: so long nothing came just before
+    std::optional<double> brokenAt;  // none while its client is there
+    double heard = 0;                // when something last came
+    double late = 0;                 // seconds it may be behind: so long nothing came just before
 };
 
 class Rules {

@@ -486,7 +486,7 @@ void GameService::Start(Room& room) {
 game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& asked) {
     game::ANS_LOGIN answer;
     Room* room = player.room;
-    answer.loginResult = room && room->info.RN == asked.roomID && room->phase == Room::Phase::Playing;
+    answer.loginResult = room && room->info.RN == asked.roomID && room->match && room->match->Find(player);
     if (!answer.loginResult) return answer;
     answer.mapIndex = static_cast<std::int16_t>(room->info.MI);
     answer.team = static_cast<std::int16_t>(room->SeatOf(player)->team);

@@ -127,10 +127,14 @@ public:
     }
     void Use(Socket newSocket) {
         socket = std::move(newSocket);
+        brokenAt.reset();
         SendNext();
     }
     void Drop() {
-        if (socket) socket->Close();
+        if (socket) {
+            socket->Close();
+            brokenAt = server_.timers_.Now();
+        }
         socket = nullptr;
         sending_ = false;
     }

@@ -60,15 +60,7 @@ std::unique_ptr<Match> Match::In(Room& room, Realm& realm, std::function<void()>
 void Match::Open(std::function<void()> onOver) {
     onOver_ = std::move(onOver);
     for (const Seat& seat : room_.seats) Add(*seat.player, seat.team);
-    After(kLoading, [this] {
-        if (phase_ != Phase::Loading) return;
-        for (const Seat& seat : std::vector(room_.seats))
-            if (Fighter* slow = Find(*seat.player); slow && !slow->isLoaded) {
-                slow->player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
-                Leave(*slow->player, true);
-            }
-        if (phase_ == Phase::Loading) Begin();
-    });
+    AwaitLoading(Now() + kLoading);
 }
 
 void Match::After(double seconds, std::function<void()> action) {

@@ -208,6 +208,7 @@ private:
 
     // ---- coming and going ----
     void BeginWhenLoaded();
+    void AwaitLoading(double until);
     void Await(Fighter& away);
     bool EndIfAlone();
     void Pause();

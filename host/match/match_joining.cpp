@@ -72,6 +72,26 @@ void Match::BeginWhenLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) Begin();
 }
 
+// A game that has ended without a word isn't waited for: a line that has only broken is soon taken up again.
+void Match::AwaitLoading(double until) {
+    constexpr double kLook = 1, kSoon = 5;
+    if (phase_ != Phase::Loading) return;
+    std::vector<Player*> late;
+    for (const auto& fighter : fighters_)
+        if (!fighter->isLoaded) late.push_back(fighter->player);
+    const auto hasGone = [&](const Player* player) {
+        const Connection* line = player->lines[int(Hub::Game)];
+        return line && line->brokenAt && Now() - *line->brokenAt >= kSoon;
+    };
+    const bool doOthersWait = late.size() < fighters_.size();
+    if (Now() >= until || (doOthersWait && std::ranges::all_of(late, hasGone)))
+        for (Player* player : late) {
+            player->Tell(Hub::Game, SYNC_FORCED_EXIT_WORLD());
+            Leave(*player, true);
+        }
+    After(kLook, [this, until] { AwaitLoading(until); });
+}
+
 // ---- a line that breaks, and the way back ----
 
 void Match::TellOut(const Fighter& fighter) {

@@ -413,6 +413,47 @@ TEST_F(Endings, WhoseGameClosesWhileAMatchLoadsWaitsInItsRoom) {
     EXPECT_EQ(result(bruno.Game("ANS_INTRUSION_LOADING_END")), "0");
 }
 
+// Also for the owner of the room and who only watches. Who has just lost his line comes back to it.
+TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
+    const struct {
+        const char* rules;
+        const char* begins;
+        Person* gone;
+        bool returns;
+    } cases[] = {{R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &bruno, true},
+                 {R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &anna, false},
+                 {R"("eMI":0,"MI":63)", "SYNC_ROUND_START_READY", &clara, false},
+                 {R"("eMI":14,"MI":75)", "SYNC_STAGE_START_READY", &anna, false}};
+    for (const auto& [rules, begins, gone, returns] : cases) {
+        SCOPED_TRACE(gone->name + " " + rules);
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
+        for (Person* each : {&bruno, &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
+                  std::string("\"RN\":1,") + rules + R"(,"RO":{"GK":9,"GT":60,"GRW":1})");
+        clara.Game("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        gone->game.brokenAt = timers->Now();
+        Person& waits = gone == &bruno ? anna : bruno;
+        for (const char* step : {"UPDATE_GAME_START", "UPDATE_LOADING_END"}) {
+            for (Person* each : {&anna, &bruno, &clara})
+                if (each != gone) each->Game(step, "\"RN\":1");
+            Wait(2);
+        }
+        EXPECT_EQ(waits.Heard(begins), 0);
+        if (returns) gone->game.brokenAt.reset();
+        Wait(2);
+        EXPECT_EQ(waits.Heard(begins), !returns);
+        gone->game.brokenAt.reset();
+        gone->Game("UPDATE_LOADING_END");
+        EXPECT_EQ(waits.Heard(begins), returns);
+        EXPECT_EQ(gone->Heard("SYNC_FORCED_EXIT_WORLD"), !returns);
+        EXPECT_EQ(SmallHost::Field(gone->Game("ANS_LOGIN", "\"roomID\":1"), "loginResult"),
+                  returns ? "true" : "false");
+        for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_EXIT_WORLD");
+        Wait(1);
+    }
+}
+
 TEST_F(Endings, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":60,"GRW":1})");
     hubs->Announcer().CloseIn(600);

@@ -302,6 +302,15 @@ TEST_F(Matches, WhoIsAloneHasWon) {
               std::string::npos);
 }
 
+TEST_F(Matches, WhoseGameDiesWhileTheyLoadKeepsNobodyWaiting) {
+    Visitor clara(port, "Clara");
+    Begin(R"("eMI":0,"RO":{"GK":2,"GT":300,"GRW":2})", &clara);
+    clara.game->Die();
+    for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
+    for (std::string next; !next.starts_with("SYNC_ROUND_START "); next = Next(*anna))
+        ASSERT_FALSE(next.starts_with("SYNC_LEAVE_WAITING_ROOM")) << "she may come back for half a minute";
+}
+
 TEST_F(Matches, WhoLosesHisLineFindsHisPlaceAgain) {
     Begin(R"("eMI":2,"RO":{"GK":20,"GT":300,"GRW":2})");  // a mode in which nobody else may come late
     for (Visitor* each : Both()) each->Tell("UPDATE_LOADING_END", "\"UT\":0");
