@@ -50,7 +50,9 @@ struct Callbacks : engine::Object {
 
 template <class Message>
 void Tell(Message message) {
-    Manager::Notify(eHubType::game, std::move(message));
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    if (!mode || mode->HasServers()) Manager::Notify(eHubType::game, std::move(message));
 }
 
 template <class Number>

@@ -237,6 +237,7 @@ public:
                                            int enemyHitBoxLayer);
     virtual AttackRayResult ProcFire(const WEAPONINFO& weaponInfo, const glm::vec3& vStart,
                                      const glm::vec3& vDir, int enemyHitBoxLayer, bool isMyShoot);
+    virtual bool HasServers() const { return true; }       // that hear of the local player
     virtual bool HasEndlessAmmo() const { return false; }  // magazines still have to be changed
     virtual bool HasMonsters() const { return false; }  // whom explosions hurt in place of players: see next
     virtual std::vector<std::int16_t> CheckAIBomb(int /*attacker*/, const WEAPONINFO&, const glm::vec3&) {

@@ -31,30 +31,23 @@ public:
                               const WeaponList& equipWeaponList) override;
     void OnRecevieSetRoundStart() override;
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
+    bool HasServers() const override { return !_aiLocalServer; }
     bool HasEndlessAmmo() const override { return true; }
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
 
     void SendEnterWorld() override;
-    void SendExitWorld() override {}
     void SendLoadingEnd() override;
     void SendChangeWeaponSlot(Game3rdPlayer& sender, eEquipSlot _weaponSlot) override;
     void SendHitGrenade(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
                         int hitCharIndex) override;
-    void SendPlayerPoseState(Game3rdPlayer&, CharPoseState) override {}
     void SendKnifeAttack(Game3rdPlayer& sender, int attackType, int weaponIndex, int hitCharIndex,
                          int hitNode, const glm::vec3& shotDir) override;
-    void SendVelocityRotation(const glm::vec3&, const glm::vec3&, const glm::quat&) override {}
-    void SendGvAnimType(Game3rdPlayer&, int) override {}
-    void SendRadioMessage(int, int) override {}
-    void SendUserZoomStep(Game3rdPlayer&, int) override {}
     void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                       const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                       int curAmmo) override;
     bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) override;
     void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
     void SendSuicide() override;
-    void SendBreakObject(int) override {}
-    void SendUseObject(int) override {}
 
     void SendProcFire(int charIndex, int weaponIndex, const Bullets& bulletList);   // a bot's
     void SendProcFire2(int charIndex, int weaponIndex, const Bullets& bulletList);  // the player's

@@ -221,9 +221,9 @@ public:
     bool SendGetInteractItem(int itemID, int itemUID, int cost);  // out of a box
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
 
-    virtual void SendReload();
+    void SendReload();
     virtual void SendReloadFinish();
-    virtual void SendSyncGVAnimType(GVSyncIndex type);
+    void SendSyncGVAnimType(GVSyncIndex type);
     virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
     virtual void SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm::vec3& dir);

@@ -65,7 +65,6 @@ void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     room->turns = false;
 }
 
-void AIBotGamePlayer::SendReload() { Mode().PlayVoiceSound(m_nPlayerIndex, PlayerVoiceType::Reload); }
 void AIBotGamePlayer::SendReloadFinish() { OnMessageReloadFinish(); }
 
 void AIBotGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {

@@ -36,9 +36,7 @@ private:
 class AIBotGamePlayer : public GamePlayer {
 public:
     void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
-    void SendReload() override;
     void SendReloadFinish() override;
-    void SendSyncGVAnimType(GVSyncIndex) override {}
     void SendFire(int weaponIndex, const Bullets& bulletList) override;
     void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) override;
 };

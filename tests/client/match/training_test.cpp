@@ -126,6 +126,17 @@ TEST_F(Training, EndsInTimeThoughItsServerIsSilent) {
     EXPECT_TRUE(Who(Ben).IsDead) << "nobody comes back for the result";
 }
 
+TEST_F(Training, IsNoNewsForTheServers) {
+    mode->GetGamePlayer()->SetMy3rdPlayer(mode->Get3rdPlayer(Ann));
+    servers.sent.clear();
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    mode->SendVelocityRotation({}, {}, {1, 0, 0, 0});
+    EXPECT_TRUE(servers.sent.empty()) << servers.sent.front().method;
+    mode->ExitWorld();
+    Game_Interwork::update_EXIT_WORLD();
+    EXPECT_EQ(Times("UPDATE_EXIT_WORLD"), 1) << "of another match, that waits for him";
+}
+
 TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
     servers.answers["FUNC_ANS_TRAINING_GAME_END"] =
         R"({"RS":0,"TotalExp":29,"TotalGold":5081,"ISLVUP":true})";
