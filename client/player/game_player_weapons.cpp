@@ -57,8 +57,9 @@ void GamePlayer::PlayPVGunFireSound() {
     if (Is(*weapon, eGunTypeLeftClick, GUN_LEFTCLICK::eSingleFire)) SetFireState(false);
 }
 
+// The arms of the dead go on with their clip, and nothing comes of it.
 void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
-    const bool isWatched = Cameras::Instance().currentPlayer == m_nPlayerIndex;
+    if (_bDead && type != KeyType::KnifeOff) return;
     switch (type) {
         case KeyType::KnifeOn:
             ProcessClientShootingKnife();
@@ -67,10 +68,10 @@ void GamePlayer::QivOnModelKey(QivModelObject&, KeyType type) {
             _knifeSwing.Stop();
             break;
         case KeyType::ThrowGrenade:
-            if (isWatched) ThrowGrenade();
+            ThrowGrenade();
             break;
         case KeyType::ThrowGrenadeEnd:
-            if (isWatched) CheckGrenadeAmmo();
+            CheckGrenadeAmmo();
             break;
         case KeyType::Reload:
             MoveBullets();
@@ -230,7 +231,6 @@ int GamePlayer::KnifeAttackType() const {
 }
 
 void GamePlayer::ProcessClientShootingKnife() {
-    if (_bDead) return;
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     if (!CurWeaponInfo()) return;
     _knifeSwing.Stop();

@@ -149,6 +149,30 @@ TEST_F(Triggers, AFingerThatLeavesInACutSceneHasLeft) {
     EXPECT_LT(walrus->CurAmmo, 30);
 }
 
+TEST_F(Triggers, TheDeadDoNothingThatTheirArmsHadBegun) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    struct Arms : GamePlayer {
+        using GamePlayer::QivOnModelKey;
+    };
+    const auto model = Create("arms")->Add<QivModelObject>();
+    Hold("pistol");
+    for (const auto& [name, key] : {std::pair("rocket", KeyType::DoneFire),
+                                    {"frag", KeyType::ThrowGrenade},
+                                    {"frag", KeyType::ThrowGrenadeEnd},
+                                    {"rifle", KeyType::Reload}}) {
+        const auto weapon = Hold(name);
+        weapon->SetAmmo(key == KeyType::Reload ? 30 : 0, key == KeyType::ThrowGrenade ? 1 : 0, 30);
+        for (const bool isDead : {true, false}) {
+            Player().SetDeadState(isDead);
+            servers.sent.clear();
+            (Player().*(&Arms::QivOnModelKey))(*model, key);
+            stage.Frames(1);
+            EXPECT_EQ(servers.sent.empty(), isDead) << name;
+        }
+    }
+}
+
 TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
     Begin(ModeIndex_TeamDeath);
     for (const char* name : {"pistol", "marten", "pelican", "rocket", "rifle", "walrus"}) {
