@@ -221,13 +221,10 @@ double GamePlayer::ShotInterval(const WEAPONINFO& weapon) const {
 void GamePlayer::OnCancelAttackKeyDown(bool keyUp) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
-    if (weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) {
-        if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
-        m_dwPreheated = 0;
-        SetFireState(false);
-        if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
-        return;
-    }
+    if (m_nShotRepeatCount > 0) m_nOneShotRepeatCount = std::exchange(m_nShotRepeatCount, 0);
+    m_dwPreheated = 0;  // also if a grenade has taken the gun's place
+    SetFireState(false);
+    if (_curAnimIndex == PV_ANIM_IDX_PREFIRE) PlayPVAnimation(PV_ANIM_IDX_IDLE);
     const WEAPON_HANDACT act = GetHandAct();
     if (!keyUp || _bDead || (act != HANDACT_READYACT_BEGIN && act != HANDACT_READYACT_PAUSE)) return;
     PlayPVAnimation(PV_ANIM_IDX_GRENADEEND);  // the throw comes with it

@@ -136,17 +136,25 @@ TEST_F(Triggers, EndWithTheFingerThatPulls) {
     EXPECT_LT(rifle->CurAmmo, 30);
 }
 
-TEST_F(Triggers, AFingerThatLeavesInACutSceneHasLeft) {
+TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
     Begin(ModeIndex_TeamDeath);
-    const auto walrus = Hold("walrus");
-    Finger("fire", Down), Frames(0.3);
-    mode->phase = GameMode::Phase::Ready;
-    Frames(0.1), Finger("fire", Up), Frames(0.1);
-    mode->phase = GameMode::Phase::Playing;
-    Frames(0.1), Finger("fire", Down), Frames(0.3);
-    EXPECT_EQ(walrus->CurAmmo, 30) << "its barrels have to turn anew";
-    Frames(0.4);
-    EXPECT_LT(walrus->CurAmmo, 30);
+    for (const bool isCutScene : {true, false}) {
+        SCOPED_TRACE(isCutScene ? "a cut scene" : "a grenade");
+        Hold("walrus");
+        Finger("fire", Down), Frames(0.3);
+        if (isCutScene)
+            mode->phase = GameMode::Phase::Ready;
+        else
+            Hold("frag");
+        Frames(0.1), Finger("fire", Up), Frames(0.1);
+        mode->phase = GameMode::Phase::Playing;
+        const auto walrus = Hold("walrus");
+        Frames(0.1), Finger("fire", Down), Frames(0.3);
+        EXPECT_EQ(walrus->CurAmmo, 30) << "its barrels have to turn anew";
+        Frames(0.4);
+        EXPECT_LT(walrus->CurAmmo, 30);
+        Finger("fire", Up), Frames(0.1);
+    }
 }
 
 TEST_F(Triggers, TheDeadDoNothingThatTheirArmsHadBegun) {
