@@ -273,7 +273,7 @@ protected:
     void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile(bool isAllowed);
     eEquipSlot UpdateNextWeapon();
-    void ThrowWhenReady();
+    bool IsAlmostReady() const;
     void OnAttackKeyDown(bool special);
     void PullEmpty();
     void BreakOffReload(const WEAPONINFO& weapon);
@@ -372,8 +372,8 @@ protected:
     int m_uCurZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
-    eEquipSlot _nextSlot = eEquipSlot::None;  // asked for, and comes once the hands are free
-    bool _wantsScope = false;                 // the same
+    eEquipSlot _nextSlot = eEquipSlot::None;       // asked for, and comes once the hands are free
+    bool _wantsScope = false, _wantsShot = false;  // the same
     std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
     engine::Ref<DropItemElement> _offered;                        // one of them

@@ -17,10 +17,14 @@ void GamePlayer::UpdateCheckInput() {
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
     if (!isAllowed) {
         _nextSlot = eEquipSlot::None;
-        _wantsScope = false;
+        _wantsScope = _wantsShot = false;
         return;
     }
     UpdateNextWeapon();
+    if (_wantsShot && !IsAlmostReady()) {
+        OnCommandOn_Shoot();
+        OnCommandBtnUpOn_Shoot();
+    }
     if (_wantsScope && GetHandAct() != HANDACT_ATTACK) {
         _wantsScope = false;
         OnCommandOn_WeaponSpecial();

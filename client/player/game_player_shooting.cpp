@@ -107,29 +107,23 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 // ---- the fire key ----
 
 void GamePlayer::OnCommandOn_Shoot() {
+    _wantsShot = false;  // this pull is for it
     if (!CanAct()) return;
     _trigger.Pull();
     if (_trigger.Works()) OnAttackKeyDown(false);
 }
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
-    const bool wasEarly = _trigger.Begins() && GetHandAct() == HANDACT_SELECT;
+    _wantsShot = _trigger.Begins() && IsAlmostReady();
     _trigger.Release();
-    if (wasEarly) ThrowWhenReady();
     OnCancelAttackKeyDown(CanAct());  // nothing is thrown in a cut scene
 }
 
-// A short tap while the hand still takes the grenade up counts, too.
-void GamePlayer::ThrowWhenReady() {
-    constexpr double kSoon = 0.05;
+// A short tap counts, too, while the hand still takes a grenade up, or ends the loading of a shotgun.
+bool GamePlayer::IsAlmostReady() const {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || _bDead || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN || _trigger.Works()) return;
-    if (GetHandAct() == HANDACT_SELECT) {
-        CallLater(kSoon, {this, &GamePlayer::ThrowWhenReady});
-        return;
-    }
-    _trigger.Pull();
-    OnAttackKeyDown(false);
-    OnCommandBtnUpOn_Shoot();
+    const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
+    return state == PV_ANIM_STATE::ReloadToIdle ||
+           (state == PV_ANIM_STATE::Select && weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN);
 }
 
 void GamePlayer::DropPress() {
@@ -174,10 +168,11 @@ void GamePlayer::PullEmpty() {
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
+// A finger that has fired already lets it go on.
 void GamePlayer::BreakOffReload(const WEAPONINFO& weapon) {
     OnCancelAttackKeyDown(false);
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    if (!weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
+    if (!_trigger.Begins() || !weapon.CheckGunAttribute(eGunTypeReload, GUN_RELOAD::eEnableInterruptReload) ||
         state == PV_ANIM_STATE::ReloadToIdle)
         return;
     SendReloadFinish();

@@ -347,7 +347,7 @@ void GamePlayer::ShootLauncher() {
 
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
-    _wantsScope = false;
+    _wantsScope = _wantsShot = false;
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;

@@ -157,6 +157,36 @@ TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
     }
 }
 
+TEST_F(Triggers, BreakOffTheLoadingOfAShotgunToShootOnce) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    for (const bool byThumb : {true, false}) {
+        SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
+        const auto touch = [&](bool down) {
+            byThumb ? Finger("fire", down ? Down : Up) : stage.Key(keys::Mouse0, down);
+            Frames(0.02);
+        };
+        const auto gun = Hold("pelican");
+        const auto brokenOff = Times("UPDATE_RELOAD_FINISH");
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
+        touch(true);
+        EXPECT_EQ(Times("UPDATE_RELOAD_FINISH"), brokenOff + 1);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::ReloadToIdle;
+        touch(false);
+        EXPECT_EQ(gun->CurAmmo, 30);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        Frames(1);
+        EXPECT_EQ(gun->CurAmmo, 29) << "a short tap is forgotten";
+        touch(true);
+        EXPECT_EQ(gun->CurAmmo, 28);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Reload;
+        Frames(1);
+        EXPECT_EQ(Times("UPDATE_RELOAD_FINISH"), brokenOff + 1) << "this finger has fired already";
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+        touch(false);
+    }
+}
+
 TEST_F(Triggers, TheDeadDoNothingThatTheirArmsHadBegun) {
     Connect();
     Begin(ModeIndex_TeamDeath);
