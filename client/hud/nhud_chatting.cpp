@@ -1,5 +1,7 @@
 #include "client/hud/nhud_chatting.h"
 
+#include <algorithm>
+
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/hud/nhud_game_menu.h"
@@ -21,7 +23,8 @@
 using namespace engine;
 using hud::Switch, hud::Write;
 
-FIELDS(NHUDChatting, NHUDBase, _TextInput, _ChatArea, NormalVIewObject, ChattingTypeLabel, ChattingTypeSprite)
+FIELDS(NHUDChatting, NHUDBase, _TextInput, _ChatArea, News, NormalVIewObject, ChattingTypeLabel,
+       ChattingTypeSprite)
 METHODS(NHUDChatting, SendChatting, PressButton, ClickButton, ShowChatting, HideChatting)
 REGISTER_COMPONENT(NHUDChatting)
 
@@ -62,18 +65,12 @@ void NHUDChatting::OnEnterClick() {
     ShowChatting();
 }
 
-void NHUDChatting::SetHeight(float height) {
-    if (!_ChatArea || !_ChatArea->label) return;
-    _ChatArea->label->size.y = height;
-    _ChatArea->SetFilter(_ChatArea->FilterList);  // other lines have room
-}
-
 void NHUDChatting::ShowChatting() {
     if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
         calls->Hide();  // one lies on the other
     Switch(NormalVIewObject, true);
+    Switch(_ChatArea, true);
     if (_TextInput) _TextInput->Focus();
-    SetHeight(200);
     openTime = World::now->clock.real;
     isChattingShow = true;
 }
@@ -81,13 +78,12 @@ void NHUDChatting::ShowChatting() {
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
     Switch(NormalVIewObject, false);
-    SetHeight(64);
+    Switch(_ChatArea, false);
+    if (_ChatArea) _ChatArea->scroll = 1;  // however far back he has read
     isChattingShow = false;
 }
 
 void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
-    _lastLine = World::now->clock.real;
-    Switch(_ChatArea, true);
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
@@ -108,7 +104,25 @@ void NHUDChatting::SendChatting() {
     if (_ChatArea) _ChatArea->scroll = 1;  // he sees what he said
 }
 
+// Each line stays as long as it takes to read it, whatever comes after it.
+void NHUDChatting::ShowNews() {
+    constexpr double kRead = 15, kFade = 0.5;                  // seconds
+    std::vector<std::pair<const std::string*, double>> lines;  // and how long they stay
+    if (_ChatArea && !isChattingShow)
+        for (const auto& said : _ChatArea->Paragraphs())
+            if (const double left = said.at + kRead - World::now->clock.real; left > 0)
+                for (const std::string& line : said.lines) lines.emplace_back(&line, left);
+    if (lines.size() > News.size()) lines.erase(lines.begin(), lines.end() - std::ssize(News));
+    for (std::size_t i = 0; i < News.size(); ++i) {
+        Switch(News[i], i < lines.size());
+        if (!News[i] || i >= lines.size()) continue;
+        News[i]->text = *lines[i].first;
+        News[i]->alpha = static_cast<float>(std::min(lines[i].second / kFade, 1.0));
+    }
+}
+
 void NHUDChatting::OnFrame() {
+    ShowNews();
     if (!_TextInput || !_TextInput->Focused()) return;
     const Controls& controls = Controls::Now();
     const bool up = controls.Pressed(keys::Up);
@@ -119,10 +133,7 @@ void NHUDChatting::OnFrame() {
 
 void NHUDChatting::OnUpdate() {
     constexpr double Max_OpenTime = 15;  // seconds without a letter
-    constexpr double kRead = 15;         // seconds, until a line has been read
     const double now = World::now->clock.real;
-    Switch(_ChatArea, isChattingShow || now - _lastLine < kRead);
-    if (_ChatArea && !isChattingShow) _ChatArea->scroll = 1;  // however far back he has read
     if (!isChattingShow || !_TextInput) return;
     if (std::exchange(saveValue, _TextInput->text.size()) != _TextInput->text.size()) openTime = now;
     if (now - openTime > Max_OpenTime || IsLeft()) HideChatting();

@@ -1,6 +1,8 @@
 // The chat of a match.
 #pragma once
 
+#include <vector>
+
 #include "client/hud/nhud_base.h"
 
 namespace engine {
@@ -14,7 +16,8 @@ enum class ChattingType : int;
 class NHUDChatting : public NHUDBase {
 public:
     engine::Ref<engine::Input> _TextInput;
-    engine::Ref<UITextListEx> _ChatArea;
+    engine::Ref<UITextListEx> _ChatArea;                // all that was said, while he writes
+    std::vector<engine::Ref<engine::Label>> News;       // its last lines, while he doesn't
     engine::Ref<engine::SceneObject> NormalVIewObject;  // while he writes
     engine::Ref<engine::Label> ChattingTypeLabel;
     engine::Ref<engine::Sprite> ChattingTypeSprite;
@@ -43,9 +46,9 @@ private:
     void OnEnterClick();
     void OnChattingTypeChange(ChattingType type);
 
-    void SetHeight(float height);  // of what others say
+    void ShowNews();
 
-    double openTime = 0, _lastLine = 0;
+    double openTime = 0;
     std::size_t saveValue = 0;  // how long the text was then
     bool _wasOpen = false;
     std::string _setting;

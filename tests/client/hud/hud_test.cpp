@@ -262,7 +262,8 @@ TEST_F(Match, CallsAreLimited) {
     const auto call = [this](int which) {
         if (!At("calls")->Active()) Hud<NHUDMobileInputUI>()->OnRadioButton();
         Hud<NHUDMobileRadioMessage>()->InputPlayRadioSoundKey(which);
-        return TextOf("matchLines/lines");
+        stage.Frames(1);
+        return TextOf("line0") + TextOf("line1");
     };
     EXPECT_NE(call(0).find("Roger"), std::string::npos);
     EXPECT_FALSE(At("calls")->Active());
@@ -276,6 +277,28 @@ TEST_F(Match, CallsAreLimited) {
     stage.Advance(0.2);
     EXPECT_FALSE(At("calls")->Active()) << "they would cover who it was";
     EXPECT_FALSE(At("common/radio")->Get<Button>()->Enabled()) << "nobody would hear him";
+}
+
+TEST_F(Match, WhatWasSaidGoesOnceItWasReadWhateverComesAfterIt) {
+    Begin(ModeIndex_AIRaid);
+    const auto say = [](const char* line) { MatchView::Now().said(line, ChattingType::SystemMessage); };
+    const auto shown = [this] {
+        stage.Frames(1);
+        return TextOf("line0") + "|" + TextOf("line1");
+    };
+    say("Dirk has fallen");
+    stage.Advance(10);
+    say("Mira has fallen");
+    EXPECT_EQ(shown(), "Dirk has fallen|Mira has fallen");
+    stage.Advance(5);
+    EXPECT_EQ(shown(), "Mira has fallen|");
+    say("Dirk is back"), say("The gate is open");
+    EXPECT_EQ(shown(), "Dirk is back|The gate is open") << "there is room for two";
+    stage.Advance(15);
+    EXPECT_EQ(shown(), "|");
+    Hud<NHUDMobileChatting>()->ShowChatting();
+    EXPECT_NE(TextOf("matchLines/lines").find("Dirk has fallen"), std::string::npos) << "to be read again";
+    EXPECT_EQ(shown(), "|") << "not twice";
 }
 
 TEST_F(Match, EnterOpensTheChatAndClosesIt) {
@@ -356,6 +379,7 @@ TEST_F(Match, AFingerInTheChatLeavesItOpen) {
     EXPECT_FALSE(showsNewest());
     touch("live/look", 0);
     EXPECT_FALSE(chat->isChattingShow);
+    chat->ShowChatting();
     EXPECT_TRUE(showsNewest());
 }
 
@@ -726,8 +750,7 @@ TEST_F(Match, NothingLiesOverAnObserversLists) {
     QivInputManager::OnUpdate();
     stage.Advance(0.3);
     EXPECT_TRUE(At("lists/reds")->Active());
-    for (const char* other : {"order/side", "matchLines", "writing"})
-        EXPECT_FALSE(At(other)->Active()) << other;
+    for (const char* other : {"order/side", "line0", "writing"}) EXPECT_FALSE(At(other)->Active()) << other;
 }
 
 TEST_F(Match, TheMapShowsAWatcherAllOfTheBomb) {
@@ -778,6 +801,17 @@ TEST_F(Match, ActionsAndBombsTakeTheirTime) {
     stage.Advance(2.3);
     EXPECT_EQ(Heard(), (std::vector<std::string>{"exploded", "planted"}));
     EXPECT_FALSE(At("action/bar")->Active());
+}
+
+TEST_F(Match, WhoHasFallenSeesNothingThatBelongsToHisHealthAndHisMap) {
+    Begin(ModeIndex_TeamDeath);
+    for (const bool isDead : {false, true, false}) {
+        mode->GetGamePlayer()->SetDeadState(isDead);
+        if (isDead) MatchView::Now().fell("Mira", kRifle);
+        stage.Frames(1);
+        for (const char* part : {"health/panel", "minimap/corner", "below the map/signal", "kill row/foot"})
+            EXPECT_NE(At(part)->Active(), isDead) << part;
+    }
 }
 
 TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
