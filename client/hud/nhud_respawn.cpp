@@ -18,9 +18,9 @@
 #include "engine/ui/progress_bar.h"
 
 using namespace engine;
-using hud::Now, hud::Write;
+using hud::Now, hud::Switch, hud::Write;
 
-FIELDS(NHUDRespawn, NHUDBase, DieReson, FromWhere, Respawn_ing)
+FIELDS(NHUDRespawn, NHUDBase, DieReson, FromWhere, Respawn_ing, Away)
 REGISTER_COMPONENT(NHUDRespawn)
 
 namespace {
@@ -59,6 +59,7 @@ void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
     Show();
     if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Hide();
     if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Hide();
+    for (const auto& part : Away) Switch(part, false);
 }
 
 void NHUDRespawn::OnFrame() {
@@ -73,4 +74,5 @@ void NHUDRespawn::RespawnComplete() {
     Hide();
     if (const auto info = NHUDManager::Find<NHUDPlayerInfomation>()) info->Show();
     if (const auto map = NHUDManager::Find<NHUDMinimap>()) map->Show();
+    for (const auto& part : Away) Switch(part, true);
 }
