@@ -219,7 +219,7 @@ void GamePlayer::OnAttackKeyDownKnife(bool special) {
 // arms may not have begun yet.
 void GamePlayer::LetBlowGo() {
     const bool ready = GetHandAct() == HANDACT_CHARGE_READY;
-    if (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE) return;
+    if (_bDead || (!ready && _curAnimIndex != PV_ANIM_IDX_IDLE_TO_CHARGE)) return;
     PlayPVAnimation(ready ? PV_ANIM_IDX_BIGSHOT : PV_ANIM_IDX_CHARGE_CANCEL);
     SendSyncGVAnimType(ready ? GVSync_KnifeBitShot : GVSync_ChargeCancel);
 }

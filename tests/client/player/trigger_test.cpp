@@ -484,6 +484,11 @@ TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
     PvSMB::_curAnimState() = PV_ANIM_STATE::ChargeReady;
     Finger("zoom", Up), Frames(0.1);
     EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin) + type(GamePlayer::GVSync_KnifeBitShot));
+    PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+    Finger("zoom", Down), Frames(0.1);
+    Player().SetDeadState(true);
+    Finger("zoom", Up), Frames(0.1);
+    EXPECT_EQ(blows(), type(GamePlayer::GVSync_ChargeBegin)) << "it goes down with him";
 }
 
 TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
