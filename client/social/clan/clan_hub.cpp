@@ -86,13 +86,14 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
         *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
 }
 
-void ClanHub::LookForNews() {
+void ClanHub::LookForNews(bool ofOthers) {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
-    const auto answered = [this](const ANS_CLAN_INFO& answer) {
+    const auto answered = [this, ofOthers](const ANS_CLAN_INFO& answer) {
         const bool belongs = Mine().State == eClanJoinStatus::eJoinClan;
         const bool isKnown = answer.S == static_cast<int>(Mine().State) &&
                              (!belongs || answer.cm.G == static_cast<int>(Mine().Grade));
-        if (answer.RS != eRtn_Success || isKnown) return;
+        const bool haveOthersCome = ofOthers && belongs && answer.ci.MC != Mine().ClanMemberCount;
+        if (answer.RS != eRtn_Success || (isKnown && !haveOthersCome)) return;
         ans_clan_state(answer);
         Store().ForgetMembers();  // whoever leads now, somebody else has led before
         _LobbyClanUiUpdate();

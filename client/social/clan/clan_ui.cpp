@@ -94,7 +94,16 @@ bool ClanUI::Show() {
     Clan_Interwork::Now().ForgetMembers();
     SetWaitingPage(true);
     if (!Hub().IsLoggingIn()) AskClanState();
+    StartRoutine(LookAtMembers());
     return true;
+}
+
+// Nobody says when others come and go.
+Routine ClanUI::LookAtMembers() {
+    for (;;) {
+        co_await Seconds(5);
+        if (_subMenu[ClanInfo]->Owner().Active() && !_waitingPage->Active()) Hub().LookForNews(true);
+    }
 }
 
 void ClanUI::Hide() {

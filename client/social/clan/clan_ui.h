@@ -42,6 +42,7 @@ public:
 private:
     void OnFrame() override;
     void Close();
+    engine::Routine LookAtMembers();
 
     // ---- windows ----
 

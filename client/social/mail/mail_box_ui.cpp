@@ -83,7 +83,7 @@ void MailBoxUI::LookForNews(std::vector<int> boxes) {
 }
 
 void MailBoxUI::ShowNotes() {
-    if (sData.empty()) req_mailbox_list();
+    if (sData.empty() || _isOutdated) req_mailbox_list();
 }
 
 void MailBoxUI::UpdatePageView(int page) {

@@ -65,6 +65,8 @@ private:
     // ---- mail_box_ui_requests.cpp ----
 
     void req_mailbox_list();
+    void LookAgain();  // something has come
+    void AskForList(bool waits);
     void req_take_mailbox(int uid);
     void req_delete_mailbox(int uid);  // 0: the whole box
     void req_send_mail(const std::string& userName, const std::string& message);
@@ -84,6 +86,7 @@ private:
     std::array<int, 3> _pageSave{};                  // the page of each box
     std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
     bool _opens = false;                             // and goes where the news is
+    bool _isOutdated = false;                        // some came while he wrote
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;

@@ -30,6 +30,8 @@ TAKES_PUSH("SYNC_NEW_MAIL", &MailBoxUI::FUNC_SYNC_NEW_MAIL, lobby)
 void MailBoxUI::FUNC_SYNC_NEW_MAIL(HubProxy&, const HubMessage&) {
     LobbyScene::AddNewEventIndicator("mail");
     Clan_Interwork::Now()._clanHub.LookForNews();
+    const auto page = World::now->Find<MailBoxUI>(Among::Active);
+    if (page && page->contentsRoot->Owner().Active()) page->LookAgain();
 }
 
 // ---- lists ----
@@ -40,20 +42,31 @@ void MailBoxUI::req_mailbox_list() {
     UpdateView();
     _emptyPage->SetActive(false);                 // nobody knows yet
     if (!_writeTo.empty()) return EndWaiting(0);  // what lies under his note stays new
-    if (_currentType == eMailBoxType::eNoteBox) {
-        Manager::Request<ANS_NOTEBOX_LIST>(eHubType::lobby, REQ_NOTEBOX_LIST(),
-                                           {this, &MailBoxUI::ans_notebox_list}, true);
-    } else {
-        REQ_MAILBOX_LIST request;
-        request.MT = MailType();
-        Manager::Request<ANS_MAILBOX_LIST>(eHubType::lobby, request, {this, &MailBoxUI::ans_mailbox_list},
-                                           true);
-    }
+    AskForList(true);
+}
+
+// Without a veil: he may be about to press something.
+void MailBoxUI::LookAgain() {
+    _isOutdated = _letterSystem->Writes();
+    if (!_isOutdated) AskForList(false);
+}
+
+void MailBoxUI::AskForList(bool waits) {
+    _isOutdated = false;
+    const auto ask = [&]<class Answer>(const auto& request, void (MailBoxUI::*show)(const Answer&)) {
+        const auto answered = [this, waits, show, box = _currentType](const Answer& answer) {
+            if (waits) EndWaiting(answer.RS);
+            if (answer.RS == 0 && box == _currentType) (this->*show)(answer);
+        };
+        Manager::Request<Answer>(eHubType::lobby, request, {this, answered}, waits);
+    };
+    if (_currentType == eMailBoxType::eNoteBox) return ask(REQ_NOTEBOX_LIST(), &MailBoxUI::ans_notebox_list);
+    REQ_MAILBOX_LIST request;
+    request.MT = MailType();
+    ask(request, &MailBoxUI::ans_mailbox_list);
 }
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
-    EndWaiting(answer.RS);
-    if (answer.RS != 0) return;  // nobody knows what the box holds
     sData = answer.ML;
     for (MailBox& mail : sData) mail.ERT = Deadline(mail.ERT);
     UpdateView();
@@ -61,8 +74,7 @@ void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
 }
 
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
-    EndWaiting(answer.RS);
-    if (answer.RS != 0) return;
+    sData.clear();
     for (const NoteBox& note : answer.ML) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
     LookForNews(answer.NB);

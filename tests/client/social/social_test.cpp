@@ -407,6 +407,26 @@ TEST_F(Mail, WhatLiesUnderANoteIsStillToBeRead) {
     stage.TakeLog();
 }
 
+TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] = R"({"RS":0})";
+    Open<MailBoxUI>("ui_lobby/mail_new");
+    Tap("head/notes");
+    EXPECT_TRUE(At("rows/empty")->Active());
+    const auto come = [&](const std::string& words) {
+        servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
+            R"({"RS":0,"ML":[{"UID":5,"SN":"Kim","DES":")" + words + "\"}]}";
+        servers.Push("LobbyHub", "SYNC_NEW_MAIL", "{}");
+        stage.Advance(0.2);
+        return TextOf("noteRows/row1/words");
+    };
+    EXPECT_EQ(come("Hi"), "Hi");
+    Tap("letters/write");
+    EXPECT_EQ(come("Again"), "Hi") << "it would count as read, and he writes";
+    EXPECT_TRUE(At("letters/letter")->Active());
+    Tap("letters/received");
+    EXPECT_EQ(TextOf("noteRows/row1/words"), "Again");
+}
+
 TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_NOTEBOX_LIST"] =
         R"({"RS":0,"ML":[{"UID":5,"SN":"[b]Kim","DES":"Join us tonight?","RD":"2026-02-14"}]})";

@@ -317,6 +317,18 @@ TEST_F(ClanPage, WhoIsNoLongerAloneSeesWhoHasCome) {
     EXPECT_EQ(TextOf("manageWindow/member2/name"), "Player2");
 }
 
+TEST_F(ClanPage, AnOpenPageCountsWhoeverJoins) {
+    Joined(2, 250);
+    Open();
+    Joined(3, 250);
+    stage.Advance(7);
+    EXPECT_EQ(TextOf("info/members/rows/member3/name"), "Player3");
+    Press("info/manage");
+    Joined(4, 250);
+    stage.Advance(7);
+    EXPECT_TRUE(At("manageWindow/members")->Active()) << "it doesn't close under his hands";
+}
+
 TEST_F(ClanPage, WhoBecomesItsLeaderSeesItAtOnce) {
     Joined(2, 0);
     Open();
