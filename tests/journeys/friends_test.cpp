@@ -1,4 +1,5 @@
 // Two players become friends on a real host; one of them through the friends' page.
+#include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/social/buddy/buddy_menu_ui.h"
 #include "engine/core/text.h"
@@ -108,6 +109,16 @@ TEST_F(FriendsOfAHost, FindAskAnswerAndPart) {
     anna.At("remove/field")->Get<Input>()->text = "delete";
     anna.Tap("remove/yes");
     anna.Until("nobody again", [&] { return anna.Shows("mine/empty"); });
+
+    // Both ask at once: the later one has said yes.
+    anna.Tap("tabs/search");
+    anna.At("pages/search/field")->Get<Input>()->text = "bruno";
+    anna.Tap("pages/search/find");
+    anna.Until("him again", [&] { return anna.Shows("pages/search/friend/ask"); });
+    EXPECT_EQ(ask("ANS_REQUEST_BUDDY", R"("NN":"Anna")"), "0");
+    anna.Tap("pages/search/friend/ask");
+    const auto message = World::now->Find<MessageElement>(Among::All);
+    anna.Until("the news", [&] { return message->m_Label->text == "No Message110374"; });
     anna.stage.TakeLog();
 }
 

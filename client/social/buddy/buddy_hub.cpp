@@ -129,7 +129,7 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
     Ask<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
-        constexpr int kAreFriends = 110351;
+        constexpr int kAreFriends = 110374;
         const QivBuddyInfo* known = Buddy_Interwork::Find(nickName);
         const bool hadAsked = known && known->BS == eBuddyState::Request;  // so this is a yes
         if (answer.RS == eRtn_Success) MessageManager::AddMessage(hadAsked ? kAreFriends : kOnItsWay, 1);
