@@ -438,7 +438,9 @@ void DelayFire::OnFrame() {
     if (!isPress || hud::Me()->GetZoomStep() != 0) return;
     _held += static_cast<float>(World::now->clock.delta);
     const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    const bool isBusy = hud::Me()->GetHandAct() == HANDACT_ATTACK;  // who lets go meanwhile wants no scope
+    const WEAPON_HANDACT act = hud::Me()->GetHandAct();
+    const bool isBusy =
+        act == HANDACT_ATTACK || act == HANDACT_SELECT;  // who lets go meanwhile wants no scope
     if (_held > kLooks && controls && !isBusy) controls->SetKeyCode('z');
 }
 

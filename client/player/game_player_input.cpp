@@ -25,10 +25,7 @@ void GamePlayer::UpdateCheckInput() {
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();
     }
-    if (_wantsScope && GetHandAct() != HANDACT_ATTACK) {
-        _wantsScope = false;
-        OnCommandOn_WeaponSpecial();
-    }
+    if (std::exchange(_wantsScope, false)) OnCommandOn_WeaponSpecial();
 }
 
 // A key that may not speak any more, since a menu is open or he is dead, comes up as well.

@@ -145,7 +145,8 @@ void GamePlayer::OnZoomKeyDown() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return;
-    _wantsScope = isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0;  // a bolt is worked first
+    _wantsScope =  // once the weapon is up and its bolt is worked
+        act == HANDACT_SELECT || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
     if (_wantsScope) return;
     const int step = NextZoomStep();
     if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {

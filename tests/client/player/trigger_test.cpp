@@ -277,35 +277,37 @@ TEST_F(Triggers, ChangeWhatAScopeMagnifies) {
     EXPECT_EQ(steps, "121110") << "and nothing beside an open menu";
 }
 
-TEST_F(Triggers, RaiseTheScopeOnceTheBoltIsWorked) {
+TEST_F(Triggers, RaiseTheScopeOnceItIsUpAndItsBoltIsWorked) {
     Begin(ModeIndex_TeamDeath);
     const auto step = [&](PV_ANIM_STATE arms) {
         PvSMB::_curAnimState() = arms;
         Frames(0.1);
         return Player().GetZoomStep();
     };
-    for (const bool byThumb : {true, false}) {
-        HoldScope();
-        Player().ExitZoom();
-        step(PV_ANIM_STATE::Attack_Semi);
-        for (const bool isDown : {true, false, true, false}) {  // one gets impatient
-            byThumb ? Finger("live/zoom", isDown ? Down : Up) : stage.Key(keys::Mouse1, isDown);
-            Frames(0.1);
+    for (const auto busy : {PV_ANIM_STATE::Select, PV_ANIM_STATE::Attack_Semi}) {
+        for (const bool byThumb : {true, false}) {
+            HoldScope();
+            Player().ExitZoom();
+            step(busy);
+            for (const bool isDown : {true, false, true, false}) {  // one gets impatient
+                byThumb ? Finger("live/zoom", isDown ? Down : Up) : stage.Key(keys::Mouse1, isDown);
+                Frames(0.1);
+            }
+            EXPECT_EQ(step(busy), 0);
+            EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
+            EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
         }
-        EXPECT_EQ(step(PV_ANIM_STATE::Attack_Semi), 0);
-        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
-        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1);
+        Player().ExitZoom();
+        step(busy);
+        Finger("live/zoom", Down), Finger("live/zoom", Up), Frames(0.1);
+        Finger("fire", Down), Frames(0.5);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1) << "he has wished for it twice";
+        Finger("fire", Up), Frames(0.5);
+        Player().ExitZoom();
+        PvSMB::_curAnimState() = busy;
+        Finger("fire", Down), Frames(0.5), Finger("fire", Up), Frames(0.5);
+        EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "that was for a shot";
     }
-    Player().ExitZoom();
-    step(PV_ANIM_STATE::Attack_Semi);
-    Finger("live/zoom", Down), Finger("live/zoom", Up), Frames(0.1);
-    Finger("fire", Down), Frames(0.5);
-    EXPECT_EQ(step(PV_ANIM_STATE::Idle), 1) << "he has wished for it twice";
-    Finger("fire", Up), Frames(0.5);
-    Player().ExitZoom();
-    PvSMB::_curAnimState() = PV_ANIM_STATE::Attack_Semi;
-    Finger("fire", Down), Frames(0.5), Finger("fire", Up), Frames(0.5);
-    EXPECT_EQ(step(PV_ANIM_STATE::Idle), 0) << "that was for a shot";
 }
 
 TEST_F(Triggers, ChangeNoWeaponBesideAnOpenMenu) {
