@@ -59,13 +59,14 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slo
     _waitForGetDropAnsUID = _guid;
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
-    const auto take = [mode, _guid, slots, held = slots->curSlot](int result, int guid, int item, int slot,
-                                                                  int maxAmmo, int ammo, int magazine,
-                                                                  bool change) {
+    const auto take = [mode, _guid, slots, changes = slots->changes](int result, int guid, int item, int slot,
+                                                                     int maxAmmo, int ammo, int magazine,
+                                                                     bool change) {
         if (!mode || !slots) return;
         if (mode->_waitForGetDropAnsUID == _guid) mode->_waitForGetDropAnsUID = 0;  // also if nobody has it
         if (result != 0) DropItemElement::OfferAgain(_guid);
-        change = change && slots->curSlot == held;  // else he has taken up another one since
+        change = (change && slots->changes == changes) ||          // else he has taken up another one since
+                 slots->curSlot == static_cast<eEquipSlot>(slot);  // which this one replaces
         mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, change);
     };
     Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, take);

@@ -86,7 +86,8 @@ bool GameWeaponSlotMgr::IsEnableTargetSlot(eEquipSlot slot) const {
 }
 
 void GameWeaponSlotMgr::SelectSlot(eEquipSlot slot) {
-    prevSlot = std::exchange(curSlot, slot);
+    ++changes;
+    if (slot != curSlot) prevSlot = std::exchange(curSlot, slot);
     OnSelectSlot(slot);
 }
 

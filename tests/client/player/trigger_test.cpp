@@ -648,20 +648,39 @@ TEST_F(Triggers, AFindThatComesLateTakesNothingOutOfHisHands) {
     Floor();
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
-        R"({"GUID":7,"WS":0,"ISCW":true,"ID":)" + std::to_string(items.at("walrus")) + "}";
-    for (const bool changes : {true, false}) {  // his mind, while the answer takes its time
-        Hold("pistol");
+        R"({"GUID":7,"WS":0,"ISCW":true,"CA":9,"ID":)" + std::to_string(items.at("walrus")) + "}";
+    for (const std::string changes : {"3", "32", ""}) {  // his mind, while the answer takes its time
+        const auto pistol = Hold("pistol");
         Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
         SomebodyFallsWithHisGun(), Play(2);
         servers.Say("GameHub", HubLink::News::Dropped);
-        stage.Key('f', true), Play(0.1), stage.Key('f', false);
-        if (changes) stage.Key('3', true), Play(0.1), stage.Key('3', false);
-        servers.Say("GameHub", HubLink::News::Up), Play(0.1);
+        Finger("fire", Down), Play(0.1);
+        stage.Touch(2, Down, Stage::PixelsOf(*At("take"))), stage.Touch(2, Up, Stage::PixelsOf(*At("take")));
+        for (const char key : changes) stage.Key(key, true), Play(0.1), stage.Key(key, false);
+        servers.Say("GameHub", HubLink::News::Up), Play(1);
         Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
+        Finger("fire", Up), Play(0.1);
         const auto found = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
-        EXPECT_TRUE(found);
-        EXPECT_EQ(Player().GetCurWeapon(), changes ? knife : found);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->CurAmmo, 9) << "it shoots for the thumb that shot with the pistol";
+        EXPECT_EQ(Player().GetCurWeapon(), changes == "3" ? knife : changes == "32" ? pistol : found);
     }
+}
+
+// Boxes lay it into the place of another one, which he may have taken up again by then.
+TEST_F(Triggers, AGunThatComesLateLooksLikeItself) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle"), Hold("pistol");
+    const int gun = items.at("walrus");
+    servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
+        R"({"GUID":7,"WS":0,"ISCW":true,"ID":)" + std::to_string(gun) + "}";
+    servers.Say("GameHub", HubLink::News::Dropped);
+    mode->SendGetDropItem(*Who(Me), 7, eEquipSlot::WEAPONSLOT_MAIN_1, true);
+    stage.Key('1', true), Frames(0.1), stage.Key('1', false);
+    servers.Say("GameHub", HubLink::News::Up), Frames(0.1);
+    EXPECT_EQ(Player().GetCurWeapon()->weaponItemID, gun);
+    EXPECT_EQ(Who(Me)->curWeaponInfo, WeaponButeManager::GetWeaponInfo(gun));
 }
 
 // A gun waits until he wants it; medicine that falls beside it is his at once.
