@@ -316,10 +316,9 @@ void NHUDMobileInputUI::ForgetShot() {
 }
 
 void NHUDMobileInputUI::Clear() {
-    IsFire = false;
+    if (std::exchange(IsFire, false) && hud::Me()) hud::Me()->DropPress();
     ButtonKeyCode = 0;
     ForgetShot();
-    if (hud::Me()) hud::Me()->DropPress();
 }
 
 void NHUDMobileInputUI::OnFireEnd() {
@@ -336,7 +335,12 @@ void NHUDMobileInputUI::SetKeyCode(int key) {
     (ButtonKeyCode == 0 || ButtonKeyCode == key ? ButtonKeyCode : _nextKeyCode) = key;
 }
 
-void NHUDMobileInputUI::SwapWeapon() { SetKeyCode('q'); }
+void NHUDMobileInputUI::SwapWeapon() {
+    const auto me = hud::Me();
+    if (!me || !QivClient::CanInputPlayer()) return;
+    Clear();
+    if (!me->ChangePreWeapon()) me->WheelSlotChange(1);  // before the first change there is no other yet
+}
 
 void NHUDMobileInputUI::OnClickDuck() {
     if (QivClient::CanInputPlayer()) SetDuckMode(!IsDuckMode);

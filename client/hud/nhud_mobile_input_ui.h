@@ -52,7 +52,7 @@ public:
     void SwitchZoomMode(bool isZoomMode);
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
-    void Clear();                           // of what was pressed: another weapon comes
+    void Clear() override;
     static engine::Ref<NHUDBase> Scores();  // of all players, in this mode
 
     // ---- what buttons call ----

@@ -23,7 +23,7 @@ REGISTER_COMPONENT(NHUDMobileWeaponInfo)
 void NHUDMobileWeaponInfo::OnInit() {
     for (const auto& slot : _slotList)
         if (slot && slot->_selectButton)
-            slot->_selectButton->onClick.Add(
+            slot->_selectButton->onPress.Add(
                 {this, [this, type = slot->_slotType] { OnClickWeaponSlot(type); }});
 }
 

@@ -38,7 +38,6 @@ struct Info;
 class Game3rdPlayer;
 class GamePlayer;
 class NHUDManager;
-class PlayerWeapon;
 class PvPlayerViewer;
 struct WEAPONINFO;
 enum class CharPoseState : int;
@@ -276,7 +275,6 @@ protected:
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
-    void TakeUp(eEquipSlot slot, const engine::Ref<PlayerWeapon>& weapon);
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
     virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
     virtual bool ReturnsSoon() const { return phase == Phase::Waiting; }  // whoever comes late, to begin with

@@ -12,7 +12,6 @@
 #include "client/items/events/mission_ui.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
-#include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/ingame_loader.h"
@@ -25,7 +24,6 @@
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/game_player.h"
-#include "client/player/pv_anim.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -406,10 +404,8 @@ void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const g
         const auto weapon = slots.GetPlayerWeapon(static_cast<eEquipSlot>(slot));
         data._weaponIDs[slot] = weapon ? weapon->weaponItemID : 0;
     }
-    const eEquipSlot slot = slots.GetFirstEquipSlot();
-    slots.SelectSlot(slot);
     _gamePlayer->OnRespawn(place, rotation);
-    _gamePlayer->SendChangeWeaponSlot(slot);
+    _gamePlayer->SendChangeWeaponSlot(slots.GetFirstEquipSlot());
     MatchView::Now().appears();
 }
 
@@ -615,16 +611,7 @@ void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponI
     auto& weapons = playerDatas()[mine->ukey]._weaponIDs;
     if (static_cast<std::size_t>(slot) < weapons.size())
         weapons[static_cast<std::size_t>(slot)] = weaponItemID;
-    const auto weapon = mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
+    mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
     OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
-    if (change) TakeUp(where, weapon);
-}
-
-// The local player has another weapon in his hands from now on.
-void GameMode::TakeUp(eEquipSlot slot, const Ref<PlayerWeapon>& weapon) {
-    _gamePlayer->weaponSlotMgr()->SelectSlot(slot);
-    if (!weapon) return;
-    _gamePlayer->ChangeWeapon(weapon);
-    _pvPlayerViewer->SetAnimatorSpeed(GameOption::Now().ReloadRateDefault);
-    _gamePlayer->PlayPVAnimation(PV_ANIM_IDX_SELECT);
+    if (change) _gamePlayer->TakeUp(where);
 }

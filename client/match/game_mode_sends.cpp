@@ -43,7 +43,7 @@ void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
 void GameMode::PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped) {
     auto& weapons = playerDatas()[sender.ukey]._weaponIDs;
     if (const auto slot = static_cast<std::size_t>(dropped); slot < weapons.size()) weapons[slot] = 0;
-    if (_gamePlayer) TakeUp(next, _gamePlayer->weaponSlotMgr()->GetPlayerWeapon(next));
+    if (_gamePlayer) _gamePlayer->TakeUp(next);
 }
 
 void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,

@@ -214,6 +214,7 @@ public:
     bool ChangePreWeapon();
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
+    void TakeUp(eEquipSlot slot);  // the server knows of it
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);
     void ClearDropWeaponList();
@@ -318,6 +319,7 @@ protected:
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
+    bool AskFor(int itemUID, eEquipSlot slot, bool change);
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isFirstRespawn = false;

@@ -65,9 +65,6 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
             case 'z':
                 OnCommandOn_WeaponSpecial();
                 break;
-            case 'q':  // before the first change there is no other yet
-                if (!ChangePreWeapon()) FindChangeEnableWeapon(1);
-                break;
             default:
                 break;
         }

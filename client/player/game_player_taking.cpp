@@ -7,7 +7,9 @@
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/game_player.h"
+#include "client/player/input/thumb_input.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/map/drop_item_element.h"
@@ -134,6 +136,12 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
         if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) slot = slots->curSlot;
         if (!DropItem(slot)) return false;
     }
+    return AskFor(itemUID, slot, change);
+}
+
+bool GamePlayer::AskFor(int itemUID, eEquipSlot slot, bool change) {
+    const auto thumbs = MatchView::Now().thumbs;
+    if (thumbs && change) thumbs->Clear();
     return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change);
 }
 
@@ -162,7 +170,7 @@ bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
         const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
         const bool change = !fillsGap || (weapon->equipSlot < slots.curSlot &&
                                           slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
-        asked = raid->SendGetDropItem(*record, itemUID, weapon->equipSlot, change);
+        asked = AskFor(itemUID, weapon->equipSlot, change);
     } else if (IsConsumable(itemID)) {
         asked = raid->SendGetGameConsumable(itemUID);
     }

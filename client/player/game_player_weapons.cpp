@@ -324,12 +324,7 @@ void GamePlayer::CheckGrenadeAmmo() {
     if (!weapon || weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN) return;
     const auto slots = weaponSlotMgr();
     if (!slots) return;
-    if (_curWeapon->IsExistAmmo()) {
-        Mode().SendChangeWeaponSlot(*_my3rdPlayer, eEquipSlot::WEAPONSLOT_THROWN);
-        ChangeWeapon(_curWeapon);
-        PlayPVAnimation(PV_ANIM_IDX_SELECT);
-        return;
-    }
+    if (_curWeapon->IsExistAmmo()) return SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_THROWN);  // the next
     if (ChangeWeaponSlot(slots->prevSlot) == eEquipSlot::None) FindChangeEnableWeapon(1);
 }
 
@@ -371,6 +366,11 @@ eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
 
 void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
     Mode().SendChangeWeaponSlot(*_my3rdPlayer, slot);
+    TakeUp(slot);
+}
+
+// Whatever he gets into his hands comes this way.
+void GamePlayer::TakeUp(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     slots->SelectSlot(slot);
     ChangeWeapon(slots->GetPlayerWeapon(slot));
@@ -401,7 +401,7 @@ eEquipSlot GamePlayer::UpdateNextWeapon() {
 
 bool GamePlayer::ChangePreWeapon() {
     const auto slots = weaponSlotMgr();
-    if (!slots || !slots->IsEnableTargetSlot(slots->prevSlot) ||
+    if (_bDead || !slots || !slots->IsEnableTargetSlot(slots->prevSlot) ||
         !slots->GetPlayerWeapon(slots->prevSlot)->CanChangePreWeapon())
         return false;
     SendChangeWeaponSlot(slots->prevSlot);

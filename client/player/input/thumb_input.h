@@ -12,6 +12,7 @@ struct ThumbInput {
     int ButtonKeyCode = 0;  // of a button that was pressed
 
     virtual ~ThumbInput() = default;
+    virtual void Clear() = 0;  // of what was pressed: another weapon comes
     virtual void SetDuckMode(bool isDuck) = 0;
     virtual bool ChooseCall(int place) = 0;  // of the calls to the team, if they are listed
 };

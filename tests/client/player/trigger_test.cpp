@@ -124,16 +124,31 @@ TEST_F(Triggers, EndWithTheFingerThatPulls) {
     const auto sniper = Hold("sniper");
     Finger("fire", Down), Frames(0.1), Finger("fire", Up), Frames(0.2);
     EXPECT_EQ(sniper->CurAmmo, 29) << "its next shot is lost";
+}
 
+TEST_F(Triggers, BelongToTheWeaponThatAThumbAskedForLast) {
+    Begin(ModeIndex_TeamDeath);
     const auto rifle = Hold("rifle");
-    Hold("pistol");
-    Finger("fire", Down), Frames(0.1);
-    stage.Touch(2, Down, Stage::PixelsOf(*At("weapons/slot0"))), Frames(0.1);
-    stage.Touch(2, Up, Stage::PixelsOf(*At("weapons/slot0"))), Frames(1);
-    EXPECT_EQ(Player().GetCurWeapon(), rifle);
-    EXPECT_EQ(rifle->CurAmmo, 30) << "that was for the pistol";
-    Finger("fire", Up), Frames(0.1), Finger("fire", Down), Frames(0.1);
-    EXPECT_LT(rifle->CurAmmo, 30);
+    for (const char* button : {"weapons/slot0", "live/swap"})
+        for (const char* before : {"pistol", "frag"}) {
+            SCOPED_TRACE(std::string(before) + ", then " + button);
+            const auto change = [&](Touch::Phase phase) {
+                stage.Touch(2, phase, Stage::PixelsOf(*At(button)));
+            };
+            rifle->SetAmmo(90, 30, 30);
+            Hold(before);
+            Finger("fire", Down), Frames(0.1);
+            change(Down), change(Up), Frames(1);
+            EXPECT_EQ(Player().GetCurWeapon(), rifle);
+            EXPECT_EQ(rifle->CurAmmo, 30) << "that was for the one before";
+            Finger("fire", Up), Frames(0.1);
+
+            const auto other = Hold(before);
+            change(Down), Finger("fire", Down), change(Up), Frames(0.1);
+            EXPECT_EQ(other->CurAmmo, 30) << "it has been put away";
+            EXPECT_LT(rifle->CurAmmo, 30);
+            Finger("fire", Up), Frames(0.1);
+        }
 }
 
 TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
