@@ -38,7 +38,7 @@ void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
     Switch(isMe, mine);
     Write(UserName, player.strUserName);
     Write(KDA, Format("{0}/{1}", counts._kill, counts._death));
-    Write(Score, std::to_string(counts._score));
+    Write(Score, Format("{0:N0}", counts._score));
     if (Rank) Rank->UpdateUI(player.exp);
 }
 

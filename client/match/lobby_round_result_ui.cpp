@@ -61,9 +61,9 @@ void LobbyRoundResultProp::Set(const UserGameResult& uinfo, int rank, bool isBes
     write(NameLable, uinfo.nn);
     write(ClanName, uinfo.CN);
     write(KDALable, Format("{0} / {1}", uinfo.K, uinfo.D));
-    write(GoldLable, std::to_string(uinfo.GG));
-    write(ExpLable, std::to_string(uinfo.GE));
-    write(ScoreLabel, std::to_string(uinfo.S));
+    for (const auto& [label, number] :
+         {std::pair(GoldLable, uinfo.GG), {ExpLable, uinfo.GE}, {ScoreLabel, uinfo.S}})
+        write(label, Format("{0:N0}", number));
     write(RankLable, Format("{0}nd", rank));
     SetColor(IsMe(uinfo) ? Colour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1} : Colour{1, 1, 1, 1});
 

@@ -119,10 +119,9 @@ void GameRoomUi::OnFrame() {
 
 // Nobody else waits for a training: whoever reaches for its rules during the count may change them.
 void GameRoomUi::StopTrainingCount() {
-    const bool mayStop = _coroutineCountDown.Running() && CancleButton->Enabled();
-    if (!mayStop || Room().RN != GameRoom::sAIRoomNo) return;
+    if (!_coroutineCountDown.Running() || Room().RN != GameRoom::sAIRoomNo) return;
     const auto touched = Ui::now->At(Controls::Now().Pointer());
-    if (!touched || &touched->Owner() != &CancleButton->Owner()) UiBtn_ClickCancleBtn();
+    if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
 
 void GameRoomUi::OnDestroyed() {
@@ -218,10 +217,11 @@ void GameRoomUi::SetStartButtonInteractable() {
     setting->SetDropDownsInteract(GameRoom::IsMaster() && !_isGameCountDownStarted);
 }
 
-void GameRoomUi::SetStartButtonState(bool shown) {
-    StartButton->Owner().SetActive(shown);
-    CancleButton->Owner().SetActive(!shown);
-    if (!shown) return;
+// The start button stays during the count, which may begin by itself: whoever presses it then means to start.
+void GameRoomUi::SetStartButtonState(bool isOpen) {
+    StartButton->Owner().SetActive(true);
+    CancleButton->Owner().SetActive(!isOpen);
+    if (!isOpen) return;
     if (_startText) _startText->SetStringID(Room().S == eRoom_Playing ? 300407 : 300421);
     StartButtonFillBox->SetActive(true);
     StartButtonFill->Restart();
@@ -312,18 +312,10 @@ void GameRoomUi::CountDown(bool start) {
     _giveUp.Stop();
     SetStartButtonInteractable();
     SetUiInteract(!start);
-    if (start) {
-        OfferCancel();
+    if (start)
         _coroutineCountDown = StartRoutine(CountDowner());
-    } else
+    else
         _coroutineBgmControl = StartRoutine(FadeInBgm());
-}
-
-// It comes up where the start button was: who presses in that moment wants to start.
-void GameRoomUi::OfferCancel() {
-    constexpr double kMeansStart = 0.7;  // seconds
-    CancleButton->SetEnabled(false);
-    CallLater(kMeansStart, {this, [this] { CancleButton->SetEnabled(true); }});
 }
 
 // Only the cancel button takes touches until the count has ended.

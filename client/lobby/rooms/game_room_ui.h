@@ -53,7 +53,7 @@ private:
     void UpdateGamePvInfo();
     void UpdateUiLockState();
     void SetStartButtonInteractable();
-    void SetStartButtonState(bool shown);
+    void SetStartButtonState(bool isOpen);
     void SetupUiInteractable();
     void OnChangeMode();
     void OnChangeAllowObserver(bool allowed);
@@ -71,7 +71,6 @@ private:
     void OnGameStartCount() { CountDown(true); }
     void OnGameStartCancel() { CountDown(false); }
     void CountDown(bool start);
-    void OfferCancel();
     void StopTrainingCount();
     void SetUiInteract(bool on);
     engine::Routine CountDowner();

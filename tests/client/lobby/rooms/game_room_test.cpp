@@ -372,23 +372,36 @@ TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
     stage.TakeLog();
 }
 
-// It stands where the start button was.
-TEST_F(WaitingRoom, TheCancelButtonTakesNoPressThatWasMeantToStart) {
+// A count may begin by itself, just before he does it: also by mouse, which stops a training's count
+// elsewhere.
+TEST_F(WaitingRoom, WhoeverPressesStartDuringTheCountStopsNothing) {
     GameRoom::User me;
     me.UKey = MyInfo::Instance().UKey;
     me.RM = true;
     GameRoom::sData().Set(me.UKey, me);
-    Push("SYNC_GAME_START_GAME_COUNT", "{}");
-    Sent();
-    stage.Advance(0.3);
-    stage.Tap(page->CancleButton);
-    EXPECT_EQ(Sent(), Lines{});
-    stage.Advance(0.7);
-    stage.Tap(page->CancleButton);
-    EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
-    stage.Key(engine::keys::Escape, true);
-    stage.Frames(1);
-    EXPECT_EQ(Sent(), Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
+    for (const bool isTraining : {false, true}) {
+        if (isTraining) {
+            ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
+            info.openEvent = eLoadContents::training;
+            info.argm = GameRoomUi::kStart;
+            page->Enter(&info, {});
+            stage.Advance(2.6);
+        } else {
+            Push("SYNC_GAME_START_GAME_COUNT", "{}");
+        }
+        Sent();
+        for (const double later : {0.1, 1.0, 1.5}) {
+            stage.Advance(later);
+            stage.Tap(page->StartButton);
+            EXPECT_TRUE(Shows(page->CancleButton));
+        }
+        EXPECT_EQ(Sent(), Lines{});
+        isTraining ? stage.Tap(page->CancleButton) : stage.Key(engine::keys::Escape, true);
+        stage.Frames(1);
+        EXPECT_EQ(Sent(), isTraining ? Lines{} : Lines{"FUNC_UPDATE_GAME_START_CANCEL"});
+        if (!isTraining) Push("SYNC_GAME_START_CANCEL", "{}");
+        EXPECT_FALSE(Shows(page->CancleButton));
+    }
     stage.TakeLog();
 }
 
@@ -399,17 +412,17 @@ TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
     page->UiBtn_ClickStartBtn();
     stage.Advance(1);
     EXPECT_TRUE(Shows(page->CancleButton));
-    stage.Tap(page->StartButton);  // hidden: what he touches there is the cancel button's place
-    EXPECT_TRUE(Shows(page->StartButton));
+    stage.Tap(page->CancleButton);
+    EXPECT_FALSE(Shows(page->CancleButton));
     page->UiBtn_ClickStartBtn();
     stage.Advance(1);
     const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header")->Get<engine::Button>();
     EXPECT_FALSE(modes->Enabled());
     stage.Tap(modes);
     stage.Frames(2);
-    EXPECT_TRUE(Shows(page->StartButton) && modes->Enabled());
+    EXPECT_TRUE(!Shows(page->CancleButton) && modes->Enabled());
     stage.Advance(6);
-    EXPECT_TRUE(Shows(page->StartButton)) << "no match begins";
+    EXPECT_TRUE(modes->Enabled()) << "no match begins";
     stage.TakeLog();
 }
 
