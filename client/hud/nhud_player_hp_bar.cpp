@@ -9,9 +9,7 @@
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
-#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
-#include "client/player/weapons/weapon_info.h"
 #include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/render/screen.h"
@@ -114,9 +112,6 @@ void NHUDPlayerHpBar::OnUpdate() {
     });
 
     const auto eyes = hud::Watched() ? hud::Watched() : mine;  // the dead see through a mate's
-    const WEAPONINFO* const weapon = hud::Me() ? hud::Me()->CurWeaponInfo() : nullptr;
-    const bool looksThroughScope =  // all is black around it
-        weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER && hud::Me()->GetZoomStep() != 0;
     const glm::vec2 half = Screen::Now().Area().Size() / 2.0f;
     Plates plates(half);
     for (const auto& [index, plate] : playerHpBarList) {
@@ -132,9 +127,8 @@ void NHUDPlayerHpBar::OnUpdate() {
         const auto own = eyes->Gv_InfoPos();
         const bool isNear =
             point && own && glm::distance(point->Global().position, own->Global().position) < kNear;
-        const bool isShown = point && !player->IsDead &&
-                             (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear) &&
-                             (!looksThroughScope || glm::length(glm::vec2(seen)) < 0.8f * half.y);
+        const bool isShown =
+            point && !player->IsDead && (isEnemy ? isInView && index == lastAimedIndex : isInView || isNear);
         Switch(plate, isShown);
         if (!isShown) continue;
         // Behind a wall he is a hint: an enemy may stand before it.
