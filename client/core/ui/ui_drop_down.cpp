@@ -10,7 +10,7 @@ using namespace engine;
 
 FIELDS(UIDropDownElement, void, NameLable, uiTextureLoader, BG, Clickable, PositionTween, _image, _chosen)
 FIELDS(UIDropDown::DropDownValue, void, text, TextID, TexturePath, spriteName, key)
-FIELDS(UIDropDown, void, DropDownButton, CurrentHold, DropDownsRoot, Values, OpenTime, Interactable)
+FIELDS(UIDropDown, void, DropDownButton, CurrentHold, DropDownsRoot, _arrow, Values, OpenTime, Interactable)
 FIELDS(UIDropDownScroll, UIDropDown, LitView, grid)
 METHODS(UIDropDownElement, OnClick)
 REGISTER_COMPONENT(UIDropDownElement)
@@ -101,6 +101,7 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) {
         line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
         DropDowns.push_back(line);
     }
+    SetInteractable(Interactable);
 }
 
 void UIDropDown::Toggle(bool open) {
@@ -150,7 +151,9 @@ void UIDropDown::ChangeIndex(int idx) {
 void UIDropDown::SetInteractable(bool TF) {
     Interactable = TF;
     if (!TF && Current() == this) Toggle(false);  // nobody could close it any more
-    if (DropDownButton) DropDownButton->SetEnabled(TF);
+    const bool isChoice = TF && Values.size() > 1;
+    if (DropDownButton) DropDownButton->SetEnabled(isChoice);
+    if (_arrow) _arrow->SetActive(isChoice);
 }
 
 int UIDropDown::GetIndexByText(const std::string& text) const {

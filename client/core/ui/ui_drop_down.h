@@ -52,6 +52,7 @@ public:
     engine::Ref<engine::TouchArea> DropDownButton;
     engine::Ref<UIDropDownElement> CurrentHold;  // the header; lines are copies of it unless there are some
     engine::Ref<engine::SceneObject> DropDownsRoot;
+    engine::Ref<engine::SceneObject> _arrow;  // says that there is something to choose
     std::vector<DropDownValue> Values;
     float OpenTime = 0.5f;  // seconds
     bool Interactable = true;
@@ -59,8 +60,9 @@ public:
 
     engine::Signal<int> OnValueChange;
 
-    virtual void SetLine(std::vector<DropDownValue> values);
-    void ChangeIndex(int idx);  // shows it in the header and tells nobody
+    virtual void SetLine(
+        std::vector<DropDownValue> values);  // a single one is no choice: it just stands there
+    void ChangeIndex(int idx);               // shows it in the header and tells nobody
     void SetInteractable(bool TF);
     int GetIndexByText(const std::string& text) const;  // -1 if no line shows it
     int GetIndexByTextID(int TID) const;

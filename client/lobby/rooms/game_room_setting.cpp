@@ -133,8 +133,7 @@ void TDGameSetting::Init() {
 }
 
 void TDGameSetting::SetInterect(bool usable) {
-    SetInteractable({GameTimeDropDown, GoalKillDropDown, Weapon}, usable);
-    SetInteractable({PlayRule}, usable && Room().RN != GameRoom::sAIRoomNo);  // bots know only one
+    SetInteractable({GameTimeDropDown, GoalKillDropDown, PlayRule, Weapon}, usable);
 }
 
 void TDGameSetting::SetValue() {
@@ -143,11 +142,16 @@ void TDGameSetting::SetValue() {
     ShowTimes(GameTimeDropDown);
     ShowGoals(GoalKillDropDown, false);
     if (PlayRule) {
+        const bool isTraining = Room().RN == GameRoom::sAIRoomNo;
         std::vector<Line> rules;
         for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch})
             if (const ModeRow* row = RowOf(mode)) rules.push_back({.TextID = row->NameStringID, .key = mode});
+        if (isTraining && rules.size() > 1) rules.resize(1);  // bots know no other
         PlayRule->SetLine(rules);
-        PlayRule->CurrentHold->SetValue("", RoomMode()->NameStringID);
+        if (isTraining)
+            PlayRule->ChangeIndex(0);
+        else
+            PlayRule->CurrentHold->SetValue("", RoomMode()->NameStringID);
     }
     if (Weapon) {
         std::vector<Line> weapons;

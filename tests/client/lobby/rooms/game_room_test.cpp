@@ -36,7 +36,7 @@ struct Rooms : testing::Test, engine::Object {
         GameData::SetModeInfoTable(R"([
             {"ID":0,"ModeType":0,"UseMode":true,"MapList":"63,64","DefaultOptionGoal":"40","DefaultOptionTime":"300"},
             {"ID":2,"ModeType":2,"UseMode":true,"MapList":"64","DefaultOptionGoal":"20","DefaultOptionTime":"180"},
-            {"ID":6,"ModeType":6,"UseMode":true,"MapList":"63","DefaultOptionGoal":"20","DefaultOptionTime":"300"},
+            {"ID":6,"ModeType":6,"UseMode":true,"MapList":"63","DefaultOptionGoal":"20","DefaultOptionTime":"300","OptionTime":"300,600"},
             {"ID":8,"ModeType":8,"UseMode":true,"MapList":"65","DefaultOptionGoal":"3,4","DefaultOptionTime":"120"}])");
         Manager::Init();
         Manager::AddConnectAddress(eConnectAddressType::game, "game_server", "http://game_server");
@@ -359,8 +359,10 @@ TEST_F(WaitingRoom, ARunningMatchHasItsLockAlsoAfterATraining) {
 TEST_F(WaitingRoom, ARunningSpecialWarfareIsCalledSo) {
     GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
     room.S = 2, room.RO.SPW = true;
+    const auto mode = stage.Show(R"({"name":"mode","Label":{}})")->Get<engine::Label>();
+    page->_gameProgressInfo->_gameModeLabel = mode;  // the page has its rules beside it, and leaves it out
     GameRoom::onChangeRoomInfo()();
-    EXPECT_EQ(page->_gameProgressInfo->_gameModeLabel->text, UILabelEx::GetString(109));
+    EXPECT_EQ(mode->text, UILabelEx::GetString(109));
 }
 
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
@@ -416,13 +418,15 @@ TEST_F(WaitingRoom, TheCountBeforeATrainingStopsForWhoeverReachesForItsRules) {
     EXPECT_FALSE(Shows(page->CancleButton));
     page->UiBtn_ClickStartBtn();
     stage.Advance(1);
-    const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header")->Get<engine::Button>();
-    EXPECT_FALSE(modes->Enabled());
-    stage.Tap(modes);
+    const auto times = page->Owner().Find("halves")->Find("time")->Find("header")->Get<engine::Button>();
+    EXPECT_FALSE(times->Enabled());
+    stage.Tap(times);
     stage.Frames(2);
-    EXPECT_TRUE(!Shows(page->CancleButton) && modes->Enabled());
+    EXPECT_TRUE(!Shows(page->CancleButton) && times->Enabled());
+    const auto modes = page->Owner().Find("rules")->Find("mode")->Find("header");
+    EXPECT_FALSE(modes->Get<engine::Button>()->Enabled() || modes->Find("icon")->Active()) << "there is one";
     stage.Advance(6);
-    EXPECT_TRUE(modes->Enabled()) << "no match begins";
+    EXPECT_TRUE(times->Enabled()) << "no match begins";
     stage.TakeLog();
 }
 
