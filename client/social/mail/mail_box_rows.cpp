@@ -1,9 +1,15 @@
 #include "client/social/mail/mail_box_rows.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/data/data_util.h"
 #include "client/data/text_filter.h"
+#include "client/login/my_info.h"
 #include "client/login/service_manager.h"
+#include "engine/assets/settings.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -12,7 +18,7 @@ using Utils::Etc;
 
 FIELDS(MailBoxUiItem, InventoryUiItem, _disable)
 FIELDS(MailBoxUIElement, void, _enable, _disable, _sendDate, _title, _remainTime, _msg, _uiItem)
-FIELDS(MailBoxUILetterElement, MailBoxUIElement, _limitContentLengthCount)
+FIELDS(MailBoxUILetterElement, MailBoxUIElement, _limitContentLengthCount, _newIcon)
 FIELDS(MailBoxUIMailDetail, void, _root, _title, _sender, _msg, _recieveDay, _uiItem, _takeBtn)
 FIELDS(MailBoxLetterUI::LetterDetail, void, _root, _sender, _msg, _recieveDay)
 FIELDS(MailBoxLetterUI::Letter, void, _root, _sender, _msg)
@@ -38,6 +44,22 @@ void ShowText(const Ref<Label>& label, const std::string& text) {
 
 void Ask(int question, const Handler<>& yes) {
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620, question, yes, {});
+}
+
+// Which notes he has read, only this machine knows.
+std::string KeptAs() { return "ReadNotes " + MyInfo::Instance().UKey; }
+std::vector<int> ReadNotes() { return DataUtil::SplitValueBy(Settings::Now().Text(KeptAs())); }
+
+void RememberRead(int uid) {
+    constexpr std::size_t kMost = 200;  // more than a box holds
+    std::vector<int> read = ReadNotes();
+    if (std::ranges::count(read, uid) > 0) return;
+    read.push_back(uid);
+    std::string list;
+    for (const int one : read | std::views::drop(read.size() - std::min(read.size(), kMost)))
+        list += (list.empty() ? "" : ",") + std::to_string(one);
+    Settings::Now().Set(KeptAs(), list);
+    Settings::Now().Save();
 }
 
 }  // namespace
@@ -82,6 +104,14 @@ void MailBoxUILetterElement::Fill(const MailBox& note) {
     ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(note.RD));
     ShowText(_title, note.SN);
     ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
+    _uid = note.UID;
+    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _uid) == 0);
+}
+
+void MailBoxUILetterElement::OnClick() {
+    RememberRead(_uid);
+    if (_newIcon) _newIcon->SetActive(false);
+    MailBoxUIElement::OnClick();
 }
 
 void MailBoxUILetterElement::OnClickTrash() { Ask(100363, _actions.removeItem); }

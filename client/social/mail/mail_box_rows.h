@@ -36,7 +36,7 @@ public:
     HAS_FIELDS(MailBoxUIElement)
 
     void UpdateInfo(const MailBox* mail, MailActions actions);
-    void OnClick() { _actions.open(); }
+    virtual void OnClick() { _actions.open(); }
 
 protected:
     virtual void Fill(const MailBox& mail);
@@ -46,13 +46,17 @@ protected:
 
 class MailBoxUILetterElement : public MailBoxUIElement {
 public:
-    int _limitContentLengthCount = 12;  // how many letters of the note it shows
+    int _limitContentLengthCount = 12;          // how many letters of the note it shows
+    engine::Ref<engine::SceneObject> _newIcon;  // until he has read it
     HAS_FIELDS(MailBoxUILetterElement)
 
+    void OnClick() override;
     void OnClickTrash();
 
 private:
     void Fill(const MailBox& note) override;
+
+    int _uid = 0;
 };
 
 class MailBoxUIMailDetail : public engine::Component {

@@ -433,7 +433,9 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     servers.answers["FUNC_ANS_SEND_NOTE"] = R"({"RS":2403})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
+    EXPECT_TRUE(At("noteRows/row1/new")->Active());
     Tap("noteRows/row1/words");
+    EXPECT_FALSE(At("noteRows/row1/new")->Active());
     EXPECT_EQ(TextOf("letters/open/words"), "Join us tonight?");
     EXPECT_FALSE(At("letters/open/sender")->Get<Label>()->markup);
     Tap("letters/open/reply");
@@ -454,6 +456,10 @@ TEST_F(Mail, ANoteIsReadAndAnswered) {
     Tap("letters/letter/send");
     EXPECT_EQ(Popup(), "Sent");
     EXPECT_FALSE(At("letters/letter")->Active());
+    Tap("one/okay");
+    Tap("head/items");
+    Tap("head/notes");
+    EXPECT_FALSE(At("noteRows/row1/new")->Active()) << "he has read it";
 }
 
 // ---- item cells ----
