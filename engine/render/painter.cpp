@@ -157,7 +157,7 @@ void Painter::Draw(const Scenery& scenery, const Target& target) {
         Draw(draw, 0);
     }
     if (!scenery_->held) DrawStaticBatch();
-    const float high = std::tan(glm::radians(camera.fieldOfView) / 2);
+    const float high = camera.Rise();
     const glm::vec2 reach(high * static_cast<float>(size.x) / static_cast<float>(size.y), high);
     if (hasSky) DrawSky(reach);
     hasDepths_ = Quality::Now().soft && target.Frame() != 0;  // of the window itself they can't be read

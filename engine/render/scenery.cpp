@@ -188,8 +188,7 @@ void Scenery::Gather(const Camera& from) {
     up = pose.rotation * glm::vec3(0, 1, 0);
     forward = pose.Forward();
     constexpr float kUsualView = 60;  // degrees from top to bottom
-    lens_ =
-        std::min(std::tan(glm::radians(from.fieldOfView) / 2) / std::tan(glm::radians(kUsualView) / 2), 1.0f);
+    lens_ = std::min(from.Rise() / std::tan(glm::radians(kUsualView) / 2), 1.0f);
     solid.Clear(), casting.Clear();
     sheer.clear(), instances.clear(), corners.clear(), shaded.clear();
     waiting_.clear(), waitingInstances_.clear();

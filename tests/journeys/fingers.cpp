@@ -307,7 +307,7 @@ void Player::Walk(const std::vector<Way>& ways, const std::string& where,
     for (double tried = begin; !isThere(); Frames(0.5)) {
         constexpr double kWait = 4;  // for what may still load
         if (waited_ - begin > kWay) throw Lost("there is no way " + where);
-        if (tools::Reach("gameroom_new/right/all/cancel")) continue;  // a count runs
+        if (tools::Reach("gameroom_new/cancel")) continue;  // a count runs
         const auto all = tools::AllTouchable();
         if (strays && !all.empty() && random_() % 6 == 0) Touch(Choose(all), false);
         if (Try(ways) || stage_->ui.blocked)

@@ -127,7 +127,7 @@ void GameRoomProgressInfo::SetActive(bool active) { Owner().SetActive(active); }
 
 void GameRoomProgressInfo::SetProgressInfo(int mode, int value) {
     SetActive(true);
-    _gameModeLabel->text = GetGameModeString(mode);
+    if (_gameModeLabel) _gameModeLabel->text = GetGameModeString(mode);
     _gamePvLabel->text = GetProgressString(mode, value);
 }
 
