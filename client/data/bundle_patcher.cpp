@@ -342,9 +342,10 @@ engine::Routine BundlePatcher::DownloadLanguageDataFile(int languageType, engine
     Files files = Agreements();
     files.insert(files.begin(), LanguageFile(languageType));
     Requests requests = Ask(std::move(files));
+    for (auto& [file, fetched] : requests)
+        while (fetched && !*fetched) co_await engine::NextFrame();
     bool hasTexts = false;
     for (auto& [file, fetched] : requests) {
-        while (fetched && !*fetched) co_await engine::NextFrame();
         const bool isHere = !fetched || Take(file, **fetched);
         if (&file == &requests.front().file) hasTexts = isHere;
         if (!hasTexts) break;  // the agreements, too, stay as they are

@@ -59,12 +59,18 @@ void LocalizingSystemManager::SetLocalizingType(eLocalizing toType) {
     NumberMarks::Now() = SystemOf(toType).numbers;
 }
 
-std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
-    SetLocalizingType(_type);
-    const LocalizingSystem& system = SystemOf(_type);
+std::vector<std::string> LocalizingSystemManager::Missing(eLocalizing type) {
+    const LocalizingSystem& system = SystemOf(type);
     std::vector<std::string> missing;
     for (const char* name : {kTargetFont, system.font, kRankAtlas, system.rankMaterial})
         if (!Loaded<Asset>(name)) missing.push_back(name);
+    return missing;
+}
+
+std::vector<std::string> LocalizingSystemManager::UpdateLocalizing(eLocalizing _type) {
+    SetLocalizingType(_type);
+    const LocalizingSystem& system = SystemOf(_type);
+    auto missing = Missing(_type);
     if (!missing.empty()) return missing;
 
     for (const auto& label : World::now->FindAll<UILabelEx>(Among::Active)) label->UpdateStringFromID();

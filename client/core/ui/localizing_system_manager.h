@@ -25,6 +25,7 @@ public:
     // Makes the language current. As long as some of its assets are not loaded, nothing changes on screen;
     // their names are the answer.
     std::vector<std::string> UpdateLocalizing(eLocalizing _type);
+    static std::vector<std::string> Missing(eLocalizing type);  // the same names; nothing changes at all
     engine::Signal<> onTexts;  // for texts that are put together; labels with a text's id see to themselves
 
     static bool GetUserLocalizeInfomation(int& localizingFlag);

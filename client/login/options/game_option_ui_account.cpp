@@ -241,13 +241,13 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     _changeLanguage = StartRoutine(ApplyChangeLanguage(language));
 }
 
+// All of it comes at once, at the end: whoever is led away meanwhile keeps the language that he had.
 Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
     const auto blocked = IgnoreUiEventManager::HoldFor("waitForChangeLanguage");
     auto& localizing = ServiceManager::Instance().localizing;
-    const eLocalizing before = localizing.localizingType();
     const auto hasTexts = std::make_shared<bool>(false);
 
-    const auto missing = localizing.UpdateLocalizing(languageType);
+    const auto missing = LocalizingSystemManager::Missing(languageType);
     const auto toCome = std::make_shared<std::size_t>(missing.size());
     for (const auto& name : missing)
         Define::QivDataLoader()->LoadResourceBundle(name, {this, [toCome] { --*toCome; }}, 100);
@@ -256,7 +256,6 @@ Routine GameOptionUi::ApplyChangeLanguage(eLocalizing languageType) {
         static_cast<int>(languageType), {this, [hasTexts](bool are) { *hasTexts = are; }});
 
     if (!*hasTexts) {
-        localizing.UpdateLocalizing(before);
         ShowCurrentLanguage();
         MessageManager::Refuse(100459, 2);
         co_return;
