@@ -337,8 +337,10 @@ bool Accounts::Name(Account& account, const std::string& name) {
     return true;
 }
 
+// What is the same needs no room on the disk.
 void Accounts::Save(const Account& account) {
-    database_.Run("UPDATE account SET state = ? WHERE id = ?", {ToJson(account), account.id});
+    database_.Run("UPDATE account SET state = ?1 WHERE id = ?2 AND state IS NOT ?1",
+                  {ToJson(account), account.id});
 }
 
 // ---- items ----
@@ -439,6 +441,10 @@ void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& ui
 
 // ---- mails ----
 
+void Accounts::DropOld(std::int64_t account, std::int64_t now) {
+    database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
+}
+
 // Players see no more than are listed: the oldest makes room for the next.
 void Accounts::MakeRoom(std::int64_t account, int box) {
     database_.Run(
@@ -449,6 +455,7 @@ void Accounts::MakeRoom(std::int64_t account, int box) {
 
 // What clans write is news: the same again takes the place of the older one.
 void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
+    DropOld(account, now);
     if (mail.box == kClanMail) {
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {account, mail.box, mail.title});
@@ -462,14 +469,13 @@ void Accounts::Send(std::int64_t account, const Mail& mail, std::int64_t now) {
 }
 
 std::vector<MailBox> Accounts::Mails(std::int64_t account, int box, std::int64_t now, std::int64_t before) {
-    database_.Run("DELETE FROM mail WHERE account = ? AND sent < ?", {account, now - kMailKept});
     std::vector<MailBox> mails;
     std::size_t length = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
-        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0)"
-        " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?4",
-        {account, box, before, kListed}, [&](const Database::Row& row) {
+        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
+        " ORDER BY ?3 <= 0 AND item != 0 AND taken = 0 DESC, uid DESC LIMIT ?5",
+        {account, box, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
             length += row.Text(2).size() + row.Text(3).size();
             if (length > kListedText && !mails.empty()) return;
             MailBox& mail = mails.emplace_back();
@@ -521,18 +527,20 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
             hasRoom = row.Number(0) < kMostNotes && row.Number(1) < kMostNotesOfOne;
         });
     if (!hasRoom) return false;
+    DropOld(receiver.id, now);
     MakeRoom(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
     return true;
 }
 
-std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t before) {
+std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t now, std::int64_t before) {
     std::vector<NoteBox> notes;
     database_.Run(
-        "SELECT uid, sender, text, sent FROM mail WHERE account = ? AND box = ? AND (uid < ? OR ? <= 0)"
-        " ORDER BY uid DESC LIMIT ?",
-        {account, kNotes, before, before, kListed}, [&](const Database::Row& row) {
+        "SELECT uid, sender, text, sent FROM mail"
+        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4 ORDER BY uid DESC LIMIT "
+        "?5",
+        {account, kNotes, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
             NoteBox& note = notes.emplace_back();
             note.UID = static_cast<int>(row.Number(0));
             note.SN = row.Text(1);

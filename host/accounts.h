@@ -142,7 +142,8 @@ public:
     // Answers false if too many wait to be read, of that sender's or at all.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
-    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t before = 0);
+    std::vector<QivServerCommon::BaseProtocol::NoteBox> Notes(std::int64_t account, std::int64_t now,
+                                                              std::int64_t before = 0);
 
     // Mails or notes of that box. Answers which there were.
     std::vector<int> Delete(std::int64_t account, int box, const std::set<int>& uids);
@@ -153,6 +154,7 @@ public:
 
 private:
     void Copy();
+    void DropOld(std::int64_t account, std::int64_t now);  // mails
     void MakeRoom(std::int64_t account, int box);
     void KeepStrange(const std::filesystem::path& copy);
     void ReplaceFormerItems();

@@ -185,7 +185,7 @@ PlayerPtr AuthService::EnterKnown(Connection& from, Account account) {
     const std::string device = DeviceOf(from);
     auto& known = player->account.devices;
     if (device.empty() || (!known.empty() && known.back() == device)) return player;
-    realm_.Change(*player, [&] {
+    realm_.TryChange(*player, "an account doesn't know its player's device yet", [&] {
         std::erase(known, device);
         known.push_back(device);
         if (known.size() > kKnownDevices) known.erase(known.begin());

@@ -32,10 +32,11 @@ ANS_LOGIN BuddyService::LogIn(Connection& from, const REQ_LOGIN& asked) {
 }
 
 ANS_BUDDY_LIST BuddyService::List(Player& player, const REQ_BUDDY_LIST&) {
-    if (realm_.friends.Count(player.account.id, eBuddyState::Recommend) == 0) Recommend(player, {});
     ANS_BUDDY_LIST answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id))
         if (const auto shown = Shown(other, state)) answer.bi.push_back(*shown);
+    if (std::ranges::count(answer.bi, eBuddyState::Recommend, &QivBuddyInfo::BS) == 0)
+        std::ranges::copy(Recommend(player, {}).bi, std::back_inserter(answer.bi));
     return answer;
 }
 
@@ -78,24 +79,26 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
 // Those who are here come first, in any order.
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::Recommend(Player& player, const REQ_REFRESH_RECOMMEND_FRIEND&) {
     const std::int64_t account = player.account.id;
-    realm_.friends.Forget(account, eBuddyState::Recommend);
-    auto here = realm_.players.All();
-    std::ranges::rotate(here, here.begin() + random_.Whole(0, static_cast<int>(here.size())));
-    std::vector<std::int64_t> strangers;
-    for (const PlayerPtr& other : here)
-        if (strangers.size() < kRecommended && other->isInLobby &&
-            realm_.friends.AreStrangers(account, other->account.id))
-            strangers.push_back(other->account.id);
-    for (const std::int64_t other : realm_.friends.Strangers(account, kRecommended))
-        if (strangers.size() < kRecommended && std::ranges::count(strangers, other) == 0)
-            strangers.push_back(other);
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    for (const std::int64_t other : strangers) {
-        const auto shown = Shown(other, eBuddyState::Recommend);
-        if (!shown) continue;
-        realm_.friends.Set(account, other, eBuddyState::Recommend);
-        answer.bi.push_back(*shown);
-    }
+    realm_.TryChange(player, "whoever was recommended to somebody won't be in his list", [&] {
+        realm_.friends.Forget(account, eBuddyState::Recommend);
+        auto here = realm_.players.All();
+        std::ranges::rotate(here, here.begin() + random_.Whole(0, static_cast<int>(here.size())));
+        std::vector<std::int64_t> strangers;
+        for (const PlayerPtr& other : here)
+            if (strangers.size() < kRecommended && other->isInLobby &&
+                realm_.friends.AreStrangers(account, other->account.id))
+                strangers.push_back(other->account.id);
+        for (const std::int64_t other : realm_.friends.Strangers(account, kRecommended))
+            if (strangers.size() < kRecommended && std::ranges::count(strangers, other) == 0)
+                strangers.push_back(other);
+        for (const std::int64_t other : strangers) {
+            const auto shown = Shown(other, eBuddyState::Recommend);
+            if (!shown) continue;
+            realm_.friends.Set(account, other, eBuddyState::Recommend);
+            answer.bi.push_back(*shown);
+        }
+    });
     return answer;
 }
 
@@ -224,7 +227,9 @@ void BuddyService::Watch() {
             if (const PlayerPtr here = realm_.players.WithId(other);
                 here && (known == Friend || known == Temp))
                 here->Tell(Hub::Buddy, news);
-        if (news.US == eUserState::Playing) RememberMates(*player);
+        if (news.US == eUserState::Playing)
+            realm_.TryChange(*player, "whoever plays together won't find each other again",
+                             [&] { RememberMates(*player); });
     }
 }
 

@@ -46,8 +46,9 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& from, const REQ_LOGIN& asked) {
-    const Player& player = SignIn(realm_.players, from, Hub::Clan, asked.UKey, asked.NN);
-    realm_.clans.Saw(player.account.id, realm_.Now());
+    Player& player = SignIn(realm_.players, from, Hub::Clan, asked.UKey, asked.NN);
+    realm_.TryChange(player, "a clan doesn't see when somebody was here",
+                     [&] { realm_.clans.Saw(player.account.id, realm_.Now()); });
     return {};
 }
 

@@ -46,7 +46,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& from, const REQ_XJ_LOBBY_ENTE
     Player& player = *known;
     realm_.players.Bind(from, Hub::Lobby, known);
     player.isInLobby = true;
-    FreeExpired(player);
+    realm_.TryChange(player, "somebody keeps what has run out", [&] { FreeExpired(player); });
 
     const Account& account = player.account;
     ANS_XJ_LOBBY_ENTER answer;
@@ -98,7 +98,9 @@ ANS_USER_BLOB_DATA LobbyService::State(Player& player, const REQ_USER_BLOB_DATA&
     answer.BSB = account.state;
     answer.BSB.front() |= kAsksForPartners;
     answer.BPB = {static_cast<std::uint8_t>(isNewDay | hasLevels << 1 | hasGifts << 3)};
-    if (isNewDay) realm_.Change(player, [&] { account.greeted = today; });
+    if (isNewDay)
+        realm_.TryChange(player, "somebody will see the daily rewards once more",
+                         [&] { account.greeted = today; });
     return answer;
 }
 
@@ -138,27 +140,25 @@ std::vector<InventoryItem> LobbyService::Shown(const std::vector<Item>& items) c
     return shown;
 }
 
-// Answers what is gone. A player always has a character and a knife.
+// Answers what is gone. A player always has a character and a knife. Part of a Change.
 std::vector<std::int64_t> LobbyService::FreeExpired(Player& player) {
     std::vector<std::int64_t> gone;
     Account& account = player.account;
-    realm_.Change(player, [&] {
-        const Bags before = realm_.accounts.InBags(account.id);
-        std::int64_t spare = 0;
-        bool hasCharacter = false;
-        for (const Item& item : realm_.accounts.Items(account.id)) {
-            if (item.HasEnded(realm_.Now())) {
-                realm_.accounts.Drop(account.id, item.uid);
-                gone.push_back(item.uid);
-                TellOfEnd(player, item);
-            } else if (realm_.facts.KindOf(item.id) == eItemCode::character) {
-                if (spare == 0) spare = item.uid;
-                hasCharacter |= item.uid == account.character;
-            }
+    const Bags before = realm_.accounts.InBags(account.id);
+    std::int64_t spare = 0;
+    bool hasCharacter = false;
+    for (const Item& item : realm_.accounts.Items(account.id)) {
+        if (item.HasEnded(realm_.Now())) {
+            realm_.accounts.Drop(account.id, item.uid);
+            gone.push_back(item.uid);
+            TellOfEnd(player, item);
+        } else if (realm_.facts.KindOf(item.id) == eItemCode::character) {
+            if (spare == 0) spare = item.uid;
+            hasCharacter |= item.uid == account.character;
         }
-        if (!hasCharacter) account.character = spare;
-        FillBags(account.id, before);
-    });
+    }
+    if (!hasCharacter) account.character = spare;
+    FillBags(account.id, before);
     return gone;
 }
 
@@ -298,7 +298,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
     const std::int64_t before = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
-    answer.ItemUID = FreeExpired(player);
+    realm_.Change(player, [&] { answer.ItemUID = FreeExpired(player); });
     if (!answer.ItemUID.empty()) answer.BPL = realm_.accounts.InBags(player.account.id);
     if (player.account.character != before) answer.defaultCharcterUID = player.account.character;
     return answer;
@@ -319,7 +319,7 @@ ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& ask
 
 ANS_NOTEBOX_LIST LobbyService::Notes(Player& player, const REQ_NOTEBOX_LIST& asked) {
     ANS_NOTEBOX_LIST answer;
-    answer.ML = realm_.accounts.Notes(player.account.id, asked.LUID);
+    answer.ML = realm_.accounts.Notes(player.account.id, realm_.Now(), asked.LUID);
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, kNotes, answer.ML, asked.LUID > 0);
     return answer;

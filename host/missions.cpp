@@ -64,16 +64,19 @@ void Missions::RenewAtMidnight() {
         for (const PlayerPtr& player : realm_.players.All()) {
             if (player->account.missionDay == realm_.Today()) continue;
             SYNC_NEW_MISSION_DATA news;
-            realm_.Change(*player, [&] { news.MD = Renew(*player); });
+            const auto renew = [&] { news.MD = Renew(*player); };
+            if (!realm_.TryChange(*player, "somebody still has yesterday's missions", renew)) return;
             if (!news.MD.empty()) player->Tell(Hub::Lobby, news);
         }
     });
 }
 
 void Missions::Enter(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
-    realm_.Change(player, [&] { Renew(player); });
+    realm_.TryChange(player, "somebody gets his missions later", [&] { Renew(player); });
     for (const Data& data : player.account.missions) {
-        if (data.IC && realm_.facts.missions.GetItem(data.ID)->Class == kOnce)
+        const Row* row = realm_.facts.missions.GetItem(data.ID);
+        if (!row) continue;
+        if (data.IC && row->Class == kOnce)
             answer.CSM.push_back(data.ID);
         else
             answer.MD.push_back(data);

@@ -288,7 +288,7 @@ int Shop::TurnOf(const Attended& state) const {
 
 ANS_ATTENDANCE_EVENT_LIST Shop::Events(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    realm_.Change(player, [&] {
+    realm_.TryChange(player, "somebody's calendar begins later", [&] {
         for (const auto& event : realm_.facts.events.Infos.Info) {
             if (!IsOn(event)) continue;
             const Attended& state = StateOf(player, event.EventID);

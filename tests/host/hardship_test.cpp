@@ -12,6 +12,7 @@
 #include "client/net/protocol/room_protocol.h"
 #include "client/net/protocol/shop_protocol.h"
 #include "client/net/protocol/zombie_raid_protocol.h"
+#include "tests/host/full_disk.h"
 #include "tests/host/still_host.h"
 
 namespace {
@@ -309,6 +310,57 @@ TEST_F(StillHost, AccountsAreCopiedEveryDayAndSoonAfterTheFirstPlayersHaveCome) 
     fs::last_write_time(copy, yesterday);
     Wait(601);
     EXPECT_GT(fs::last_write_time(copy), yesterday);
+}
+
+// Who comes back after a month has old mails, missions and rented things, and a friend to find: all that
+// could be written down the next time.
+TEST_F(Hardship, WhoOnlyLooksNeedsNoDisk) {
+    const std::string mail = R"({"UKey":"","Email":"b@b.example","PW":"secret","NN":"Bruno","Platform":1})";
+    {
+        Guest anna(port, "Anna");
+        RawClient clan(port, "ClanHub"), auth(port, "AuthHub");
+        clan.Ask("ANS_LOGIN", anna.Said(R"("NN":"Anna")"));
+        clan.Ask("ANS_CLAN_CREATE",
+                 anna.Said(R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})"));
+        const std::string uid = Field(anna.Lobby("ANS_BUY_ITEM", "\"ID\":7"), "UID");
+        anna.Lobby("ANS_BAGPACK_EVENT",
+                   R"("EL":[{"bagpackIndex":0,"slotIndex":3,"equip":true,"uid":)" + uid + "}]");
+        auth.Ask("ANS_XJ_REGISTER", mail);
+    }
+    host->SetCalendar(31 * 86'400.0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::vector<std::pair<std::string, std::string>> seen;
+    const auto look = [&] {
+        Guest anna(port, "Anna");
+        seen = {{"the lobby", anna.entry}};
+        const auto ask = [&](RawClient& line, const std::string& method, const std::string& more) {
+            seen.emplace_back(method, line.Ask(method, anna.Said(more)));
+        };
+        RawClient buddy(port, "BuddyHub"), clan(port, "ClanHub"), auth(port, "AuthHub", "&udid=new");
+        for (RawClient* const line : {&buddy, &clan}) ask(*line, "ANS_LOGIN", R"("NN":"Anna")");
+        ask(buddy, "ANS_BUDDY_LIST", "");
+        ask(buddy, "ANS_REFRESH_RECOMMEND_FRIEND", "");
+        for (const char* method : {"ANS_USER_BLOB_DATA", "ANS_ATTENDANCE_EVENT_LIST", "ANS_USER_SHOP_INFO"})
+            ask(*anna.lobby, method, "");
+        for (const char* method : {"ANS_MAILBOX_LIST", "ANS_NOTEBOX_LIST"})
+            ask(*anna.lobby, method, R"("LUID":0,"MT":0)");
+        seen.emplace_back("a new device", auth.Ask("ANS_XJ_AUTH", mail));
+    };
+    const auto has = [&](std::size_t place, const std::string& part) {
+        return seen[place].second.find(part) != std::string::npos;
+    };
+    const std::string knife = "\"EH\":24}";
+    {
+        const FullDisk disk;
+        look();
+    }
+    for (const auto& [what, answer] : seen) EXPECT_EQ(Field(answer, "RS"), "0") << what << answer;
+    EXPECT_TRUE(has(0, "\"CU\":\"c1\"") && has(0, knife)) << seen[0].second;
+    EXPECT_TRUE(has(3, "\"NN\":\"Bruno\"")) << seen[3].second;
+    EXPECT_FALSE(TakeLog().empty());
+    look();
+    for (const auto& [what, answer] : seen) EXPECT_EQ(Field(answer, "RS"), "0") << what << answer;
+    EXPECT_FALSE(has(0, knife)) << seen[0].second;
 }
 
 // Gold becomes grenades, one for one: all of it, or nothing.
