@@ -91,3 +91,5 @@ CREATE INDEX mail_of ON mail (account, box);
 CREATE INDEX friend_of ON friend (other);
 CREATE VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made, members, leader, won, lost, 3 * won + lost AS points, RANK() OVER (ORDER BY 3 * won + lost DESC) AS rank, plain_name FROM clan JOIN (SELECT clan AS id, COUNT(*) AS members, MAX(CASE WHEN grade = 250 THEN account.name END) AS leader, SUM(COALESCE(json_extract(state, '$.baseLog[1]'), 0)) AS won, SUM(COALESCE(json_extract(state, '$.baseLog[2]'), 0)) AS lost FROM clan_member JOIN account ON account.id = account WHERE grade >= 0 GROUP BY clan) USING (id);
 COMMIT;
+UPDATE account SET state = json_set(state, '$.devices', json_array(CAST(x'ff' AS TEXT)));
+INSERT INTO item (account, item, count) VALUES (1, 1220000001, 0);

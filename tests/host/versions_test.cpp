@@ -5,6 +5,7 @@
 
 #include "engine/core/date.h"
 #include "engine/core/files.h"
+#include "host/accounts.h"
 #include "tests/host/small_host.h"
 
 namespace fs = std::filesystem;
@@ -12,7 +13,20 @@ using engine::Date;
 
 namespace {
 
-// accounts_N.sql is what version N of the database left: `sqlite3 accounts.db .dump`.
+// How many members something has: from as many values it can be made.
+struct Anything {
+    template <class T>
+    operator T() const;
+};
+template <class T, class... Some>
+constexpr std::size_t CountMembers() {
+    if constexpr (requires { T{Some()..., Anything()}; })
+        return CountMembers<T, Some..., Anything>();
+    else
+        return sizeof...(Some);
+}
+
+// accounts_N.sql is what version N of the database left: `sqlite3 accounts.db .dump`, and its user_version.
 struct Versions : SmallHost {
     const fs::path file = folder / "data/accounts.db";
 
@@ -25,6 +39,25 @@ struct Versions : SmallHost {
         fs::remove_all(folder / "data");
         fs::create_directories(folder / "data");
         Run(engine::ReadFile("tests/host/" + name).value());
+    }
+    // What today's records lose of the accounts; and what they write that these didn't have.
+    std::pair<std::string, std::string> Differences() {
+        host::Database database(file);
+        std::vector<std::string> states;
+        database.Run("SELECT state FROM account", {},
+                     [&](const auto& row) { states.push_back(row.Text(0)); });
+        std::string lost, added;
+        const auto compare = [&](const std::string& one, const std::string& other, std::string& missing) {
+            database.Run(
+                "SELECT one.fullkey FROM json_tree(?) AS one LEFT JOIN json_tree(?) AS other USING (fullkey)"
+                " WHERE other.type IS NOT one.type OR other.atom IS NOT one.atom",
+                {one, other}, [&](const auto& row) { missing += row.Text(0) + " "; });
+        };
+        for (const std::string& state : states) {
+            const std::string written = engine::ToJson(engine::FromJson<host::Account>(state));
+            compare(state, written, lost), compare(written, state, added);
+        }
+        return {lost, added};
     }
     // Answers the last number that comes of it.
     int Run(const std::string& sql) {
@@ -42,11 +75,12 @@ struct Versions : SmallHost {
 };
 
 TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
-    for (const char* earlier : {"accounts_0.sql"}) {
+    for (const char* earlier : {"accounts_0.sql", "accounts_6.sql"}) {
         SCOPED_TRACE(earlier);
         Fill(earlier);
-        Run("UPDATE account SET state = json_set(state, '$.devices', json_array(CAST(x'ff' AS TEXT)))");
-        Run("INSERT INTO item (account, item, count) VALUES (1, 1220000001, 0)");
+        Start();
+        host.reset();
+        EXPECT_EQ(Differences().first, "") << "what has a new name needs a step in host/versions.cpp";
         Start();
         Visitor anna(port, "Anna"), bruno(port, "Bruno");
         EXPECT_NE(anna.entry.find("\"GD\":[0,5149,100,0,0,3,"), std::string::npos) << anna.entry;
@@ -64,6 +98,20 @@ TEST_F(Versions, APlayerOfEachFindsAllThatIsHis) {
                   "0");
         EXPECT_FALSE(fs::exists(file.string() + ".old")) << "it has worked";
     }
+}
+
+TEST_F(Versions, NoMemberIsForgotten) {
+    using namespace QivServerCommon;
+    const auto isWhole = []<class T>(const T&, std::size_t keptElsewhere = 0) {
+        EXPECT_EQ(T::Fields().fields.size() + keptElsewhere, CountMembers<T>())
+            << T::Fields().name << " has one that FIELDS doesn't name, so that it is never written";
+    };
+    isWhole(host::Account(), 3);  // id, key and name
+    isWhole(host::Attended()), isWhole(BaseProtocol::OptionData()), isWhole(BaseProtocol::MissionData());
+    isWhole(LobbyProtocol::RandomboxStackInfo()), isWhole(LobbyProtocol::PackageInfo());
+    isWhole(LobbyProtocol::PurchasedPackageInfo());
+    Fill("accounts_6.sql");
+    EXPECT_EQ(Differences().second, "") << "add the new one to accounts_6.sql: later it may get a new name";
 }
 
 TEST_F(Versions, WhatCannotBeDoneChangesNothing) {
