@@ -106,6 +106,7 @@ struct Client : Object {
         GameProtocol::UPDATE_VELOCITY_ROTATION notice;
         notice.vPos.x = static_cast<float>(++sent) * kStep;
         notice.vPos.y = static_cast<float>(Now());
+        notice.vVel.x = kStep / static_cast<float>(kGap);
         notice.rot.w = 1;
         Tell(notice);
     }
