@@ -30,6 +30,7 @@ using QivData::GameData;
 namespace {
 
 constexpr int kLongestPause = 30;                           // seconds between two tries
+constexpr int kMostTries = 3;                               // of a host that lacks what isn't needed
 constexpr std::chrono::seconds kGlance{4};                  // for what one can do without
 constexpr int kFilePriority = 1000, kBundlePriority = 256;  // all are asked for at once
 // Of the 10 that the patch scene shows.
@@ -60,6 +61,15 @@ bool Take(const DownloadFileSettingInfo& file, const engine::HttpAnswer& answer)
     return false;
 }
 
+// Answers whether the game goes on without it, after the host has said so often that it hasn't got it.
+bool CanBeLeftOut(const DownloadFileSettingInfo& file, int absences) {
+    if (file.IsNeeded || absences < (file.Empty.empty() ? 1 : kMostTries)) return false;
+    if (file.Empty.empty()) return true;
+    QivLog::LogError("the host doesn't have " + file.FileName);
+    file.OnHandleDownloadData(file.Empty);
+    return true;
+}
+
 // ---- what there is to fetch ----
 
 DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingInfo::OnText set) {
@@ -70,6 +80,15 @@ DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingI
 DownloadFileSettingInfo Table(const std::string& name, DownloadFileSettingInfo::OnText set) {
     const auto& service = ServiceManager::Instance();
     return {service.serverURL.AssetURL, name, service.platformConfig.TableVersion, std::move(set), true};
+}
+
+// Without it the pages that it fills are empty.
+DownloadFileSettingInfo SpareTable(const std::string& name, DownloadFileSettingInfo::OnText set,
+                                   const std::string& empty = "[]") {
+    DownloadFileSettingInfo file = Table(name, std::move(set));
+    file.IsNeeded = false;
+    file.Empty = empty;
+    return file;
 }
 
 DownloadFileSettingInfo LanguageFile(int language) {
@@ -92,39 +111,40 @@ void SetEffects(const std::string& json) {
     EffectManager::SetEffectData(json);
 }
 
+// Nobody can play without weapons, figures, maps, modes and items.
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
         Table("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
-        Table("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
+        SpareTable("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
         Table("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
         Table("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
         Table("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
-        Table("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
-        Table("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
-        Table("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
-        Table("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
-        Table("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
-        Table("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
-        Table("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
-        Table("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
-        Table("json/ShopTable_Client.json", &GameData::SetShopItemTable),
-        Table("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
-        Table("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
-        Table("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
-        Table("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
-        Table("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
+        SpareTable("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
+        SpareTable("json/ExpInfoTable_Client.json", &GameData::SetExpInfoTable),
+        SpareTable("json/SlangTable_Client.json", &GameData::SetSlangChatTable),
+        SpareTable("json/CreateCheckWordsTable_Client.json", &GameData::SetSlangNameTable),
+        SpareTable("json/WeaponSpawnNumTable_Client.json", &GameData::SetWeaponSpawnNumTable),
+        SpareTable("json/CostumeTable_Client.json", &GameData::SetCostumeTable),
+        SpareTable("json/ServiceItemTable_Client.json", &GameData::SetServiceItemTable),
+        SpareTable("json/ItemCategoryTable_Client.json", &GameData::SetItemCategoryTable),
+        SpareTable("json/ShopTable_Client.json", &GameData::SetShopItemTable),
+        SpareTable("json/ZombieInfo_Client.json", &GameData::SetZombieTable),
+        SpareTable("json/ZombieRoundInfo_Client.json", &GameData::SetZombieRoundInfoTable),
+        SpareTable("json/BuffSkillTable_Client.json", &GameData::SetBuffSkillTable),
+        SpareTable("json/ClanMarkTable_Client.json", &GameData::SetClanMarkTable),
+        SpareTable("json/MissionInfoTable_Client.json", &GameData::SetMissionInfoTable),
         Table("json/ItemInfoTable_Client.json", &GameData::SetItemInfoTable),
-        Table("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
-        Table("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
-        Table("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
-        Table("json/Eventdata_Client.json", &GameData::SetEventDataTable),
-        Table("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
-        Table("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
-        Table("json/EffectDataTable.json", &SetEffects),
-        Table("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
-        Table("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
-        Table("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
-        Table("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone),
+        SpareTable("json/RandomboxTable_Client.json", &GameData::SetRandomBoxInfoTable),
+        SpareTable("json/ConsumableItemTable_Client.json", &GameData::SetConsumableInfo),
+        SpareTable("json/FixedItemTable_Client.json", &GameData::SetFixedItemTable),
+        SpareTable("json/Eventdata_Client.json", &GameData::SetEventDataTable),
+        SpareTable("json/AttendanceRewardItemTable_Client.json", &GameData::SetAttendanceRewardTable),
+        SpareTable("json/PackageTable_Client.json", &GameData::SetPackageInfoTable),
+        SpareTable("json/EffectDataTable.json", &SetEffects),
+        SpareTable("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
+        SpareTable("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
+        SpareTable("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
+        SpareTable("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
     };
 }
 
@@ -208,9 +228,10 @@ engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) 
     for (std::size_t i = 0; i < requests.size(); ++i) {
         auto& [file, answer] = requests[i];
         Report(from + step * static_cast<float>(i));
-        for (int failures = 0; answer;) {
+        for (int failures = 0, absences = 0; answer;) {
             for (; !*answer; co_await engine::NextFrame()) ReportOthers();
-            if (Take(file, **answer) || (!file.IsNeeded && (*answer)->IsMissing())) break;
+            if (Take(file, **answer)) break;
+            if ((*answer)->IsMissing() && CanBeLeftOut(file, ++absences)) break;
             co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
             answer = Fetch(this, file.Url);
         }

@@ -1,7 +1,7 @@
 // Fetches what the client can't start without: configuration, texts, tables, agreements, bundles.
 //
 // What can't be fetched or read is tried again, after 1, 2, 4, ... 30 seconds, until it is there: nothing
-// goes on with half the data, but for bundles and agreements that the host turns out not to have. `waiting`
+// goes on with half the data, but for what one can play without and the host turns out not to have. `waiting`
 // tells who shows it to the player.
 #pragma once
 

@@ -17,6 +17,7 @@ struct DownloadFileSettingInfo {
     std::string TableVersion;  // the program's own version: the copy shipped with it is used, if there is one
     bool IsEncrypt;
     bool IsNeeded = true;  // the game can't do without
+    std::string Empty;     // goes on with this then; none: asks once, and what was there stays
     OnText OnHandleDownloadData;
 
     std::optional<std::string> LoadByResources() const;  // that copy

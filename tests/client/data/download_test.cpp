@@ -263,14 +263,24 @@ TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
 }
 
 TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
+    constexpr const char *kSpare = "json/ShopTable_Client.json", *kNeeded = "json/ItemInfoTable_Client.json";
     for (const auto lack : {FileServer::Missing, FileServer::Gone, FileServer::Forbidden}) {
         SCOPED_TRACE(lack);
-        host.trouble = [lack](const std::string& asked) {
-            return asked == "page" || asked == "agreements/ToS_en.txt" ? lack : FileServer::None;
+        std::atomic<int> left = 4;  // that one comes late, but it comes
+        host.trouble = [&, lack](const std::string& asked) {
+            const bool isAway = asked == "page" || asked == "agreements/ToS_en.txt" || asked == kSpare ||
+                                (asked == kNeeded && left-- > 0);
+            return isAway ? lack : FileServer::None;
         };
         ASSERT_TRUE(StartUp());
-        EXPECT_EQ(waited, (Lines{"page 1", "page 0", "page 2", "page 1", "page 0", "page 4", "page 3",
-                                 "page 2", "page 1", "page 0"}));
+        Lines expected;
+        for (const auto& [file, tries] : {std::pair(kSpare, 2), {kNeeded, 4}, {"page", 3}})
+            for (int pause = 1; pause < 1 << tries; pause *= 2)
+                for (int seconds = pause; seconds >= 0; --seconds)
+                    expected.push_back(file + (" " + std::to_string(seconds)));
+        EXPECT_EQ(waited, expected);
+        EXPECT_TRUE(GameData::getShopInfoTabel()->Infos.Info.empty());
+        EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
         EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
         EXPECT_FALSE(AssetBundles::AssetBundleManager::AreErrorsWorthAnotherTry());
