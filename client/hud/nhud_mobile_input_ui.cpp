@@ -317,7 +317,8 @@ void NHUDMobileInputUI::ForgetShot() {
 
 void NHUDMobileInputUI::Clear() {
     if (std::exchange(IsFire, false) && hud::Me()) hud::Me()->DropPress();
-    ButtonKeyCode = 0;
+    for (int* const key : {&ButtonKeyCode, &_nextKeyCode})
+        if (*key != ' ') *key = 0;  // he jumps whatever he holds
     ForgetShot();
 }
 

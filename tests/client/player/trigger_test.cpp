@@ -149,6 +149,21 @@ TEST_F(Triggers, BelongToTheWeaponThatAThumbAskedForLast) {
             EXPECT_LT(rifle->CurAmmo, 30);
             Finger("fire", Up), Frames(0.1);
         }
+    Finger("jump", Down), stage.Touch(2, Down, Stage::PixelsOf(*At("live/swap")));
+    EXPECT_EQ(Hud<NHUDMobileInputUI>()->ButtonKeyCode, ' ') << "he jumps whatever he holds";
+}
+
+TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle"), Hold("pistol");
+    for (const char* button : {"live/look", "fire", "reload", "weapons/slot0"}) {
+        const glm::vec2 from = Stage::PixelsOf(*At(button));
+        Finger(button, Down);
+        for (float way = 8; way <= 40; way += 8) stage.Touch(1, Moved, from + glm::vec2(way, 0));
+        EXPECT_NEAR(Hud<NHUDMobileInputUI>()->AngleDelta.x, 40 / Screen::Now().size.x * 120, 0.1f) << button;
+        Hud<NHUDMobileInputUI>()->ClearAimDelta();
+        stage.Touch(1, Up, from + glm::vec2(40, 0));
+    }
 }
 
 TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
