@@ -91,10 +91,10 @@ DownloadFileSettingInfo SpareTable(const std::string& name, DownloadFileSettingI
     return file;
 }
 
+int CurrentLanguage() { return static_cast<int>(ServiceManager::Instance().localizingType()); }
+
 DownloadFileSettingInfo LanguageFile(int language) {
-    static constexpr const char* kSuffixes[] = {"", "KOR", "ENG", "CN", "PTBR"};
-    std::string suffix = ServiceManager::Instance().GetStringTableSuffix();
-    if (engine::IsBlank(suffix) && language > 0 && language < 5) suffix = kSuffixes[language];
+    const std::string suffix = LocalizingSystemManager::SuffixOf(static_cast<eLocalizing>(language));
     return Table("json/StringInfoTable_Client_" + suffix + ".json", &GameData::SetStringInfoTable);
 }
 
@@ -148,9 +148,8 @@ std::vector<DownloadFileSettingInfo> DataTables() {
     };
 }
 
-std::vector<DownloadFileSettingInfo> Agreements() {
+std::vector<DownloadFileSettingInfo> Agreements(int language) {
     static constexpr const char* kLanguages[] = {"ko", "en", "cn", "br"};
-    const int language = static_cast<int>(ServiceManager::Instance().localizingType());
     if (language < 1 || language > 4) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
@@ -181,9 +180,10 @@ DownloadFileSettingInfo ManifestFile() {
 }  // namespace
 
 BundlePatcher::Files BundlePatcher::AllFiles() {
-    Files files{LanguageFile(static_cast<int>(ServiceManager::Instance().localizingType())),
-                ResourcesMapFile()};
-    for (const auto& more : {DataTables(), Agreements()}) files.insert(files.end(), more.begin(), more.end());
+    const int language = CurrentLanguage();
+    Files files{LanguageFile(language), ResourcesMapFile()};
+    for (const auto& more : {DataTables(), Agreements(language)})
+        files.insert(files.end(), more.begin(), more.end());
     return files;
 }
 
@@ -254,8 +254,7 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
 engine::Routine BundlePatcher::DownloadConfig(std::function<void(const std::string&)> onFinishDownloadConfig,
                                               engine::Handler<> moveToPatchScene) {
     co_await Download(Ask({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
-    const int language = static_cast<int>(ServiceManager::Instance().localizingType());
-    co_await Download(Ask({LanguageFile(language), ResourcesMapFile()}), 0);
+    co_await Download(Ask({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
     moveToPatchScene();
 }
 
@@ -294,7 +293,7 @@ engine::Routine BundlePatcher::RunPreDownload(engine::Handler<> next) {
 }
 
 engine::Routine BundlePatcher::PreDownload() {
-    Requests tables = Ask(DataTables()), agreements = Ask(Agreements());
+    Requests tables = Ask(DataTables()), agreements = Ask(Agreements(CurrentLanguage()));
     _manifest = Ask({ManifestFile()});
     co_await Download(std::move(tables), kAfterTables);
     if (!agreements.empty()) co_await Download(std::move(agreements), kAfterAgreements);
@@ -360,7 +359,7 @@ engine::Routine BundlePatcher::DownloadAssetBundleManifest() {
 // ---- a change of language ----
 
 engine::Routine BundlePatcher::DownloadLanguageDataFile(int languageType, engine::Handler<bool> answer) {
-    Files files = Agreements();
+    Files files = Agreements(languageType);
     files.insert(files.begin(), LanguageFile(languageType));
     Requests requests = Ask(std::move(files));
     for (auto& [file, fetched] : requests)

@@ -102,9 +102,7 @@ bool LocalizingSystemManager::IsLanguageSelected() const {
            GetUserLocalizeInfomation(stored);
 }
 
-std::string LocalizingSystemManager::GetStringTableSuffix() const {
-    return SystemOf(_localizingType).StringTableSuffix;
-}
+std::string LocalizingSystemManager::SuffixOf(eLocalizing type) { return SystemOf(type).StringTableSuffix; }
 
 std::string LocalizingSystemManager::ShowDay(const Date& day, const char* usual) const {
     const char* const own = SystemOf(_localizingType).day;

@@ -33,7 +33,8 @@ public:
     static void SaveUserLocalizeInfomation(int localizingFlag);  // -1: none
     bool IsLanguageSelected() const;
 
-    std::string GetStringTableSuffix() const;                               // "ENG"; empty without a language
+    static std::string SuffixOf(eLocalizing type);  // "ENG"; empty without a language
+    std::string GetStringTableSuffix() const { return SuffixOf(_localizingType); }
     std::string ShowDay(const engine::Date& day, const char* usual) const;  // usual: where nothing else is
     std::string ShowDay(const std::string& day) const;  // one that a server wrote, "2026-12-24"
     static const std::vector<LanguageDPInfomation>& LanguageDPInfomations();  // what pickers offer

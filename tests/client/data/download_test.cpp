@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "client/core/define.h"
@@ -260,6 +261,24 @@ TEST_F(Downloads, AnUpdateMeanwhileMakesAllBeginAnew) {
     EXPECT_FALSE(StartUp());
     EXPECT_TRUE(HasBegunAnew());
     log.clear();
+}
+
+// The current one is another until then: its screens change once all is there.
+TEST_F(Downloads, AChosenLanguageBringsItsTextsAndItsTerms) {
+    host.files["json/StringInfoTable_Client_PTBR.json"] = Sealed(R"([{"Index":5,"Value":"Olá"}])");
+    host.files["agreements/ToS_br.txt"] = "Seja gentil.";
+    host.files["agreements/PP_br.txt"] = "Nada fica aqui.";
+    ASSERT_TRUE(StartUp());
+    std::optional<bool> hasTexts;
+    const Handler<bool> answered(this, [&hasTexts](bool are) { hasTexts = are; });
+    scene->StartRoutine(
+        BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), answered));
+    ASSERT_TRUE(Until([&] { return hasTexts.has_value(); }));
+    EXPECT_TRUE(*hasTexts);
+    EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Olá");
+    const Lines asked = host.TakeAsked();
+    const auto isTerms = [](const std::string& file) { return file.starts_with("agreements/ToS_br.txt"); };
+    EXPECT_TRUE(std::ranges::any_of(asked, isTerms));
 }
 
 TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
