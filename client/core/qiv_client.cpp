@@ -9,8 +9,6 @@
 #include "client/core/ui/qiv_hud_utility.h"
 #include "client/core/ui/sub_loading.h"
 #include "client/data/qiv_data_loader.h"
-#include "client/hud/nhud_manager.h"
-#include "client/hud/nhud_talk.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/login/my_info.h"
@@ -21,6 +19,7 @@
 #include "client/match/in_game_loading_scene.h"
 #include "client/match/ingame_loader.h"
 #include "client/match/last_match.h"
+#include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/net/game_hub.h"
 #include "client/net/latency_listener.h"
@@ -304,16 +303,12 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 // ---- input, cursor, screen ----
 
 // A touch beside the chat closes it, and is meant for the match already.
-bool QivClient::CanInputPlayer() {
-    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
-    return Controls::Now().locked || (chat && chat->IsLeft());
-}
+bool QivClient::CanInputPlayer() { return Controls::Now().locked || MatchView::Now().isChatLeft(); }
 
 // Asked in each frame: whatever opens or closes has nobody to tell.
 bool QivClient::NeedsPointer() const {
-    const auto hud = NHUDManager::instance();
     return !IsStart || InGameLoadingScene::IsUp() || PopupManager::IsActiveIssueToken() ||
-           (hud && hud->NeedsPointer());
+           MatchView::Now().needsPointer();
 }
 
 void QivClient::SetScreenMode(bool full) { Application::Now().fullScreen = full; }

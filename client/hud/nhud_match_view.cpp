@@ -58,6 +58,8 @@ void NHUDManager::ShowMatch(MatchView& match) {
     match.hud = this;
     match.thumbs = GetHUD<NHUDMobileInputUI>();
     match.sight = GetHUD<NHUDCrossHair>();
+    match.needsPointer = [hud = match.hud] { return hud && hud->NeedsPointer(); };
+    match.isChatLeft = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->IsLeft(); };
 
     // ---- the match and its rounds ----
 

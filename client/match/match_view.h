@@ -1,5 +1,6 @@
 // What a match announces to whoever shows it. The match, its players and their weapons know no HUD: they say
-// what happens, and `client/hud/nhud_match_view.cpp` lists what is shown then.
+// what happens, and `client/hud/nhud_match_view.cpp` lists what is shown then. Two
+// questions go the other way.
 #pragma once
 
 #include <functional>
@@ -28,6 +29,8 @@ public:
     engine::Ref<NHUDManager> hud;    // what shows it
     engine::Ref<ThumbInput> thumbs;  // and what it tells back
     engine::Ref<Sight> sight;
+    std::function<bool()> needsPointer = [] { return false; };  // a menu or a table is open
+    std::function<bool()> isChatLeft = [] { return false; };  // for something beside it: it is about to close
 
     // ---- the match and its rounds ----
 
