@@ -282,6 +282,7 @@ void GameMode::EnterWorld() {
 
 void GameMode::ExitWorld() {
     _listener = nullptr;
+    sPlayRoomUserList().clear();
     // Its end may be on the way to him: what he has gained is his.
     QivSignalR::Manager::OnSyncAdd(QivSignalR::eHubType::game, "SYNC_GAME_END",
                                    &LobbyRoundResultUI::FUNC_SYNC_GAME_END);

@@ -137,6 +137,13 @@ TEST_F(Training, IsNoNewsForTheServers) {
     EXPECT_EQ(Times("UPDATE_EXIT_WORLD"), 1) << "of another match, that waits for him";
 }
 
+// His session may end just then.
+TEST_F(Training, WhoLeavesWaitsForNobodysFigure) {
+    mode->AddCreatingModelList("key1", kRifle);
+    mode->ExitWorld();
+    EXPECT_NO_THROW(mode->RemoveCreatingList("key1", kRifle));
+}
+
 TEST_F(Training, BelongsToWhoeverLeavesBeforeItsResult) {
     servers.answers["FUNC_ANS_TRAINING_GAME_END"] =
         R"({"RS":0,"TotalExp":29,"TotalGold":5081,"ISLVUP":true})";
