@@ -222,18 +222,28 @@ BundlePatcher::Requests BundlePatcher::Ask(Files files) {
     return requests;
 }
 
+// For the one that was waited for, and for all after it that haven't come either: they don't wait one by one.
+void BundlePatcher::AskAgain(Requests& requests, std::size_t first) {
+    for (std::size_t i = first; i < requests.size(); ++i) {
+        auto& [file, answer, absences] = requests[i];
+        if (!answer || !*answer || ((*answer)->IsFile() && i != first)) continue;
+        absences += (*answer)->IsMissing();
+        answer = Fetch(this, file.Url);
+    }
+}
+
 engine::Routine BundlePatcher::Download(Requests requests, float progressUntil) {
     const float from = _progress, step = (progressUntil - from) / static_cast<float>(requests.size());
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
-        auto& [file, answer] = requests[i];
+        auto& [file, answer, absences] = requests[i];
         Report(from + step * static_cast<float>(i));
-        for (int failures = 0, absences = 0; answer;) {
+        for (int failures = 0; answer;) {
             for (; !*answer; co_await engine::NextFrame()) ReportOthers();
             if (Take(file, **answer)) break;
-            if ((*answer)->IsMissing() && CanBeLeftOut(file, ++absences)) break;
+            if ((*answer)->IsMissing() && CanBeLeftOut(file, absences + 1)) break;
             co_await WaitForNextTry(++failures, MissingThere(file.FileName, **answer));
-            answer = Fetch(this, file.Url);
+            AskAgain(requests, i);
         }
         answer = nullptr;
         if (!budget.Spent()) continue;
@@ -362,10 +372,10 @@ engine::Routine BundlePatcher::DownloadLanguageDataFile(int languageType, engine
     Files files = Agreements(languageType);
     files.insert(files.begin(), LanguageFile(languageType));
     Requests requests = Ask(std::move(files));
-    for (auto& [file, fetched] : requests)
+    for (auto& [file, fetched, absences] : requests)
         while (fetched && !*fetched) co_await engine::NextFrame();
     bool hasTexts = false;
-    for (auto& [file, fetched] : requests) {
+    for (auto& [file, fetched, absences] : requests) {
         const bool isHere = !fetched || Take(file, **fetched);
         if (&file == &requests.front().file) hasTexts = isHere;
         if (!hasTexts) break;  // the agreements, too, stay as they are

@@ -62,9 +62,11 @@ protected:
     struct Request {
         DownloadFileSettingInfo file;
         std::shared_ptr<std::optional<engine::HttpAnswer>> answer;  // none while it is to come
+        int absences = 0;                                           // so often the host hadn't got it
     };
     using Requests = std::vector<Request>;
     Requests Ask(Files files);
+    void AskAgain(Requests& requests, std::size_t first);
     engine::Routine Download(Requests requests, float progressUntil);
     void Report(float progress);    // never goes back
     virtual void ReportOthers() {}  // what else is on its way meanwhile

@@ -288,12 +288,13 @@ TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
         std::atomic<int> left = 4;  // that one comes late, but it comes
         host.trouble = [&, lack](const std::string& asked) {
             const bool isAway = asked == "page" || asked == "agreements/ToS_en.txt" || asked == kSpare ||
+                                asked == "json/PackageTable_Client.json" ||
                                 (asked == kNeeded && left-- > 0);
             return isAway ? lack : FileServer::None;
         };
         ASSERT_TRUE(StartUp());
-        Lines expected;
-        for (const auto& [file, tries] : {std::pair(kSpare, 2), {kNeeded, 4}, {"page", 3}})
+        Lines expected;  // what is asked for again meanwhile has no wait of its own
+        for (const auto& [file, tries] : {std::pair(kSpare, 2), {kNeeded, 2}, {"page", 3}})
             for (int pause = 1; pause < 1 << tries; pause *= 2)
                 for (int seconds = pause; seconds >= 0; --seconds)
                     expected.push_back(file + (" " + std::to_string(seconds)));
