@@ -116,26 +116,26 @@ void Missions::Report(Player& player, const UPDATE_MISSION_DATA&) {
 ANS_MISSION_REWARD Missions::Reward(Player& player, const REQ_MISSION_REWARD& asked) {
     auto& missions = player.account.missions;
     const auto mission = std::ranges::find(missions, asked.MI, &Data::ID);
-    if (mission == missions.end()) throw Refusal{eRtn_User_Mission_Not_Found};
-    const Row& row = *realm_.facts.missions.GetItem(asked.MI);
+    const Row* const row = realm_.facts.missions.GetItem(asked.MI);  // he may have one that is gone
+    if (mission == missions.end() || !row) throw Refusal{eRtn_User_Mission_Not_Found};
     ANS_MISSION_REWARD answer;
     answer.MI = *mission;
-    if (mission->IC || mission->V < row.Value)
+    if (mission->IC || mission->V < row->Value)
         answer.RS = eRtn_Mission_Not_Complete;
-    else if (realm_.facts.FixedSlot(row.RewardItem) < 0)  // the answer has no place for others
+    else if (realm_.facts.FixedSlot(row->RewardItem) < 0)  // the answer has no place for others
         answer.RS = eRtn_Mission_RewardItem_Error;
     if (answer.RS != 0) return answer;
 
-    const Row* next = realm_.facts.missions.GetItem(row.Link);
+    const Row* next = realm_.facts.missions.GetItem(row->Link);
     realm_.Change(player, [&] {
         mission->IC = true;
-        const auto granted = realm_.Grant(player, {row.RewardItem, row.RewardValue});
+        const auto granted = realm_.Grant(player, {row->RewardItem, row->RewardValue});
         answer.GI = granted.slot;
         answer.C = granted.count;
         if (next) missions.push_back({.ID = next->ID});
     });
     Count(player, {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    answer.MI = *std::ranges::find(missions, next ? next->ID : row.ID, &Data::ID);
+    answer.MI = *std::ranges::find(missions, next ? next->ID : row->ID, &Data::ID);
     return answer;
 }
 

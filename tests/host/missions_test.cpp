@@ -1,6 +1,7 @@
 // Missions on the local servers: who says how far one is, what is paid, and when they are new.
 #include "engine/core/date.h"
 #include "host/bonus.h"
+#include "tests/host/full_disk.h"
 #include "tests/host/still_host.h"
 
 using engine::Date;
@@ -52,7 +53,15 @@ TEST_F(StillHost, AtMidnightTheDaysMissionsAreNew) {
     Person anna(*this, "Anna");
     Wait(9);
     EXPECT_TRUE(anna.lobby.pushes.empty());
-    Wait(3);
+    int complaints = 0;
+    log = [&](const std::string&) { ++complaints; };
+    {
+        const FullDisk disk;
+        Wait(60);
+    }
+    EXPECT_EQ(complaints, 1);
+    EXPECT_TRUE(anna.lobby.pushes.empty());
+    Wait(5);
     EXPECT_EQ(anna.lobby.pushes,
               std::vector<std::string>{R"(SYNC_NEW_MISSION_DATA {"MD":[{"ID":1,"V":0,"IC":false}]})"});
 }
@@ -116,6 +125,10 @@ TEST_F(StillHost, WhoIsAwayMayHaveAMissionThatIsNoMore) {
     Start();
     Person bruno(*this, "Bruno");
     EXPECT_EQ(ask(bruno, "ANS_PROCESS_BUDDY_REQUEST", "Anna"), R"({"RS":0})");
+    log = [](const std::string&) {};
+    const FullDisk disk;  // so that he keeps it
+    Person anna(*this, "Anna");
+    EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_MISSION_REWARD", "\"MI\":1"), "RS"), "2014");
 }
 
 }  // namespace
