@@ -46,7 +46,7 @@ void Grow(const Ref<TouchArea>& button, bool grows) {
     if (const auto tween = button ? button->Owner().Get<ScaleTween>() : nullptr) tween->Play(grows);
 }
 
-const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->CurWeaponInfo() : nullptr; }
+const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->WantedWeaponInfo() : nullptr; }
 
 }  // namespace
 

@@ -147,6 +147,7 @@ public:
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
+    const WEAPONINFO* WantedWeaponInfo() const;  // the one he asked for last, if his hands weren't free yet
 
     int team = 0;                    // 2 watches
     bool isStartEnGagement = false;  // the server knows that it has joined the fight

@@ -12,6 +12,7 @@ using namespace engine;
 
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
+    if (isAllowed) UpdateNextWeapon();  // before a finger shoots with the one that has just come up
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
@@ -20,7 +21,6 @@ void GamePlayer::UpdateCheckInput() {
         _wantsScope = _wantsShot = false;
         return;
     }
-    UpdateNextWeapon();
     if (_wantsShot && !IsAlmostReady()) {
         OnCommandOn_Shoot();
         OnCommandBtnUpOn_Shoot();

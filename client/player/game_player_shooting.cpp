@@ -120,7 +120,7 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() {
 
 // A short tap counts, too, while the hand still takes a grenade up, or ends the loading of a shotgun.
 bool GamePlayer::IsAlmostReady() const {
-    const WEAPONINFO* weapon = CurWeaponInfo();
+    const WEAPONINFO* weapon = WantedWeaponInfo();
     const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
     return state == PV_ANIM_STATE::ReloadToIdle ||
            (state == PV_ANIM_STATE::Select && weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN);

@@ -388,15 +388,24 @@ eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
 
 eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {
     _nextSlot = slot;
+    _wantsShot = false;
     return UpdateNextWeapon();
 }
 
 // What was asked for while the hands took up another weapon comes after that one.
 eEquipSlot GamePlayer::UpdateNextWeapon() {
     if (_nextSlot == eEquipSlot::None || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
+    const bool wantsShot = _wantsShot;  // with that one
     const eEquipSlot changed = ChangeWeaponSlot(std::exchange(_nextSlot, eEquipSlot::None));
+    _wantsShot = wantsShot && changed != eEquipSlot::None;
     if (IsMain(changed)) weaponSlotTargetByKey['1'] = changed;
     return changed;
+}
+
+const WEAPONINFO* GamePlayer::WantedWeaponInfo() const {
+    const auto slots = _nextSlot == eEquipSlot::None ? nullptr : weaponSlotMgr();
+    const Weapon next = slots ? slots->GetPlayerWeapon(_nextSlot) : nullptr;
+    return next ? next->weaponInfo : CurWeaponInfo();
 }
 
 bool GamePlayer::ChangePreWeapon() {

@@ -153,6 +153,31 @@ TEST_F(Triggers, BelongToTheWeaponThatAThumbAskedForLast) {
     EXPECT_EQ(Hud<NHUDMobileInputUI>()->ButtonKeyCode, ' ') << "he jumps whatever he holds";
 }
 
+TEST_F(Triggers, WaitForTheWeaponThatComesAfterTheNext) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    const auto frag = Hold("frag"), pistol = Hold("pistol"), sniper = Hold("sniper");
+    const auto press = [&](const Ref<PlayerWeapon>& rising, const char* wanted) {
+        Player().SendChangeWeaponSlot(rising->weaponInfo->equipSlot);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
+        stage.Touch(2, Down, Stage::PixelsOf(*At(wanted))), stage.Touch(2, Up, Stage::PixelsOf(*At(wanted)));
+        Finger("fire", Down), Frames(0.1);
+    };
+    const auto rises = [&] { PvSMB::_curAnimState() = PV_ANIM_STATE::Idle, Frames(0.1); };
+    press(sniper, "weapons/slot2"), rises();
+    EXPECT_EQ(pistol->CurAmmo, 29);
+    Finger("fire", Up), Frames(0.1);
+    press(pistol, "weapons/slot0"), rises();
+    EXPECT_EQ(sniper->CurAmmo, 30) << "it shoots as the finger leaves";
+    Finger("fire", Up), Frames(0.2);
+    EXPECT_EQ(sniper->CurAmmo, 29);
+    press(pistol, "weapons/slot4"), Finger("fire", Up), Frames(0.1);
+    const long before = Times("UPDATE_SYNC_GV_ANIM_TYPE");
+    rises();
+    EXPECT_GT(Times("UPDATE_SYNC_GV_ANIM_TYPE"), before) << "a short tap throws";
+    EXPECT_EQ(pistol->CurAmmo, 29);
+}
+
 TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
     Begin(ModeIndex_TeamDeath);
     Hold("rifle"), Hold("pistol");
