@@ -167,10 +167,16 @@ AudioOutput::AudioOutput(Where where) : where_(where), inside_(std::make_unique<
     constexpr float kRoom = 0.7f;  // for several loud sounds at once
     alListenerf(AL_GAIN, kRoom);
     inside_->MakeFilter();
-    if (where == Device)
-        inside_->speakers.emplace(kRate, [device = inside_->device](std::int16_t* samples, int frames) {
-            Render()(device, samples, frames);
-        });
+    if (where != Device) return;
+    // A process whose display goes ends in the middle of a frame. Nothing may be mixed after OpenAL's end.
+    static const struct Last {
+        ~Last() {
+            if (now) now->inside_ = nullptr;
+        }
+    } last;
+    inside_->speakers.emplace(kRate, [device = inside_->device](std::int16_t* samples, int frames) {
+        Render()(device, samples, frames);
+    });
 }
 
 AudioOutput::~AudioOutput() { now = nullptr; }

@@ -200,6 +200,16 @@ TEST(AudioOutput, FindsADeviceThatComesLater) {
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
 }
 
+// As when the display goes, whose library then ends the process.
+TEST(AudioOutput, IsSilentBeforeItsLibraryEnds) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto leave = [] {
+        AudioOutput output;
+        std::exit(output.Heard() ? 0 : 1);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "^$") << "it says when a device is still open";
+}
+
 // Unpacking a minute of music takes longer than a player should wait for it.
 TEST(AudioSource, LongMusicBeginsBeforeAllOfItIsThereAndNobodyHearsTheRestCome) {
     constexpr int kFrame = AudioOutput::kRate / 50;
