@@ -103,7 +103,7 @@ public:
 
     void Init(SendMail sendMail, engine::Handler<int /*its UID*/> removeLetter, engine::Handler<> showList);
     void Show(Type type, const MailBox* mail = nullptr);  // received notes, or an answer to this one
-    bool Writes() const { return _sendLetter._root->Active(); }
+    bool HidesList() const { return _letterDetail._root->Active() || _sendLetter._root->Active(); }
     void OnClickTap(Type type);
     void OnClickReplyBtnAtLetterDetail();
     void OnClickRemove();

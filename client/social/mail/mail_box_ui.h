@@ -86,7 +86,7 @@ private:
     std::array<int, 3> _pageSave{};                  // the page of each box
     std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
     bool _opens = false;                             // and goes where the news is
-    bool _isOutdated = false;                        // some came while he wrote
+    bool _isOutdated = false;                        // some came under an open note
 
     // While everything is taken, one after the other.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;

@@ -45,9 +45,9 @@ void MailBoxUI::req_mailbox_list() {
     AskForList(true);
 }
 
-// Without a veil: he may be about to press something.
+// Without a veil: he may be about to press something. What he can't see yet would count as read.
 void MailBoxUI::LookAgain() {
-    _isOutdated = _letterSystem->Writes();
+    _isOutdated = _letterSystem->HidesList();
     if (!_isOutdated) AskForList(false);
 }
 
@@ -163,7 +163,8 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     EndWaiting(answer.RS);
     std::erase_if(sData, [&](const MailBox& mail) { return std::ranges::count(answer.DM, mail.UID) > 0; });
     _letterSystem->Show(MailBoxLetterUI::ReceiveLetter);
-    if (answer.RS == 0 && sData.empty()) return req_mailbox_list();  // older ones may have had no room in it
+    const bool mayBeMore = sData.empty() || _isOutdated;  // older ones may have had no room in it
+    if (answer.RS == 0 && mayBeMore) return req_mailbox_list();
     UpdateView();
 }
 

@@ -408,7 +408,7 @@ TEST_F(Mail, WhatLiesUnderANoteIsStillToBeRead) {
 }
 
 TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
-    servers.answers["FUNC_ANS_NOTEBOX_LIST"] = R"({"RS":0})";
+    servers.answers["FUNC_ANS_NOTEBOX_LIST"] = servers.answers["FUNC_ANS_DELETE_MAILBOX"] = R"({"RS":0})";
     Open<MailBoxUI>("ui_lobby/mail_new");
     Tap("head/notes");
     EXPECT_TRUE(At("rows/empty")->Active());
@@ -425,6 +425,13 @@ TEST_F(Mail, ANoteThatComesIsInTheOpenList) {
     EXPECT_TRUE(At("letters/letter")->Active());
     Tap("letters/received");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Again");
+    for (const std::string way : {"back", "remove"}) {
+        const std::string before = TextOf("noteRows/row1/words");
+        Tap("noteRows/row1/words");
+        EXPECT_EQ(come("Before I " + way), before) << "it would count as read, and lies under another";
+        Tap("letters/open/" + way);
+        EXPECT_EQ(TextOf("noteRows/row1/words"), "Before I " + way);
+    }
 }
 
 TEST_F(Mail, ANoteIsReadAndAnswered) {
