@@ -86,17 +86,19 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
         *this, request, [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); }, callback);
 }
 
-void ClanHub::LookForNews(bool ofOthers) {
+void ClanHub::LookForNews() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
-    const auto answered = [this, ofOthers](const ANS_CLAN_INFO& answer) {
+    const auto answered = [this](const ANS_CLAN_INFO& answer) {
         const bool belongs = Mine().State == eClanJoinStatus::eJoinClan;
         const bool isKnown = answer.S == static_cast<int>(Mine().State) &&
                              (!belongs || answer.cm.G == static_cast<int>(Mine().Grade));
-        const bool haveOthersCome = ofOthers && belongs && answer.ci.MC != Mine().ClanMemberCount;
+        const bool seesMembers = belongs && ClanUI::MenuState() == ClanUI::ClanInfo;
+        const bool haveOthersCome = seesMembers && answer.ci.MC != Mine().ClanMemberCount;
         if (answer.RS != eRtn_Success || (isKnown && !haveOthersCome)) return;
         ans_clan_state(answer);
         Store().ForgetMembers();  // whoever leads now, somebody else has led before
         _LobbyClanUiUpdate();
+        Clan::Instance().SetWaitPage(true);  // he would be led back from wherever he goes now
         Clan::Instance().OnReceiveClanState();
     };
     REQ_CLAN_INFO request;

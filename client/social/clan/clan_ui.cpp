@@ -102,7 +102,7 @@ bool ClanUI::Show() {
 Routine ClanUI::LookAtMembers() {
     for (;;) {
         co_await Seconds(5);
-        if (_subMenu[ClanInfo]->Owner().Active() && !_waitingPage->Active()) Hub().LookForNews(true);
+        if (_subMenu[ClanInfo]->Owner().Active() && !_waitingPage->Active()) Hub().LookForNews();
     }
 }
 
