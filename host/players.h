@@ -54,6 +54,7 @@ public:
     // By box: those that he has been shown.
     std::map<int, std::set<int>> seenMails;
     bool hasTrained = false;  // a match against bots that isn't counted yet
+    std::string complaint;    // what could not be saved of him last
     struct Game {             // that a room has played
         int mode, map;
         QivServerCommon::BaseProtocol::RoomRuleOption rules;

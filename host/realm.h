@@ -27,7 +27,6 @@ struct Realm {
     Missions missions{*this};
     Allowances allowances{timers};
     News news{*this};
-    std::string lastComplaint = {};
 
     std::int64_t Now() const { return started + static_cast<std::int64_t>(timers.Now() + timers.ahead); }
     engine::Date Local() const {  // as the clock on the wall shows it
@@ -113,16 +112,16 @@ struct Realm {
             throw;
         }
     }
-    // For what holds up nothing else if the disk is full, maybe for days: the same complaint isn't repeated.
-    // Answers whether it is saved.
+    // For what holds up nothing else if the disk is full. That may last for days: what is said of a player
+    // isn't repeated. Answers whether it is saved.
     bool TryChange(Player& player, const std::string& complaint, const std::function<void()>& work) {
         try {
             Change(player, work);
-            lastComplaint.clear();
+            player.complaint.clear();
             return true;
         } catch (const std::exception& error) {
             const std::string said = complaint + ": " + error.what();
-            if (std::exchange(lastComplaint, said) != said) log(said);
+            if (std::exchange(player.complaint, said) != said) log(said);
             return false;
         }
     }
