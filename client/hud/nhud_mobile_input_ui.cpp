@@ -52,8 +52,8 @@ const WEAPONINFO* MyWeapon() { return hud::Me() ? hud::Me()->WantedWeaponInfo() 
 
 // ---- how the fire button follows the finger ----
 
-class FireButtonHandler {  // it goes with the finger on its half of the screen, and stays where that leaves
-                           // it
+// It goes with the finger on its half of the screen, and stays where that leaves it.
+class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
         Grow(button, false);
