@@ -196,6 +196,7 @@ void Player::PressAnything(const std::string& page) {
     const bool plays = Controls::Now().locked;
     if (plays && tools::Showing("death/all")) Say("has been shot");
     if (all.size() < 2 && random_() % 8) return Frames(2);  // a count runs, or something loads
+    if (plays && random_() % 6 == 0) return ChangeWeapons();
     if (kind < 4)
         Key(kind < 2 ? keys::Escape : keys::Return, 0.05);
     else if (kind < 8 || (plays && kind < 70))
@@ -237,6 +238,29 @@ void Player::Touch(glm::vec2 place, bool drags) {
     if (random_() % 2) Frames(0.05);
     stage_->Release(place);
     if (const auto field = Writing()) Write(*field);
+}
+
+// In a hurry, and whatever is in his hands shoots meanwhile.
+void Player::ChangeWeapons() {
+    using enum engine::Touch::Phase;
+    const auto fire = random_() % 2 ? tools::Reach("fire") : std::nullopt;
+    Say("changes weapons", fire ? "by thumb" : "by keys");
+    fire ? stage_->Touch(1, Down, *fire) : stage_->Key(keys::Mouse0, true);
+    for (int more = 1 + random_() % 5; more > 0; --more) {
+        Frames(0.05 * (random_() % 10));
+        static constexpr const char* kPlaces[] = {"weapons/slot0", "weapons/slot1", "weapons/slot2",
+                                                  "weapons/slot3", "weapons/slot4", "right/swap"};
+        const auto which = random_() % std::size(kPlaces);
+        if (!fire) {
+            Key("12345q"[which], 0.05);
+        } else if (const auto place = tools::Reach(kPlaces[which])) {
+            Say("taps", kPlaces[which]);
+            stage_->Touch(2, Down, *place);
+            Frames(0.05);
+            stage_->Release(*place, 2);
+        }
+    }
+    fire ? stage_->Release(*fire, 1) : stage_->Key(keys::Mouse0, false);
 }
 
 Ref<Input> Player::Writing() const {
@@ -374,8 +398,14 @@ void Player::GoToMatch() {
         return IsInMatch() ||
                (waited_ - begin > kAlone && !Room().empty() && GameRoom::sData().ToArrayValue().size() < 2);
     };
-    Walk({{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"}, {"close"}, {"again"}, {"rows/row1"}},
-         "to a match", isThere);
+    const std::vector<Way> ways{{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"},
+                                {"close"}, {"again"},    {"rows/row1"}};
+    if (random_() % 4 == 0) {  // his game dies in the count
+        const auto counts = [] { return !!tools::Reach("gameroom_new/cancel"); };
+        Walk(ways, "to a count", [&] { return isThere() || counts(); });
+        if (counts()) Restart(), GoHome(false);
+    }
+    Walk(ways, "to a match", isThere);
     SelfPlay::Begin(SelfPlay::Deed::Fight);
 }
 

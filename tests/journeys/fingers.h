@@ -83,6 +83,7 @@ private:
     bool Try(const std::vector<Way>& ways);
     glm::vec2 Choose(const std::vector<tools::Touchable>& all);
     void Touch(glm::vec2 place, bool drags);
+    void ChangeWeapons();
     engine::Ref<engine::Input> Writing() const;  // in a field
     void Write(engine::Input& field);
     void Key(int key, double seconds);

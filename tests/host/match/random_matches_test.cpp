@@ -143,17 +143,34 @@ struct RandomMatch {
         Note("mode " + std::to_string(mode) + ", " + rules);
         if (early > 3 && Happens(0.3f)) all[3]->Say("UPDATE_CHANGE_TEAM", R"("RN":1,"TI":2)");  // he watches
         master.Say("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (int i = 0; i < early; ++i) all[i]->Say("UPDATE_GAME_START", "\"RN\":1");
-        for (int i = 0; i < early; ++i) {
-            all[i]->person->game.pushes.clear();
-            all[i]->state = Client::State::In;
-            all[i]->Say("UPDATE_ENTER_WORLD");
+        const auto end = all.begin() + early;
+        const auto dead = Happens(0.2f) ? all.begin() + Any(early) : end;  // his game dies in the count
+        if (dead != end) (*dead)->person->game.brokenAt = host.timers->Now();
+        for (auto one = all.begin(); one != end; ++one)
+            if (one != dead) (*one)->Say("UPDATE_GAME_START", "\"RN\":1");
+        if (dead != end) Wait(2);  // the room waits for him, too
+        for (auto one = all.begin(); one != end; ++one) {
+            (*one)->person->game.pushes.clear();
+            (*one)->state = Client::State::In;
+            if (one != dead) (*one)->Say("UPDATE_ENTER_WORLD");
         }
-        for (int i = 0; i < early; ++i) {
+        for (auto one = all.begin(); one != end; ++one) {
+            if (one == dead) continue;
             if (Happens(0.3f)) Wait(random.Part() * 5);
-            all[i]->Say("UPDATE_LOADING_END");
+            (*one)->Say("UPDATE_LOADING_END");
         }
         AllHear();
+        if (dead != end) BeginWithout(**dead, dead == all.begin() ? *all[1] : master);
+    }
+    void BeginWithout(Client& dead, const Client& witness) {
+        Note(dead.name + "'s game has died in the count");
+        for (const auto& [index, player] : witness.view.players)
+            if (player.name == dead.name) dead.team = player.team;
+        for (const double end = now + 7; now < end && dead.state == Client::State::In;) Wait(0.05);
+        EXPECT_EQ(dead.state, Client::State::Away) << "the others wait for " << dead.name << "\n" << Story();
+        dead.person = nullptr;
+        dead.person = std::make_unique<StillHost::Person>(host, dead.name);
+        IsOut(dead);
     }
 
     // ---- what players do ----
@@ -200,6 +217,9 @@ struct RandomMatch {
             host.hubs->Left(one.person->game);
             host.hubs->Came(one.person->game);
         }
+        IsOut(one);
+    }
+    void IsOut(Client& one) {
         constexpr int kMostLosses = 3;
         one.state = Client::State::Away;
         one.isLost = one.team != host::kObservers && ++one.losses <= kMostLosses;
