@@ -456,6 +456,7 @@ std::string Outline(const RoomSimpleInfo& room) {
 std::string Player::Room() {
     const auto& room = GameRoom::currentRoomInfo();
     if (!tools::Showing("gameroom_new") || room.RN <= 0) return "";  // or it is the bots'
+    if (room.S == eRoom_Playing) return "";  // its match keeps places for others, whom he doesn't see
     auto users = GameRoom::sData().ToArrayValue();
     std::ranges::sort(users, {}, &GameRoom::User::NN);
     RoomSimpleInfo outline;
