@@ -1,5 +1,6 @@
 #include "engine/core/date.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
@@ -14,8 +15,11 @@ using namespace std::chrono;
 
 constexpr std::int64_t kDaysTo1970 = 719162;  // from the year 1
 
+// Where the clock stands, while it does. Servers read it on their own threads, and outlive the game beside them.
+constexpr std::int64_t kGoes = -1;
+std::atomic<std::int64_t> stands{kGoes};
 struct Standing {
-    std::optional<Date> utc;
+    ~Standing() { stands = kGoes; }
 };
 
 // How `pattern` says the number at its start, and for how many digits.
@@ -49,7 +53,7 @@ int& PartOf(Date::Parts& parts, char what) {
 }  // namespace
 
 Date Date::Utc() {
-    if (const auto& standing = ProcessState::Lasting<Standing>().utc) return *standing;
+    if (const std::int64_t ticks = stands; ticks != kGoes) return {ticks};
     const auto since1970 =
         duration_cast<duration<std::int64_t, std::ratio<1, kSecond>>>(system_clock::now().time_since_epoch());
     return {since1970.count() + kDaysTo1970 * kDay};
@@ -57,7 +61,10 @@ Date Date::Utc() {
 
 Date Date::Local() { return Utc().ToLocal(); }
 
-void Date::Set(const std::optional<Date>& utc) { ProcessState::Lasting<Standing>().utc = utc; }
+void Date::Set(const std::optional<Date>& utc) {
+    ProcessState::Lasting<Standing>();
+    stands = utc ? utc->ticks : kGoes;
+}
 
 // To where it is noon on this day of UTC.
 void Date::MoveToNoon() {
