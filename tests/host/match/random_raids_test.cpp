@@ -268,6 +268,12 @@ struct RandomRaids : StillHost {
         one.is = Raider::Is::Away;
         one.until = now + random.Real(0.5f, 25);
     }
+    void Die(Raider& one) {  // his game does, and nobody hears of it
+        one.person->game.brokenAt = timers->Now();
+        ++one.losses;
+        one.is = Raider::Is::Away;
+        one.until = now + random.Real(0.5f, 25);
+    }
     void Leave(Raider& one) {
         one.person->Game("UPDATE_EXIT_WORLD");
         one.person = nullptr;
@@ -418,8 +424,8 @@ struct RandomRaids : StillHost {
                     Act(one);
                 } else if (one.is != Raider::Is::Gone && now >= one.until) {
                     one.is == Raider::Is::Away ? Return(one) : HasLoaded(one);
-                } else if (one.is == Raider::Is::Loading && Chance(0.01f)) {
-                    Lose(one);
+                } else if (one.is == Raider::Is::Loading && Chance(0.02f)) {
+                    Chance(0.5f) ? Lose(one) : Die(one);
                 }
                 Listen();
                 Compare(seed);
