@@ -282,6 +282,7 @@ struct RandomRaids : StillHost {
     void Return(Raider& one) {
         constexpr const char* kLoading = R"({"RS":2050})";
         one.person = std::make_unique<Person>(*this, one.name);
+        one.isStillUntil = 0;  // that was his old line
         one.is = Raider::Is::Gone;
         one.view = {};
         for (const char* step : {"ANS_JOIN_ROOM", "ANS_INTRUSION_START"}) {
