@@ -538,8 +538,8 @@ std::vector<NoteBox> Accounts::Notes(std::int64_t account, std::int64_t now, std
     std::vector<NoteBox> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
-        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4 ORDER BY uid DESC LIMIT "
-        "?5",
+        " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
+        " ORDER BY uid DESC LIMIT ?5",
         {account, kNotes, before, now - kMailKept, kListed}, [&](const Database::Row& row) {
             NoteBox& note = notes.emplace_back();
             note.UID = static_cast<int>(row.Number(0));

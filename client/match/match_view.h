@@ -1,6 +1,6 @@
 // What a match announces to whoever shows it. The match, its players and their weapons know no HUD: they say
-// what happens, and `client/hud/nhud_match_view.cpp` lists what is shown then. Two questions
-// go the other way.
+// what happens, and `client/hud/nhud_match_view.cpp` lists what is shown then.
+// Two questions go the other way.
 #pragma once
 
 #include <functional>

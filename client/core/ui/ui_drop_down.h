@@ -60,9 +60,8 @@ public:
 
     engine::Signal<int> OnValueChange;
 
-    virtual void SetLine(
-        std::vector<DropDownValue> values);  // a single one is no choice: it just stands there
-    void ChangeIndex(int idx);               // shows it in the header and tells nobody
+    virtual void SetLine(std::vector<DropDownValue> values);  // a single one is no choice
+    void ChangeIndex(int idx);                                // shows it in the header and tells nobody
     void SetInteractable(bool TF);
     int GetIndexByText(const std::string& text) const;  // -1 if no line shows it
     int GetIndexByTextID(int TID) const;
