@@ -184,10 +184,11 @@ void GamePlayer::OnAttackKeyDownShot() {
     if (!HasSpunUp(weapon)) return;
     const bool isFirst = _trigger.Begins();
     if (FiresOnce(weapon)) _trigger.Use();  // too early, it comes to nothing
-    const double now = Milliseconds();
-    double& last = _curWeapon->m_dwShootTime;
-    if (last > 0 && now - last < ShotInterval(weapon) - 1) return;
-    last = now;
+    // In the frame that is nearest to its time, from which the next one counts: a gun is as fast on a slow phone.
+    const double now = Milliseconds(), half = World::now->clock.delta * 1000 / 2;
+    double& due = _curWeapon->m_dwShootTime;
+    if (due > now + half) return;
+    due = std::max(due, now - half) + ShotInterval(weapon);
     _trigger.Use();
     if (isFirst && weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2) return PlayStateFire();
     ProcessClientShooting();

@@ -278,8 +278,11 @@ Routine AIBotController::Fight() {
     const float interval = buffed > 0 ? buffed / 1000 : 0.1f;
     do {
         const int count = imReload ? 0 : levelTable.GetRandShootCount();
+        const Clock& clock = World::now->clock;
+        double due = clock.game;
         for (int shot = 1; shot <= count; ++shot) {
-            co_await Seconds(interval);
+            due += interval;  // in the nearest frame, as players shoot
+            co_await Seconds(due - clock.game - clock.delta / 2);
             OnFire(shot == 1);
         }
         co_await Seconds(levelTable.GetRandAttackSpeed());

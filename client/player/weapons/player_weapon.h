@@ -33,7 +33,7 @@ public:
     int CurMaxAmmo = 0;        // beside the magazine
     int CurAmmo = 0;           // in it
     int Magazine = 0;          // its size
-    double m_dwShootTime = 0;  // of its last shot, in ms
+    double m_dwShootTime = 0;  // when its next shot is due, in ms
     eEquipSlot CurrentEquipedSlot = eEquipSlot::None;
     engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
 };

@@ -19,9 +19,10 @@ using enum engine::Touch::Phase;
 namespace {
 
 struct Triggers : Armed {
+    double frame = 0.02;  // seconds
     void Frames(double seconds) {
-        for (double passed = 0; passed < seconds; passed += 0.02) {
-            stage.Frames(1);
+        for (double passed = 0; passed < seconds; passed += frame) {
+            stage.Frames(1, frame);
             Player().UpdateCheckInput();
         }
     }
@@ -98,6 +99,24 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
         EXPECT_EQ(Shots("pelican", 1, byThumb), 1);
         EXPECT_EQ(Shots("walrus", 0.3, byThumb), 0) << "its barrels have to turn first";
         EXPECT_GT(Shots("walrus", 1, byThumb), 3);
+    }
+}
+
+TEST_F(Triggers, ShootAsOftenOnASlowPhone) {
+    Begin(ModeIndex_TeamDeath);
+    for (const double framesASecond : {15, 30, 60}) {
+        SCOPED_TRACE(framesASecond);
+        frame = 1 / framesASecond;
+        EXPECT_NEAR(Shots("rifle", 2, false), 20, 1);
+        constexpr int kTaps = 20;
+        constexpr double kQuick = 0.15;  // a little slower than the gun
+        const auto marten = Hold("marten");
+        double passed = 0;
+        for (int tap = 0; tap < kTaps; ++tap) {
+            stage.Key(keys::Mouse0, true), stage.Key(keys::Mouse0, false);
+            for (; passed < (tap + 1) * kQuick; passed += frame) Frames(frame);
+        }
+        EXPECT_EQ(30 - marten->CurAmmo, kTaps);
     }
 }
 
