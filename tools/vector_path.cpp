@@ -166,8 +166,8 @@ class Outline {
 public:
     FT_Outline outline{};
     std::vector<FT_Vector> points;
-    std::vector<char> tags;
-    std::vector<short> ends;
+    std::vector<std::decay_t<decltype(*outline.tags)>> tags;  // their types differ from version to version
+    std::vector<std::decay_t<decltype(*outline.contours)>> ends;
 
     FT_Outline* Get() {
         outline.points = points.data();
