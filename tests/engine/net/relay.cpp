@@ -1,11 +1,13 @@
 #include "tests/engine/net/relay.h"
 
-#include <linux/filter.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
 
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
+#include <cstring>
 #include <map>
 #include <random>
 #include <set>
@@ -104,11 +106,13 @@ void Relay::Cut() {
 void Relay::Kill() {
     work_->lastDead = work_->connections.load();
     asio::post(work_->io, [work = work_.get(), last = work_->lastDead.load()] {
-        static sock_filter drop{BPF_RET | BPF_K, 0, 0, 0};
-        const sock_fprog all{1, &drop};
-        for (const auto& [number, client] : work->clients)
-            if (const auto socket = client.lock(); socket && number <= last)
-                setsockopt(socket->native_handle(), SOL_SOCKET, SO_ATTACH_FILTER, &all, sizeof all);
+        constexpr int kHops = 255;  // what comes with fewer left isn't heard, and everybody sends with fewer
+        for (const auto& [number, client] : work->clients) {
+            const auto socket = client.lock();
+            if (!socket || !socket->is_open() || number > last) continue;
+            if (setsockopt(socket->native_handle(), IPPROTO_IP, IP_MINTTL, &kHops, sizeof kHops) != 0)
+                ADD_FAILURE() << "a line can't be silenced: " << std::strerror(errno);
+        }
     });
 }
 
