@@ -8,6 +8,7 @@
 #include <string>
 
 #include "app/news_choice.h"
+#include "app/turn.h"
 #include "client/core/layers.h"
 #include "client/login/service_manager.h"
 #include "engine/application/application.h"
@@ -20,10 +21,11 @@
 inline void FindGame(const std::filesystem::path& packed, const std::filesystem::path& profile,
                      const std::string& servers) {
     std::filesystem::create_directories(profile);
+    const Turn turn(profile);
     engine::Settings::Now().Load(profile / "settings.json");
     engine::Application::Now().programFolder = packed;
     engine::Application::Now().dataFolder = profile;
-    engine::Application::Now().DeviceId();  // a second window may open soon, and is the same player's
+    engine::Application::Now().DeviceId();  // a second window may open right now, and is the same player's
     ServiceManager::ConfigHost() = servers;
 }
 

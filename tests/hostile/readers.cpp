@@ -92,8 +92,7 @@ void ReadSettings(std::string_view text) {
     Settings settings;
     settings.Load(file);
     settings.Whole("number"), settings.Real("number"), settings.Text("text");
-    std::filesystem::remove(file);
-    std::filesystem::remove(file.string() + ".damaged");
+    for (const char* part : {"", ".copy", ".damaged"}) std::filesystem::remove(file.string() + part);
 }
 
 void ReadText(std::string_view text) {
