@@ -12,9 +12,9 @@
 #include <memory>
 #include <stdexcept>
 #include <string>
-#include <thread>
 #include <utility>
 
+#include "app/turn.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "host/host.h"
@@ -37,11 +37,13 @@ public:
         };
         games_ = openFile(data_ / "games");
         flock(games_, LOCK_SH);
+        const Turn turn(data_);  // else he would find where those were last time that start right now
         file_ = openFile(place_);
         if (file_ < 0 || IsFree())
             Start();
-        else
-            Find();
+        else if ((address = Read().address).empty())
+            throw std::runtime_error("Another player's servers run, but " + place_.string() +
+                                     " doesn't say where.");
     }
     ~Servers() {
         own.reset();  // first: whoever finds the file free may start his at once
@@ -65,7 +67,8 @@ public:
         const auto now = std::chrono::steady_clock::now();
         if (own || file_ < 0 || now < next_) return;
         next_ = now + kPause;
-        if (!IsFree()) return;
+        const Turn turn(data_, Turn::Leaves);
+        if (!turn.IsMine() || !IsFree()) return;
         if (Read().lasts) return void(flock(file_, LOCK_UN));  // they come back by themselves
         try {
             Start();
@@ -113,16 +116,10 @@ private:
         own = OpenWhereTheyWere();
         address = own->Address();
         const std::string entry = address + (kind_ == Lasting ? kLasts : "");
-        const bool isTold = ftruncate(file_, 0) == 0 && pwrite(file_, entry.data(), entry.size(), 0) > 0;
+        const auto size = static_cast<ssize_t>(entry.size());
+        const bool isTold =
+            pwrite(file_, entry.data(), entry.size(), 0) == size && ftruncate(file_, size) == 0;
         if (!isTold) engine::Log("other players on this machine won't find the servers: " + place_.string());
-    }
-
-    void Find() {
-        for (int wait = 0; wait < 100 && address.empty(); ++wait) {  // they may be about to start
-            if (wait > 0) std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            address = Read().address;
-        }
-        if (address.empty()) throw std::runtime_error("Another player's servers don't get started.");
     }
 
     const std::filesystem::path packed_, data_, place_;

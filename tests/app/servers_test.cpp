@@ -3,6 +3,7 @@
 #include <fstream>
 #include <future>
 
+#include "tests/client/data/file_server.h"
 #include "tests/host/small_host.h"
 
 namespace {
@@ -65,6 +66,17 @@ TEST_F(SharedServers, ThatRunAloneComeBackToTheSamePlace) {
     alone = Open(Servers::Lasting);
     ASSERT_NE(alone->own, nullptr);
     EXPECT_EQ(alone->address, address);
+}
+
+TEST_F(SharedServers, AreFoundByAllWhoStartAtTheSameMoment) {
+    FileServer stranger;  // is where they were
+    std::ofstream(folder / "servers") << stranger.Address();
+    std::vector<std::future<std::unique_ptr<Servers>>> starting(3);
+    for (auto& game : starting)
+        game = std::async(std::launch::async, [this] { return Open(Servers::OfAPlayer); });
+    std::vector<std::unique_ptr<Servers>> games;
+    for (auto& game : starting) games.push_back(game.get());
+    for (const auto& game : games) EXPECT_EQ(Manifest(game->address), "manifest");
 }
 
 }  // namespace
