@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 
 #include <limits>
+#include <set>
 
 #include "engine/core/cipher.h"
 #include "engine/core/date.h"
@@ -432,10 +433,16 @@ std::vector<std::int64_t> Accounts::NewMarks(std::int64_t account) {
 }
 
 void Accounts::MarkNew(std::int64_t account, const std::vector<std::int64_t>& uids) {
+    const std::set<std::int64_t> marked(uids.begin(), uids.end());
+    std::vector<std::pair<std::int64_t, bool>> changed;
+    database_.Run("SELECT uid, is_new FROM item WHERE account = ?", {account}, [&](const Database::Row& row) {
+        const bool isNew = marked.contains(row.Number(0));
+        if (isNew != (row.Number(1) != 0)) changed.emplace_back(row.Number(0), isNew);
+    });
+    if (changed.empty()) return;
     database_.Whole([&] {
-        database_.Run("UPDATE item SET is_new = 0 WHERE account = ?", {account});
-        for (const std::int64_t uid : uids)
-            database_.Run("UPDATE item SET is_new = 1 WHERE uid = ? AND account = ?", {uid, account});
+        for (const auto& [uid, isNew] : changed)
+            database_.Run("UPDATE item SET is_new = ? WHERE uid = ?", {std::int64_t{isNew}, uid});
     });
 }
 

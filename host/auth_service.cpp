@@ -18,6 +18,7 @@ constexpr int kChannelHolds = 100;
 constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
 constexpr Allowance kOfDevice{.atOnce = 100, .pause = 10};
 constexpr std::size_t kKnownDevices = 5;
+constexpr Allowance kPasswords{.atOnce = 30, .pause = 1};     // right ones, too: each takes the servers' time
 constexpr Allowance kNewAccounts{.atOnce = 30, .pause = 10};  // from one machine
 constexpr Allowance kNewGuests{.atOnce = 1000, .pause = 5};   // they cost nothing but room on the disk
 constexpr int kTokenSeconds = 24 * 3600;
@@ -146,6 +147,12 @@ ANS_LOGIN_AUTH AuthService::SignInById(Connection& from, const REQ_LOGIN_AUTH& a
 
 // ---- accounts with an address and a password ----
 
+std::string AuthService::WorkOut(Connection& from, std::function<std::string()> work) {
+    if (!from.workedOut && !realm_.allowances.Take(kPasswords, "passwords of " + from.address))
+        throw Refusal{eRtn_DB_Too_Many_Request};
+    return from.WorkOut(std::move(work));
+}
+
 ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked) {
     ANS_XJ_AUTH answer;
     const auto refuse = [&answer](eXjCode why) {
@@ -168,7 +175,7 @@ ANS_XJ_AUTH AuthService::SignInByMail(Connection& from, const REQ_XJ_AUTH& asked
     const auto opens = [said = asked.PW, kept = realm_.accounts.SealedOf(asked.Email)] {
         return std::string(Opens(said, kept) ? "yes" : "no");
     };
-    if (from.WorkOut(opens) != "yes") {
+    if (WorkOut(from, opens) != "yes") {
         for (const auto& [rule, what] : guesses) allowances.Use(rule, what);
         return refuse(INVALID_EMAIL_OR_PASSWORD);
     }
@@ -204,7 +211,7 @@ ANS_XJ_REGISTER AuthService::Register(Connection& from, const REQ_XJ_REGISTER& a
 
     const std::string newAccounts = "new accounts from " + from.address;
     if (!realm_.allowances.Has(kNewAccounts, newAccounts)) throw Refusal{eRtn_DB_Too_Many_Request};
-    const std::string sealed = from.WorkOut([said = asked.PW] { return Sealed(said); });
+    const std::string sealed = WorkOut(from, [said = asked.PW] { return Sealed(said); });
     realm_.allowances.Use(kNewAccounts, newAccounts);
     auto account = realm_.accounts.MakeForMail(asked.Email, sealed, asked.NN);
     const PlayerPtr player = EnterKnown(from, std::move(*account));

@@ -36,6 +36,7 @@ private:
     auth::ANS_GAME_CHANNEL_LIST ListChannels(Player& player, const auth::REQ_GAME_CHANNEL_LIST& asked);
     auth::ANS_CHANNEL_MOVER_ENTRY ComeBack(Connection& from, const auth::REQ_CHANNEL_MOVER_ENTRY& asked);
 
+    std::string WorkOut(Connection& from, std::function<std::string()> work);
     PlayerPtr EnterKnown(Connection& from, Account account);
     Account OfDevice(const std::string& device);
     Account NewGuest(const Connection& from, const std::string& device);

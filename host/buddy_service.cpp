@@ -150,8 +150,12 @@ int BuddyService::AskOne(std::int64_t account, std::int64_t other) {
     }
     friends.Set(account, other, None);
     if (knows == Request) return eRtn_Success;
-    if (knows == BlockList || !hasRoom || friends.Count(other, Request) >= kMostRequests)
-        return eRtn_DB_Max_Request_Buddy;
+    if (knows == BlockList || !hasRoom) return eRtn_DB_Max_Request_Buddy;
+    // Strangers keep no friend out: the request that has waited longest makes room.
+    if (friends.Count(other, Request) >= kMostRequests) {
+        const auto all = friends.All(other);
+        Set(other, std::ranges::find(all, Request, &Friends::Known::state)->account, None);
+    }
     Set(other, account, Request);
     return eRtn_Success;
 }

@@ -108,10 +108,15 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     if (!info) throw Refusal{eRtn_DB_Clan_Dont_Exist};
     if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
-    if (info->MC >= info->MMC || (info->JT != kAtOnce && realm_.clans.In(clan, true).size() >= kMostWaiting))
-        throw Refusal{eRtn_DB_Clan_User_Max};
+    if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
     if (!realm_.allowances.Take(kAsks, "clans asked by " + player.account.key))
         throw Refusal{eRtn_DB_Too_Many_Request};
+    // Strangers keep nobody out: whoever has waited longest makes room.
+    if (const auto waiting = realm_.clans.In(clan, true);
+        info->JT != kAtOnce && waiting.size() >= kMostWaiting) {
+        realm_.clans.Remove(waiting.front().account);
+        Write(waiting.front().account, info->CN, kIsRefused, info->CN);
+    }
     realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
     for (const ClanPlace& member : realm_.clans.In(clan, false))
         if (info->JT != kAtOnce && member.grade >= kSubLeader)

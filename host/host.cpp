@@ -6,6 +6,7 @@
 #include "engine/core/cipher.h"
 #include "engine/core/log.h"
 #include "engine/core/text.h"
+#include "host/allowances.h"
 #include "host/hubs.h"
 #include "host/listener.h"
 
@@ -43,12 +44,18 @@ struct Host::Work {
           address("http://127.0.0.1:" + std::to_string(listener.Port()) + "/") {
         if (!settings.log) settings.log = [](const std::string& line) { engine::PrintLine("host: " + line); };
         files["config.json"] = Configuration(files, address);
-        hubs.emplace(settings.packed, settings.data, address + "hub", timers, settings.log);
-        listener.Start(files, *hubs, timers, settings.limits, settings.log);
+        // Strangers can make the servers complain, and a log fills the disk.
+        const Log log = [this, say = std::move(settings.log)](const std::string& line) {
+            constexpr Allowance kSame{.atOnce = 10, .pause = 60};
+            if (lines.Take(kSame, line)) say(line);
+        };
+        hubs.emplace(settings.packed, settings.data, address + "hub", timers, log);
+        listener.Start(files, *hubs, timers, settings.limits, log);
     }
 
     Files files;
     Timers timers;
+    Allowances lines{timers};
     std::optional<Hubs> hubs;
     Listener listener;  // ends before all that it uses
     const std::string address;

@@ -39,6 +39,12 @@ std::uint64_t ReadNumber(std::string_view text) {
 
 Task<std::string> WorkOut(std::function<std::string()> work) { co_return work(); }
 
+struct Turn {
+    explicit Turn(bool& isTaken) : isTaken(isTaken) { isTaken = true; }
+    ~Turn() { isTaken = false; }
+    bool& isTaken;
+};
+
 }  // namespace
 
 class ClientLine : public Connection, public std::enable_shared_from_this<ClientLine> {
@@ -102,6 +108,8 @@ public:
         if (call <= answersLostInBreak_) Close("an answer is lost");
         return true;
     }
+    // His client asks again when it comes back.
+    void Forget(std::string_view number) { had_ = std::min(had_, ReadNumber(number) - 1); }
 
     void Beat() {
         beats_ = true;
@@ -139,19 +147,13 @@ public:
         sending_ = false;
     }
 
-    // A client may send so much in a burst, and go on at the limit.
-    bool Floods(double now) {
+    // A client may send so much in a burst, and go on at the limit. Answers how many seconds the next call
+    // waits: its client stays, for what has piled up while the servers were busy looks the same.
+    double Hold(double now) {
         const double rate = server_.limits_.callsPerSecond;
-        allowance_ = std::min(allowance_ + Hear(now) * rate, 2 * rate);
-        return --allowance_ < 0;
+        allowance_ = std::min(allowance_ + Hear(now) * rate, 2 * rate) - 1;
+        return std::max(0.0, -allowance_ / rate);
     }
-
-    // While a call is worked on.
-    struct Turn {
-        explicit Turn(ClientLine& line) : line(line) { line.isWorking = true; }
-        ~Turn() { line.isWorking = false; }
-        ClientLine& line;
-    };
 
     const std::string token;
     Socket socket;
@@ -361,10 +363,10 @@ Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
 }
 
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
-    const ClientLine::Turn turn(*line);
-    if (line->Floods(timers_.Now())) {
-        log_("a client sends too many messages, its connection is closed");
-        co_return line->Close("too many messages");
+    const Turn turn(line->isWorking);
+    if (const double wait = line->Hold(timers_.Now()); wait > 0) {
+        if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
+        co_await Pause(Milliseconds(int(wait * 1000 / limits_.hurry)));
     }
     HubCall call;
     try {
@@ -391,6 +393,9 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
             co_await Pause(kLater);
             continue;
         }
+        while (isWorkingOut_) co_await Pause(kGlance);
+        if (line->over || (line->socket && line->socket->HasGone())) co_return line->Forget(call.number);
+        const Turn next(isWorkingOut_);
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
     }
 }

@@ -1,5 +1,7 @@
 #include "engine/net/stream.h"
 
+#include <poll.h>
+
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/redirect_error.hpp>
@@ -40,6 +42,10 @@ public:
     void AllowForEver() { line_->tcp.expires_never(); }
     void EndWhenDead(Milliseconds doubt);
     void Close() { line_->tcp.close(); }
+    bool HasGone() const {
+        pollfd end{.fd = line_->tcp.socket().native_handle(), .events = POLLRDHUP, .revents = 0};
+        return end.fd < 0 || poll(&end, 1, 0) > 0;
+    }
 
     executor_type get_executor() const { return line_->tcp.get_executor(); }
 
@@ -260,6 +266,7 @@ public:
                                                      error_code error, std::size_t) { done(!error); });
     }
     void Close() override { socket_.next_layer().Close(); }
+    bool HasGone() const override { return socket_.next_layer().HasGone(); }
 
 private:
     beast::websocket::stream<Stream, false> socket_;

@@ -93,6 +93,7 @@ public:
     virtual void Write(std::shared_ptr<const std::string> text, std::function<void(bool)> done) = 0;
     virtual void EndAfter(Milliseconds silence) = 0;  // from now on, in place of the terms'
     virtual void Close() = 0;                         // without a word
+    virtual bool HasGone() const = 0;                 // whoever is at the other end, also if nobody reads
 };
 
 // ---- from a client ----

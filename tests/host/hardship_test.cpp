@@ -64,8 +64,10 @@ TEST_F(Hardship, WhoCheatsIsRefusedAndNobodyElseNotices) {
         {"a flood",
          [&] {
              RawClient client(port, "LobbyHub");
-             for (int i = 0; i < 1000; ++i) client.Tell("UPDATE_PONG", "{}");
-             EXPECT_THROW(client.Ask("ANS_SERVER_TIME", "{}"), std::exception);
+             const auto before = std::chrono::steady_clock::now();
+             for (int i = 0; i < 500; ++i) client.Tell("UPDATE_PONG", "{}");
+             client.Ask("ANS_NOTHING", "{}");
+             EXPECT_GT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(400));
          },
          "a client sends too many messages"},
         {"no request at all",

@@ -151,4 +151,71 @@ TEST_F(Harm, NobodyWaitsForTheNewPasswordsOfOthers) {
     EXPECT_LT(answered, last.get());
 }
 
+TEST_F(Harm, NobodyWaitsForThePasswordsOfThoseWhoHaveGone) {
+    const auto registration = [](int number) {
+        const std::string name = "Mallory" + std::to_string(number);
+        return R"({"Email":")" + name + R"(@b.example","PW":"secret","NN":")" + name + "\"}";
+    };
+    constexpr int kCrowd = 12;
+    std::vector<std::unique_ptr<RawClient>> crowd;
+    for (int i = 0; i < kCrowd; ++i) crowd.push_back(std::make_unique<RawClient>(port, "AuthHub"));
+    for (int i = 0; i < kCrowd; ++i) crowd[i]->Tell("ANS_XJ_REGISTER", registration(i));
+    for (const auto& each : crowd) each->Die();
+    RawClient late(port, "AuthHub");
+    int isFree = 0;
+    for (int i = 0; i < kCrowd; ++i) isFree += Code(late.Ask("ANS_XJ_REGISTER", registration(i))) == "0";
+    EXPECT_GT(isFree, kCrowd / 2);
+}
+
+TEST_F(StillHost, RightPasswordsAreFewAtOnce) {
+    Line auth("authhub");
+    int workedOut = 0;
+    const auto ask = [&](const std::string& method) {
+        const std::string who = R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})";
+        try {
+            return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
+        } catch (host::Slow& slow) {
+            ++workedOut;
+            auth.workedOut = slow.work();
+        }
+        return Code(hubs->Call(auth, "authhub", "FUNC_ANS_XJ_" + method, who).value_or(""));
+    };
+    EXPECT_EQ(ask("REGISTER"), "0");
+    while (ask("AUTH") == "0") ASSERT_LT(workedOut, 100);
+    EXPECT_EQ(workedOut, 30);
+    Wait(2);
+    EXPECT_EQ(ask("AUTH"), "0");
+}
+
+TEST_F(StillHost, StrangersKeepNoFriendOut) {
+    Person anna(*this, "Anna");
+    Line buddy("buddyhub"), clan("clanhub");
+    const auto ask = [&](Person& who, Line& line, const std::string& method, const std::string& fields) {
+        who.Ask(line, "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
+        return who.Ask(line, method, fields);
+    };
+    ask(anna, clan, "ANS_CLAN_CREATE",
+        R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})");
+    for (int i = 0; i <= 50; ++i) {
+        const std::string name = i < 50 ? "Mallory" + std::to_string(i) : "Bruno";
+        Person each(*this, name);
+        Line hisBuddy("buddyhub"), hisClan("clanhub");
+        EXPECT_EQ(Code(ask(each, hisBuddy, "ANS_REQUEST_BUDDY", R"("NN":"Anna")")), "0") << name;
+        EXPECT_EQ(Code(ask(each, hisClan, "ANS_CLAN_JOIN", R"("CU":"c1")")), "0") << name;
+    }
+    const std::string friends = ask(anna, buddy, "ANS_BUDDY_LIST", "\"x\":0");
+    const std::string waiting = ask(anna, clan, "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
+    for (const auto& [list, asks] : {std::pair(friends, "\",\"BS\":4"), {waiting, "\""}}) {
+        EXPECT_NE(list.find("\"Bruno" + std::string(asks)), list.npos) << list;
+        EXPECT_EQ(list.find("\"Mallory0" + std::string(asks)), list.npos) << list;
+        EXPECT_NE(list.find("\"Mallory1" + std::string(asks)), list.npos) << list;
+    }
+}
+
+TEST_F(Harm, TheLogDoesNotGrowWithEachComplaint) {
+    for (int i = 0; i < 50; ++i)
+        EXPECT_THROW(RawClient(port, "GameHub", "&ukey=p7&nick=Mallory"), std::exception);
+    EXPECT_EQ(TakeLog().size(), 10u);
+}
+
 }  // namespace
