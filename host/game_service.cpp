@@ -1,6 +1,7 @@
 #include "host/game_service.h"
 
 #include <set>
+#include <tuple>
 
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -27,6 +28,8 @@ constexpr int kRaidPlayers = 4;
 constexpr int kLongestTime = 3600, kHighestGoal = 1000;
 constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
 constexpr double kLongestCount = 30;
+constexpr double kDecides = 20;  // whether he joins the running match, or another team
+constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
 
 // Wrong passwords by one player, and for one room by all.
 constexpr Allowance kOfPlayer{.atOnce = 10, .pause = 10}, kForRoom{.atOnce = 50, .pause = 5};
@@ -205,7 +208,8 @@ bool GameService::IsWith(const Player& player, const Player& other) const {
            realm_.timers.Now() < player.togetherUntil;
 }
 
-// His own, else an open one: rather with friends, then with many.
+// His own, else an open one: rather one that he hasn't left and whose owner can start, with friends, then
+// with many.
 Room* GameService::BestRoomFor(const Player& player) {
     if (Room* const his = RoomToReturnTo(player)) return his;
     std::set<std::int64_t> friends;
@@ -215,12 +219,15 @@ Room* GameService::BestRoomFor(const Player& player) {
         return IsWith(player, *seat.player) || friends.contains(seat.player->account.id);
     };
     Room* best = nullptr;
-    std::pair<bool, int> most{};
+    std::tuple<bool, bool, bool, int> most;
     for (auto& [number, room] : rooms_) {
-        const std::pair worth{std::ranges::any_of(room.seats, isFriend), room.info.MC};
         const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
                             room.info.MC < room.info.MMC && &room != player.room;
-        if (isOpen && (!best || worth > most)) best = &room, most = worth;
+        if (!isOpen) continue;
+        const std::tuple worth{!room.leavers.contains(player.account.id),
+                               !room.master->IsAway(realm_.timers.Now()),
+                               std::ranges::any_of(room.seats, isFriend), room.info.MC};
+        if (!best || worth > most) best = &room, most = worth;
     }
     return best;
 }
@@ -272,7 +279,8 @@ Room& GameService::Enter(Player& player, Room& room) {
     Remove(player);
     ForgetMatches(player, &room);
     const auto his = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
-    room.Add(player, his ? *his : room.FreeTeam().value());
+    room.Add(player, his ? *his : room.FreeTeam().value()).invitedUntil = realm_.timers.Now() + kDecides;
+    room.leavers.erase(player.account.id);
     room.Introduce(player, &player);
     return room;
 }
@@ -292,6 +300,7 @@ void GameService::Remove(Player& player, bool mayReturn) {
     }
     const bool wasMaster = room.master == &player;
     room.Remove(player);
+    if (!mayReturn) room.leavers.insert(player.account.id);
     if (room.seats.empty() && room.match && room.match->IsSomebodyAwaited()) return;  // its end ends the room
     if (room.seats.empty()) {
         if (room.timer) realm_.timers.Cancel(*room.timer);
@@ -525,6 +534,7 @@ game::ANS_INTRUSION_START GameService::StartLate(Player& player, const game::REQ
     if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
     Room& room = *player.room;  // whoever sits there has been let in
     if (const int why = room.match->WhyNotJoin(player)) throw Refusal{why};
+    room.SeatOf(player)->invitedUntil = realm_.timers.Now() + kLoads;
     room.match->WaitFor(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->Brief(player);

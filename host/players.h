@@ -42,6 +42,10 @@ public:
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
     int Experience() const { return account.counts[0]; }
+    bool IsAway(double now, double since = 0) const {  // his game's line has broken, so many seconds ago
+        const Connection* const line = lines[static_cast<std::size_t>(Hub::Game)];
+        return line && line->brokenAt && now - *line->brokenAt >= since;
+    }
 
     Account account;
     std::string token, lobbyKey;  // both open the lobby

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "client/net/protocol/mode_index.h"
@@ -20,7 +21,8 @@ struct Seat {
     PlayerPtr player;
     int number = 0;  // unique in the room; the master's successor has the lowest
     int team = 0;
-    bool isReady = false;  // his count is over
+    bool isReady = false;     // his count is over
+    double invitedUntil = 0;  // into the running match, even if it is about to end by now
 };
 
 class Match;
@@ -39,7 +41,8 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
-    int company = 0;  // of those who play it
+    int company = 0;                 // of those who play it
+    std::set<std::int64_t> leavers;  // accounts: they didn't want to stay
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });

@@ -72,17 +72,15 @@ void Match::BeginWhenLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) Begin();
 }
 
-// A game that has ended without a word isn't waited for: a line that has only broken is soon taken up again.
+// A game that has ended without a word isn't waited for. A line that has only broken is soon taken up again,
+// though clients try that every two seconds only.
 void Match::AwaitLoading(double until) {
-    constexpr double kLook = 1, kSoon = 5;
+    constexpr double kLook = 1, kSoon = 8;
     if (phase_ != Phase::Loading) return;
     std::vector<Player*> late;
     for (const auto& fighter : fighters_)
         if (!fighter->isLoaded) late.push_back(fighter->player);
-    const auto hasGone = [&](const Player* player) {
-        const Connection* line = player->lines[int(Hub::Game)];
-        return line && line->brokenAt && Now() - *line->brokenAt >= kSoon;
-    };
+    const auto hasGone = [&](const Player* player) { return player->IsAway(Now(), kSoon); };
     const bool doOthersWait = late.size() < fighters_.size();
     if (Now() >= until || (doOthersWait && std::ranges::all_of(late, hasGone)))
         for (Player* player : late) {
@@ -222,7 +220,9 @@ std::optional<int> Match::WinnerIfAlone() const {
 int Match::WhyNotJoin(const Player& player) const {
     if (phase_ == Phase::Loading) return eRtn_Room_Loading_Game;
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
-    return EndsSoon() && !TeamToReturnTo(player) ? eRtn_Room_End_Game_Soon : 0;
+    const Seat* const seat = room_.SeatOf(player);
+    const bool isInvited = !isDecided_ && seat && Now() < seat->invitedUntil;
+    return EndsSoon() && !isInvited && !TeamToReturnTo(player) ? eRtn_Room_End_Game_Soon : 0;
 }
 
 std::vector<PlayerLoadingInfo> Match::Brief(Player& late) {

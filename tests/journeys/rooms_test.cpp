@@ -121,6 +121,34 @@ TEST_F(RoomsOfAHost, WhoIsLeftOwnsTheRoom) {
     bruno.stage.TakeLog();
 }
 
+// The others don't wait for her, and she doesn't stay behind.
+TEST_F(RoomsOfAHost, WhoseLineBreaksInTheCountComesLate) {
+    Start({.absence = 150, .hurry = 5});
+    engine::Relay line(port);
+    Visitor bruno(port, "Bruno"), carla(port, "Carla");
+    bruno.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    carla.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    Client anna(line.Port(), "Anna");
+    GameHub::Now()->RequestJoinRoom(1, "", anna.answered);
+    ASSERT_EQ(anna.Answer(), eRtn_Success);
+    ContentsInfo info{eLoadContents::joinroom, "gameroom_new", "", ""};
+    const auto page = anna.Open<GameRoomUi>("rooms/gameroom_new", info);
+    bruno.Tell("UPDATE_GAME_START_COUNT", R"("RN":1)");
+    anna.Until("the count", [&] { return !anna.stage.ui.only.empty(); });
+    line.Refuse(true);
+    line.Cut();
+    for (const auto& [step, next] : {std::pair("UPDATE_GAME_START", "SYNC_GAME_START "),
+                                     {"UPDATE_LOADING_END", "SYNC_ROUND_START_READY"}}) {
+        for (Visitor* each : {&bruno, &carla}) each->Tell(step, R"("RN":1)");
+        while (!bruno.game->Push().starts_with(next)) continue;
+    }
+    line.Refuse(false);
+    anna.Until("the match", [] { return GameRoom::currentRoomInfo().S == eRoom_Playing; });
+    while (!bruno.game->Push().starts_with("SYNC_INTRUSION_START")) continue;
+    page->Exit();
+    anna.stage.TakeLog();
+}
+
 // Her line is dead, and nobody knows it yet.
 TEST_F(RoomsOfAHost, WhoLeavesOverADeadLineIsOutOfTheRoom) {
     Start({.keepAlive = 0.1, .silence = 1});

@@ -129,14 +129,15 @@ void TakeDefault(const std::string& values, int& value) {
     if (const auto defaults = DataUtil::SplitValueBy(values); !defaults.empty()) value = defaults[0];
 }
 
+int ModeOf(const RoomInfo& room) { return room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI; }
+
 void SetGoal(RoomInfo& room, int goal) {
     room.RO.GK = goal;
     room.RO.GRW = static_cast<std::int16_t>(goal);
 }
 
 void SetMode(RoomInfo& room, int mode) {
-    const int before = room.RO.SPW ? ModeIndex_SpecialWarfare : room.eMI;
-    if (mode == before) return;  // chosen again: its rules stay
+    if (mode == ModeOf(room)) return;                // chosen again: its rules stay
     room.RO.SPW = mode == ModeIndex_SpecialWarfare;  // team death match with one kind of weapon
     if (room.RO.SPW) {
         room.RO.SPWT = WEAPON_CLASS_SNIPER;
@@ -224,7 +225,7 @@ namespace {
 // What the server has agreed to holds for the room.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const bool otherMode = room.eMI != changed.eMI;
+    const bool otherMode = ModeOf(room) != ModeOf(changed);
     room.RT = changed.RT;
     room.eMI = changed.eMI;
     room.MI = changed.MI;
@@ -375,9 +376,14 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
                                   user->TI, room.RN, character, &LoadInGameLoadingScene, &OnLoginRefused);
 }
 
+// His line stood still, and the others have begun. He comes late, then.
 void GameRoom::OnLoginRefused() {
+    currentRoomInfo().S = eRoom_Playing;
+    for (const std::string& key : sData().ToArrayKey())
+        if (key != MyInfo::Instance().UKey) sData().Find(key)->ST = eRoom_Playing;
     onGameStartCancel()();
-    MessageManager::Refuse(100459, 2);
+    onChangeRoomInfo()();
+    req_intrusion_start();
 }
 
 namespace {

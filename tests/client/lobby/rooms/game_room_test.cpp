@@ -155,6 +155,7 @@ TEST_F(Rooms, PushesChangeOnlyTheirRoomAndItsUsers) {
         {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":1,"AF":0})", {"no late"}},
         {"SYNC_CHANGE_ROOM_ALLOW_TYPE", R"({"RAT":2,"AF":1})", {}},
         {"SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"RT":"a","eMI":0,"MI":64,"RO":{"GT":60}})", {"room"}},
+        {"SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":0,"MI":64,"RO":{"SPW":true}})", {"room", "mode"}},
         {"SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"RT":"a","eMI":8,"MI":64,"RO":{}})", {"room", "mode"}},
         {"SYNC_GAME_START_GAME_COUNT", "{}", {"count"}},
         {"SYNC_GAME_START_CANCEL", R"({"Reason":1})", {"cancel"}},
@@ -169,10 +170,11 @@ TEST_F(Rooms, PushesChangeOnlyTheirRoomAndItsUsers) {
     EXPECT_EQ(Sent(), Lines());
 }
 
-TEST_F(Rooms, WhoCannotEnterTheMatchStaysInTheRoom) {
+TEST_F(Rooms, WhoseMatchHasBegunWithoutHimComesLate) {
+    const Lines late{"FUNC_ANS_LOGIN", "FUNC_ANS_INTRUSION_START"};
     for (const auto& [answer, told, next] :
-         {std::tuple(R"({"loginResult":false})", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}),
-          {"", Lines{"cancel"}, Lines{"FUNC_ANS_LOGIN"}},
+         {std::tuple(R"({"loginResult":false})", Lines{"cancel", "room"}, late),
+          {"", Lines{"cancel", "room"}, late},
           {R"({"loginResult":true})", Lines{},
            Lines{"FUNC_ANS_LOGIN", "FUNC_UPDATE_LEAVE_WAITING_ROOM", "FUNC_ANS_ROOM_LIST"}}}) {
         servers.answers["FUNC_ANS_LOGIN"] = answer;
@@ -250,7 +252,7 @@ TEST_F(WaitingRoom, TheCountLeavesNobodyLockedIn) {
     const struct {
         const char* login;  // what the server answers; none: no match comes at all
         double seconds;     // until the player is free again
-    } ends[] = {{R"({"loginResult":false})", 1}, {nullptr, 36}};
+    } ends[] = {{nullptr, 36}, {R"({"loginResult":false})", 1}};
     for (const auto& end : ends) {
         Sent();
         Push("SYNC_GAME_START_GAME_COUNT", "{}");
