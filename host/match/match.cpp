@@ -272,7 +272,7 @@ void Match::End(int winner) {
         news.teamBScore = score_[1];
         fighter->player->Tell(Hub::Game, news);
     }
-    if (round_ > 0 && !end.CountsVictories())
+    if (round_ > 0 && !end.Counts())
         for (const auto& fighter : fighters_ | std::views::filter(plays))
             realm_.news.Tell(*fighter->player, kCountsForNothing);
     for (const auto& fighter : fighters_ | std::views::filter(plays))

@@ -10,11 +10,12 @@ namespace {
 constexpr double kWholeVictory = 120;  // seconds, where the others have left
 }
 
-bool MatchEnd::CountsVictories() const { return !terms_.isForsaken || terms_.lasted >= kWholeVictory; }
+bool MatchEnd::Counts() const { return !terms_.isForsaken || terms_.lasted >= kWholeVictory; }
 
 double MatchEnd::Played(const Fighter& fighter) const {
     return fighter.Played(realm_.timers.Now(), terms_.lasted);
 }
+int MatchEnd::MinutesOf(const Fighter& fighter) const { return static_cast<int>(Played(fighter) / 60); }
 
 // ---- gains ----
 
@@ -77,7 +78,7 @@ void MatchEnd::PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome
     PlayerPtr player = realm_.players.WithId(account);
     if (!player)
         if (auto known = realm_.accounts.OfId(account)) player = std::make_shared<Player>(std::move(*known));
-    if (!player) return;
+    if (!player || Played(fighter) == 0) return;  // who has never come in hasn't lost either
     UserGameResult result = ResultOf(*player, fighter, outcome);
     const int level = realm_.facts.LevelOf(player->Experience());
     Write(*player, [&] {
@@ -126,16 +127,16 @@ SYNC_GAME_END MatchEnd::ListFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-void MatchEnd::Record(Player& player, Fighter& fighter, Outcome outcome) const {
-    auto& log = fighter.baseLog;
-    if (!terms_.winsAt.empty()) {
-        log[kKills] = fighter.kills;
-        log[kDeaths] = fighter.deaths;
-        log[kAssists] = fighter.assists;
-    }
-    if (CountsVictories() && outcome != Outcome::Even)
+// All of a match against other players stands there, or nothing: else the numbers contradict each other.
+void MatchEnd::Record(Player& player, const Fighter& fighter, Outcome outcome) const {
+    if (!Counts() || terms_.winsAt.empty()) return;
+    auto log = fighter.baseLog;
+    log[kKills] = fighter.kills;
+    log[kDeaths] = fighter.deaths;
+    log[kAssists] = fighter.assists;
+    log[kMinutes] = MinutesOf(fighter);
+    if (outcome != Outcome::Even)
         for (const int place : terms_.winsAt) ++log[outcome == Outcome::Won ? place : place + 1];
-    log[kMinutes] = static_cast<int>(Played(fighter) / 60);
     Account& account = player.account;
     std::ranges::transform(account.baseLog, log, account.baseLog.begin(), std::plus());
     std::ranges::transform(account.weaponLog, fighter.weaponLog, account.weaponLog.begin(), std::plus());
@@ -144,27 +145,26 @@ void MatchEnd::Record(Player& player, Fighter& fighter, Outcome outcome) const {
 void MatchEnd::CountDeeds(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    if (!terms_.hasBegun) return;
+    if (!terms_.hasBegun || !Counts()) return;
+    const bool hasWon = outcome == Outcome::Won, isRaid = terms_.mode == ModeIndex_AIRaid;
     const auto& log = fighter.baseLog;
-    std::vector<Deed> deeds{{eKillCount, eTotalKill, log[kKills]},
+    std::vector<Deed> deeds{{eKillCount, eTotalKill, isRaid ? 0 : fighter.kills},
                             {eKillCount, eHeadShot, log[kHeadShots]},
                             {eKillCount, eFirstKill, log[kFirstKills]},
                             {eKillCount, eDoubleKill, log[kDoubleKills]},
                             {eKillCount, eTrippleKill, log[kTripleKills]},
-                            {ePlayTime, eTotalPlayTime, log[kMinutes]},
+                            {ePlayTime, eTotalPlayTime, MinutesOf(fighter)},
                             {eKillCount, eSubWeaponKill, fighter.killsBySlot[2]},
                             {eKillCount, eKnifeKill, fighter.killsBySlot[3]},
                             {eKillCount, eThrowKill, fighter.killsBySlot[4]}};
-    const bool hasWon = outcome == Outcome::Won, isRaid = terms_.mode == ModeIndex_AIRaid;
-    std::vector<int> kinds;
-    if (CountsVictories()) kinds.push_back(terms_.mode);
-    if (CountsVictories() && !isRaid) kinds.push_back(static_cast<int>(eAllGame));  // against other players
+    std::vector<int> kinds{terms_.mode};
+    if (!isRaid) kinds.push_back(static_cast<int>(eAllGame));  // against other players
     for (const int kind : kinds) {
         deeds.push_back({eMatchGame, kind});
         if (outcome != Outcome::Even) deeds.push_back({hasWon ? eMatchWin : eLoseCount, kind});
         if (hasWon && fighter.deaths == 0) deeds.push_back({eNoDeathWin, kind});
     }
-    if (CountsVictories() && isRaid && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
+    if (isRaid && hasWon) deeds.push_back({eAIRaidProceed, eNormalGame});
     realm_.missions.Count(player, deeds);
 }
 

@@ -34,7 +34,7 @@ public:
     void CountDeeds(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     game::SYNC_GAME_END ListFor(const Player& viewer) const;
-    bool CountsVictories() const;  // not if the others have left at once: two friends could farm that
+    bool Counts() const;  // not if the others have left at once: two friends could farm victories
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
@@ -44,11 +44,12 @@ private:
         Items won, received;  // some of it he may have had already
     };
 
-    double Played(const Fighter& fighter) const;
+    double Played(const Fighter& fighter) const;  // seconds
+    int MinutesOf(const Fighter& fighter) const;
     game::UserGameResult ResultOf(const Player& player, const Fighter& fighter, Outcome outcome) const;
     std::vector<Gift> PrizesOf(const Fighter& fighter, Outcome outcome) const;
     bool Write(Player& player, const std::function<void()>& work) const;
-    void Record(Player& player, Fighter& fighter, Outcome outcome) const;
+    void Record(Player& player, const Fighter& fighter, Outcome outcome) const;
     void Total(game::UserGameResult& result, const Player& player, int level) const;
 
     Realm& realm_;

@@ -525,7 +525,6 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
 
     constexpr float kFarOff = 20;  // where a monster is follows from what its leader says
     std::map<int, SYNC_MONSTER_DAMAGE> hits;
-    std::size_t hitting = 0;
     for (std::size_t i = 0; i < notice.ml.size(); ++i) {
         const Monster* monster = Alive(notice.ml[i]);
         const float distance = monster ? glm::distance(from.place, WhereIs(*monster)) : 0;
@@ -533,18 +532,14 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         const int node = i < notice.bulletList.size() ? notice.bulletList[i].hitNodeType : kBody;
         const double damage =
             row->Class == WEAPON_CLASS_STRIKE ? row->StabAt(from.blow, node) : row->DamageAt(distance, node);
-        ++hitting;
         auto& hit = hits[notice.ml[i]];
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
     }
-    const std::size_t all = std::max<std::size_t>(notice.ml.size(), 1);
-    InTurn(from, notice.weaponIndex,
-           [=, this, kind = row->Class, item = notice.weaponIndex](Fighter& shooter) {
-               CountAttack(shooter, kind, hitting, all);
-               for (const auto& [number, hit] : hits)
-                   if (HurtMonster(shooter, number, item, hit)) return;
-           });
+    InTurn(from, notice.weaponIndex, [=, this, item = notice.weaponIndex](Fighter& shooter) {
+        for (const auto& [number, hit] : hits)
+            if (HurtMonster(shooter, number, item, hit)) return;
+    });
 }
 
 void RaidMatch::BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters) {

@@ -426,6 +426,7 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
                  {R"("eMI":14,"MI":75)", "SYNC_STAGE_START_READY", &anna, false}};
     for (const auto& [rules, begins, gone, returns] : cases) {
         SCOPED_TRACE(gone->name + " " + rules);
+        const auto before = Record(*gone);
         anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
         for (Person* each : {&bruno, &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
@@ -437,7 +438,7 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
         for (const char* step : {"UPDATE_GAME_START", "UPDATE_LOADING_END"}) {
             for (Person* each : {&anna, &bruno, &clara})
                 if (each != gone) each->Game(step, "\"RN\":1");
-            Wait(2);
+            Wait(3.5);
         }
         EXPECT_EQ(waits.Heard(begins), 0);
         if (returns) gone->game.brokenAt.reset();
@@ -451,7 +452,41 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
                   returns ? "true" : "false");
         for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_EXIT_WORLD");
         Wait(1);
+        if (!returns) EXPECT_EQ(Record(*gone), before) << "who has never been in it hasn't lost it";
     }
+}
+
+TEST_F(Endings, WhoIsLetInJustBeforeTheLastMinuteStaysIn) {
+    const auto ask = [](Person& who, const char* what) {
+        return SmallHost::Field(who.Game(what, R"("RN":1,"PW":"")"), "RS");
+    };
+    Person dora(*this, "Dora"), emil(*this, "Emil");
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
+    Wait(230);
+    for (Person* late : {&clara, &dora}) EXPECT_EQ(ask(*late, "ANS_JOIN_ROOM"), "0");
+    Wait(15);
+    EXPECT_EQ(ask(emil, "ANS_JOIN_ROOM"), "2049");
+    EXPECT_EQ(ask(clara, "ANS_INTRUSION_START"), "0");
+    Wait(25);
+    EXPECT_EQ(ask(clara, "ANS_INTRUSION_LOADING_END"), "0");
+    EXPECT_EQ(ask(dora, "ANS_INTRUSION_START"), "2049") << "she has only sat there";
+}
+
+// The numbers that players see of each other fit together.
+TEST_F(Endings, WhatDoesNotCountStandsNowhere) {
+    const auto play = [&](const char* rules, double seconds) {
+        Play({&anna, &bruno}, rules);
+        Kill(anna, 8);
+        Wait(seconds);
+        bruno.Game("UPDATE_EXIT_WORLD");
+        Wait(1);
+        const std::string profile = anna.Ask(anna.lobby, "ANS_USER_PROFILE");
+        return profile.substr(profile.find(',', profile.find("\"userbaselog\"")));  // without her experience
+    };
+    const std::string before = play(R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})", 60);
+    EXPECT_EQ(before.find_first_of("123456789"), before.npos) << "he has left too soon: " << before;
+    const std::string after = play(R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})", 130);
+    EXPECT_TRUE(after.starts_with(",1,0,1,0,")) << after;
 }
 
 TEST_F(Endings, WhatIsSaidBeforeAnAnnouncedClosingLeavesItsTime) {

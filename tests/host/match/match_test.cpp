@@ -527,7 +527,8 @@ TEST_F(Matches, ARaidGoesFromStageToStageUntilTheBossFalls) {
     EXPECT_EQ(Field(end, "winTeam"), "0") << end;
     EXPECT_NE(end.find(R"("cil":[{"UID":)"), end.npos) << "he has fallen, but is the first: " << end;
     const std::string profile = bruno->Lobby("ANS_USER_PROFILE");
-    EXPECT_NE(profile.find(",1,1,0]"), profile.npos) << "his stab isn't in the record: " << profile;
+    EXPECT_NE(profile.find(R"("userweaponlog":[0,0,0,0,0,0,0,0,0,0,0,0,0,0,0])"), profile.npos)
+        << "the record is of players who fought each other: " << profile;
 }
 
 TEST_F(Matches, WhoLosesHisLineInARaidLiesThereUntilHeIsBack) {
