@@ -110,7 +110,7 @@ void BuddyService::Set(std::int64_t account, std::int64_t other, eBuddyState sta
         realm_.accounts.OnceSaved([=, this] { TellOf(*player, other, state); });
 }
 
-// Under his new name. Clients know him by his key.
+// As he is now. Clients know him by his key.
 void BuddyService::Introduce(std::int64_t account) {
     for (const auto& [other, known] : realm_.friends.WhoKnow(account))
         if (const PlayerPtr here = realm_.players.WithId(other)) TellOf(*here, account, known);
@@ -226,10 +226,13 @@ void BuddyService::Watch() {
         SYNC_CHANGE_USER_STATE news;
         news.NN = player->account.name;
         news.US = StateOf(account);
+        const int level = realm_.facts.LevelOf(player->Experience());
+        int& known = levels_.try_emplace(account, level).first->second;
+        if (std::exchange(known, level) != level) Introduce(account);
         if (std::exchange(told_[account], news.US) == news.US) continue;
-        for (const auto& [other, known] : realm_.friends.WhoKnow(account))
+        for (const auto& [other, state] : realm_.friends.WhoKnow(account))
             if (const PlayerPtr here = realm_.players.WithId(other);
-                here && (known == Friend || known == Temp))
+                here && (state == Friend || state == Temp))
                 here->Tell(Hub::Buddy, news);
         if (news.US == eUserState::Playing)
             realm_.TryChange(*player, "whoever plays together won't find each other again",

@@ -48,6 +48,7 @@ private:
     Realm& realm_;
     engine::Random random_;
     std::unordered_map<std::int64_t, buddy::eUserState> told_;  // by account
+    std::unordered_map<std::int64_t, int> levels_;              // of which his friends know
     std::unordered_map<std::int64_t, int> companies_;           // the last one of each
 };
 

@@ -4,7 +4,6 @@
 
 #include "client/net/protocol/mail_protocol.h"
 #include "engine/core/text.h"
-#include "host/match/fighter.h"
 
 using namespace engine;
 using namespace QivServerCommon::ClanProtocol;
@@ -197,7 +196,7 @@ std::optional<clan::ClanMember> ClanService::Shown(const Player& viewer, const C
     shown.G = std::max(member.grade, int{kMember});
     shown.JD = Day(member.since);
     shown.VD = Day(member.seen);
-    shown.CMC = account->baseLog[kWon] + account->baseLog[kWon + 1];
+    shown.CMC = member.matches;
     return shown;
 }
 

@@ -15,14 +15,11 @@ namespace {
 constexpr int kHolds = 30;
 constexpr int kLevelPoints = 100, kLastLevel = 10;
 
-// What the members of each clan have done is counted when one of them changes, not when somebody asks: its
-// rank depends on all the others'. Nothing of this is kept in the file.
+// What the members of each clan have done for it is counted when one of them changes, not when somebody asks:
+// its rank depends on all the others'. Only the members' own numbers are kept in the file.
 constexpr std::string_view kRecords[] = {
-    // Places 1 and 2 of a player's records count matches won and lost.
     "CREATE TEMP VIEW counted_clan AS SELECT clan AS id, COUNT(*) AS members,"
-    " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader,"
-    " SUM(COALESCE(json_extract(state, '$.baseLog[1]'), 0)) AS won,"
-    " SUM(COALESCE(json_extract(state, '$.baseLog[2]'), 0)) AS lost"
+    " MAX(CASE WHEN grade = 250 THEN account.name END) AS leader, SUM(won) AS won, SUM(lost) AS lost"
     " FROM clan_member JOIN account ON account.id = account AND json_valid(state) WHERE grade >= 0"
     " GROUP BY clan",
     "CREATE TEMP TABLE clan_record (id INTEGER PRIMARY KEY, members, leader, won, lost,"
@@ -31,15 +28,21 @@ constexpr std::string_view kRecords[] = {
     "INSERT INTO clan_record SELECT * FROM counted_clan",
     "CREATE TEMP TRIGGER member_came AFTER INSERT ON clan_member BEGIN"
     " REPLACE INTO clan_record SELECT * FROM counted_clan WHERE id = NEW.clan; END",
-    "CREATE TEMP TRIGGER member_changed AFTER UPDATE OF grade ON clan_member BEGIN"
+    "CREATE TEMP TRIGGER member_changed AFTER UPDATE OF grade, won ON clan_member BEGIN"
     " REPLACE INTO clan_record SELECT * FROM counted_clan WHERE id = NEW.clan; END",
     "CREATE TEMP TRIGGER member_left AFTER DELETE ON clan_member BEGIN"
     " DELETE FROM clan_record WHERE id = OLD.clan;"
     " INSERT INTO clan_record SELECT * FROM counted_clan WHERE id = OLD.clan; END",
+    // Places 1 and 2 of a player's records count matches won and lost.
     "CREATE TEMP TRIGGER account_changed AFTER UPDATE OF name, state ON account"
     " WHEN NEW.name IS NOT OLD.name"
     " OR json_extract(NEW.state, '$.baseLog') IS NOT json_extract(OLD.state, '$.baseLog') BEGIN"
-    " UPDATE clan_member SET grade = grade WHERE account = NEW.id; END",
+    " UPDATE clan_member SET"
+    " won = won + COALESCE(json_extract(NEW.state, '$.baseLog[1]'), 0)"
+    " - COALESCE(json_extract(OLD.state, '$.baseLog[1]'), 0),"
+    " lost = lost + COALESCE(json_extract(NEW.state, '$.baseLog[2]'), 0)"
+    " - COALESCE(json_extract(OLD.state, '$.baseLog[2]'), 0)"
+    " WHERE account = NEW.id AND grade >= 0; END",
     "CREATE TEMP VIEW shown_clan AS SELECT id, name, text, join_type, symbol, background, frame, made,"
     " members, leader, won, lost, points,"
     " (SELECT COUNT(*) + 1 FROM clan_record AS better WHERE better.points > clan_record.points) AS rank,"
@@ -47,8 +50,13 @@ constexpr std::string_view kRecords[] = {
 };
 
 ClanPlace ReadMember(const Database::Row& row) {
-    return {row.Number(0), row.Number(1), row.Number(2), static_cast<int>(row.Number(3)),
-            row.Number(4), row.Number(5)};
+    return {row.Number(0),
+            row.Number(1),
+            row.Number(2),
+            static_cast<int>(row.Number(3)),
+            row.Number(4),
+            row.Number(5),
+            static_cast<int>(row.Number(6))};
 }
 
 std::optional<ClanInfo> FirstOf(std::vector<ClanInfo> clans) {
@@ -118,8 +126,9 @@ std::vector<ClanInfo> Clans::WithRoom() {
 
 std::optional<ClanPlace> Clans::Of(std::int64_t account) {
     std::optional<ClanPlace> member;
-    database_.Run("SELECT number, account, clan, grade, since, seen FROM clan_member WHERE account = ?",
-                  {account}, [&](const Database::Row& row) { member = ReadMember(row); });
+    database_.Run(
+        "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member WHERE account = ?",
+        {account}, [&](const Database::Row& row) { member = ReadMember(row); });
     return member;
 }
 
@@ -141,7 +150,7 @@ std::optional<ClanInfo> Clans::Joined(std::int64_t account) {
 std::vector<ClanPlace> Clans::In(std::int64_t clan, bool areWaiting) {
     std::vector<ClanPlace> members;
     database_.Run(
-        "SELECT number, account, clan, grade, since, seen FROM clan_member"
+        "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member"
         " WHERE clan = ? AND (grade < 0) = ? ORDER BY number",
         {clan, std::int64_t{areWaiting}},
         [&](const Database::Row& row) { members.push_back(ReadMember(row)); });

@@ -16,6 +16,7 @@ struct ClanPlace {
     std::int64_t account = 0, clan = 0;
     int grade = kWaiting;
     std::int64_t since = 0, seen = 0;
+    int matches = 0;  // as a member
 };
 
 class Clans {

@@ -71,9 +71,19 @@ constexpr std::string_view kPieces[] = {
     "PRAGMA user_version = 6",
 };
 
+// What a member had done before he came was his clan's, too. Nobody knows how much that was.
+constexpr std::string_view kOwnMatches[] = {
+    "ALTER TABLE clan_member ADD COLUMN won INTEGER DEFAULT 0",
+    "ALTER TABLE clan_member ADD COLUMN lost INTEGER DEFAULT 0",
+    "UPDATE clan_member SET won = COALESCE(json_extract(state, '$.baseLog[1]'), 0),"
+    " lost = COALESCE(json_extract(state, '$.baseLog[2]'), 0)"
+    " FROM account WHERE account.id = clan_member.account AND json_valid(state) AND grade >= 0",
+    "PRAGMA user_version = 7",
+};
+
 // A step that players have taken stays as it is: changes come as a new one behind it, with its own number at
 // the end.
-constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices, kPieces};
+constexpr Step kSteps[] = {kFirst, kLooks, kFormerNames, kMembers, kDevices, kPieces, kOwnMatches};
 constexpr auto kNewest = static_cast<std::int64_t>(std::size(kSteps));
 
 std::int64_t NumberFrom(Database& database, std::string_view sql) {

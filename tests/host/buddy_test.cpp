@@ -63,6 +63,40 @@ TEST_F(Buddies, AQuickMatchIsAFriendsFirst) {
     EXPECT_EQ(Field(anna.Game("ANS_QUICK_JOIN"), "RT"), "Bruno") << "though there is a fuller room";
 }
 
+TEST_F(StillHost, AQuickMatchLeadsWhereOneCanPlay) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara"), dora(*this, "Dora");
+    const auto roomOf = [](Person& who) { return SmallHost::Field(who.Game("ANS_QUICK_JOIN"), "RT"); };
+    for (Person* owner : {&anna, &bruno}) owner->Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    clara.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    EXPECT_EQ(roomOf(dora), "Anna") << "it is the fuller one";
+    dora.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(roomOf(dora), "Bruno") << "she has just left the other";
+    EXPECT_EQ(roomOf(dora), "Anna") << "and now this one, too";
+    dora.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    anna.game.brokenAt = timers->Now();
+    Person emil(*this, "Emil");
+    EXPECT_EQ(roomOf(emil), "Bruno") << "nobody can start there";
+}
+
+TEST_F(StillHost, FriendsSeeEachOthersLevelAsItIs) {
+    std::ofstream(folder / "host.json") << SmallHost::Facts().insert(
+        1, R"("ExpInfoTable":[{"Level":1,"Value":1,"Max_Value":1},{"Level":2,"Value":9,"Max_Value":9}],)");
+    Start();
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    Line hers("buddyhub"), his("buddyhub");
+    anna.Ask(hers, "ANS_LOGIN", R"("NN":"Anna")");
+    bruno.Ask(his, "ANS_LOGIN", R"("NN":"Bruno")");
+    anna.Ask(hers, "ANS_REQUEST_BUDDY", R"("NN":"Bruno")");
+    bruno.Ask(his, "ANS_PROCESS_BUDDY_REQUEST", R"("NN":"Anna","R":1)");
+    Wait(300);
+    hers.pushes.clear();
+    bruno.Game("ANS_TRAINING_GAME_END", R"("Kill":20,"Death":0)");
+    Wait(1);
+    ASSERT_EQ(hers.pushes.size(), 1u);
+    EXPECT_EQ(SmallHost::Field(hers.pushes[0], "E"), "2") << hers.pushes[0];
+    for (Line* line : {&hers, &his}) hubs->Left(*line);
+}
+
 TEST_F(Buddies, WhoPlayedTogetherFindsEachOtherAgain) {
     Friendly anna(port, "Anna"), bruno(port, "Bruno"), clara(port, "Clara");
     const std::string it = "\"RN\":" + Field(anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)"), "RN");

@@ -99,8 +99,10 @@ TEST_F(Clans, RankByWhatTheirMembersHaveDone) {
     clans.Add(players[0], founded[2], host::kMember, 0);
     clans.Close(founded[0]);
     founded.erase(founded.begin());
-    win(0, 2);
+    EXPECT_EQ(clans.Ranked(founded[1])->CCR.CC, 0) << "he has won nothing for it yet";
+    win(0, 3);
     EXPECT_EQ(ranks(), (std::vector{2, 1})) << "what he has won counts for the clan that he is in";
+    EXPECT_EQ(clans.Of(players[0])->matches, 3);
 }
 
 TEST_F(Clans, TheirNamesDeceiveNobody) {
