@@ -4,6 +4,7 @@
 #include "client/core/qiv_log.h"
 #include "client/core/ui/message_manager.h"
 #include "client/core/ui/popup_ui.h"
+#include "client/core/ui/ui_contents_loader.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/notification.h"
 #include "client/lobby/lobby_scene.h"
@@ -274,7 +275,13 @@ void GameRoomUi::UiBtn_ClickCancleBtn() {
     if (GameRoom::IsMaster()) GameRoom::update_game_start_cancel();
 }
 
-void GameRoomUi::OnClickUiBtn_Bag() { LobbyScene::instance()->LoadContents_addon(eLoadContents::bagpreset); }
+void GameRoomUi::OnClickUiBtn_Bag() {
+    const auto lobby = LobbyScene::instance();
+    if (lobby->uiContentsLoader->GetContent(eLoadContents::bagpreset))
+        lobby->CloseContentsByContentsKey(eLoadContents::bagpreset);
+    else
+        lobby->LoadContents_addon(eLoadContents::bagpreset);
+}
 
 void GameRoomUi::OnClickLockChange() {
     if (!GameRoom::IsMaster()) {

@@ -12,8 +12,8 @@
 
 using namespace engine;
 
-FIELDS(MailBoxUI, UiContents, _taps, _pageRoot, _pages, _waitingPage, _emptyPage, _bottomBtns, _removeAllBtn,
-       _getAllBtn, _mailDetail, _letterSystem)
+FIELDS(MailBoxUI, UiContents, _taps, _tapNews, _pageRoot, _pages, _waitingPage, _emptyPage, _bottomBtns,
+       _removeAllBtn, _getAllBtn, _mailDetail, _letterSystem)
 METHODS(MailBoxUI, OnClickMailBoxType, OnClick_Exit, OnClick_RecevieAll, OnClick_RemoveAll)
 REGISTER_COMPONENT(MailBoxUI)
 
@@ -74,12 +74,19 @@ void MailBoxUI::OnClickMailBoxType(eMailBoxType tap) {
 
 void MailBoxUI::LookForNews(std::vector<int> boxes) {
     const bool isHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
+    _news = boxes;
+    MarkNews();
     if (!boxes.empty())
         LobbyScene::AddNewEventIndicator("mail");
     else if (_holdsItems[0].has_value())  // else there may be some
         LobbyScene::RemoveNewEventIndicator("mail");
     const bool leads = std::exchange(_opens, false) && !isHere && !boxes.empty();
     if (leads) OnClickMailBoxType(static_cast<eMailBoxType>(boxes[0]));
+}
+
+void MailBoxUI::MarkNews() {
+    for (std::size_t i = 0; i < _tapNews.size(); ++i)
+        _tapNews[i]->SetActive(_holdsItems[i].value_or(false) || std::ranges::count(_news, int(i)) > 0);
 }
 
 void MailBoxUI::ShowNotes() {
@@ -112,6 +119,7 @@ void MailBoxUI::UpdateView() {
     const bool holdsItems = std::ranges::count(sData, 0, &MailBox::IT) > 0;
     _getAllBtn->SetEnabled(holdsItems);
     if (_currentType != eMailBoxType::eNoteBox && !_waitingPage->SwitchedOn()) _holdsItems[box] = holdsItems;
+    MarkNews();
 }
 
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailBox* mail) {

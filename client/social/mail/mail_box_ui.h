@@ -27,6 +27,7 @@ class MailBoxUI : public UiContents {
 public:
     // Three of each, by eMailBoxType.
     std::vector<engine::Ref<UIButtonContainer>> _taps;
+    std::vector<engine::Ref<engine::SceneObject>> _tapNews;   // something new is there, or can be taken
     std::vector<engine::Ref<engine::SceneObject>> _pageRoot;  // as many rows as a page has
 
     engine::Ref<PageButtons> _pages;
@@ -60,6 +61,7 @@ private:
     void StartWaiting();
     void EndWaiting(int result);               // and tells the player if it has failed
     void LookForNews(std::vector<int> boxes);  // those that held some until now
+    void MarkNews();
     static void Tell(const std::string& text);
 
     // ---- mail_box_ui_requests.cpp ----
@@ -84,6 +86,7 @@ private:
     eMailBoxType _currentType = eMailBoxType::eMax;
     std::vector<MailBox> sData;  // in that box; ERT is the moment on the real-time clock at which one goes
     std::array<int, 3> _pageSave{};                  // the page of each box
+    std::vector<int> _news;                          // the other boxes that hold some
     std::array<std::optional<bool>, 3> _holdsItems;  // that can still be taken; none: he hasn't looked
     bool _opens = false;                             // and goes where the news is
     bool _isOutdated = false;                        // some came under an open note

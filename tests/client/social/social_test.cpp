@@ -369,6 +369,8 @@ TEST_F(Mail, ItOpensWhereTheNewsIs) {
     servers.answers["FUNC_ANS_MAILBOX_LIST"] = R"({"RS":0,"ML":[],"NB":[2]})";
     const auto page = Open<MailBoxUI>("ui_lobby/mail_new");
     EXPECT_EQ(TextOf("noteRows/row1/words"), "Hi");
+    EXPECT_TRUE(At("clan/news")->Active());
+    EXPECT_FALSE(At("notes/news")->Active()) << "he sees it";
     Tap("head/items");
     EXPECT_TRUE(At("rows/empty")->Active()) << "where the player wants to look";
 }
