@@ -26,7 +26,8 @@ using namespace engine;
 
 // ---- turning ----
 
-// The drag of a frame that took too long waits for the next one, so that the view doesn't jump.
+// The drag of a frame that took too long waits for the next one, so that the view doesn't jump. No two wait
+// in a row: from then on all may take as long.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
     TurnByMouse();
@@ -34,8 +35,10 @@ void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_frameTimes.size() > 10) _frameTimes.pop_front();
     const float average = std::accumulate(_frameTimes.begin(), _frameTimes.end(), 0.0f) /
                           static_cast<float>(_frameTimes.size());
+    const bool waits = frameTime > 2 * average;
+    if (waits) _frameTimes = {frameTime};
     const auto thumbs = MatchView::Now().thumbs;
-    if (!thumbs || frameTime > 2 * average) return UpdateRotation(0, 0, 0);
+    if (!thumbs || waits) return UpdateRotation(0, 0, 0);
 
     const glm::vec2 drag = std::exchange(thumbs->AngleDelta, {0, 0});
     if (drag != glm::vec2(0)) ClearAssistAim();

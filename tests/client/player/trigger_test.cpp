@@ -210,6 +210,23 @@ TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
     }
 }
 
+TEST_F(Triggers, TheViewStopsForNoTwoFramesWhenThePhoneBecomesSlow) {
+    Begin(ModeIndex_TeamDeath);
+    Hold("rifle");
+    glm::vec2 thumb = Stage::PixelsOf(*At("live/look"));
+    stage.Touch(1, Down, thumb);
+    std::string turns;
+    for (const auto& [frames, seconds] : {std::pair(10, 1 / 60.0f), {5, 1 / 15.0f}})
+        for (int i = 0; i < frames; ++i) {
+            const glm::quat before = Player().cameraLookRotation;
+            stage.Touch(1, Moved, thumb += glm::vec2(5, 0));
+            stage.Frames(1, seconds);
+            Player().FirstUpdate(), Player().OnUpdate(seconds);
+            turns += Player().cameraLookRotation == before ? '.' : '+';
+        }
+    EXPECT_EQ(turns, "++++++++++.++++");
+}
+
 TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
     Begin(ModeIndex_TeamDeath);
     for (const bool isCutScene : {true, false}) {
