@@ -24,6 +24,7 @@
 #include "engine/ui/sprite.h"
 #include "engine/ui/touch_area.h"
 #include "engine/ui/tweens.h"
+#include "engine/ui/ui.h"
 
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
@@ -85,9 +86,9 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
 public:
     using FireButtonHandler::FireButtonHandler;
-    bool OnClickEvent() override {
-        constexpr float kNear = 140;
-        if (glm::length(Way()) > kNear) return false;
+    bool OnClickEvent() override {  // not if another button is nearer, which he has missed
+        const auto meant = Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit());
+        if (glm::length(Way()) > kNear || meant != _button) return false;
         Grow(_button, true);
         return FireButtonHandler::OnClickEvent();
     }
@@ -95,7 +96,7 @@ public:
     void OnDragEvent() override {
         const glm::vec2 way = Way();
         const float length = glm::length(way);
-        MoveTo(length < 110 ? Finger() : Home() + way / length * 90.0f);
+        MoveTo(length < kNear ? Finger() : Home() + way / length * 90.0f);
     }
     void OnDragEndEvent() override {
         GoHome();
@@ -103,6 +104,8 @@ public:
     }
 
 private:
+    static constexpr float kNear = 110;
+
     glm::vec2 Home() const {
         const auto parent = _button ? _button->Owner().Parent() : nullptr;
         return parent ? parent->Global().Outside(_home) : _home;

@@ -105,8 +105,22 @@ TEST_F(Thumbs, WalkAsFastFromNearAnEdge) {
     }
 }
 
+TEST_F(Thumbs, DontFireWhereTheyMissAnotherButton) {
+    constexpr float kHalf = 41, kMillimetre = 10;
+    const glm::vec2 fire = PlaceOf("fire");
+    for (const char* button : {"reload", "jump", "duck", "live/zoom"})
+        for (const glm::vec2 side : {glm::vec2(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+            const glm::vec2 beside = PlaceOf(button) + side * (kHalf + kMillimetre);
+            stage.Touch(1, Down, beside);
+            EXPECT_FALSE(thumbs->IsFire) << button << side.x << side.y;
+            stage.Touch(1, Up, beside);
+        }
+    stage.Touch(1, Down, {Screen::Now().size.x - 1, fire.y});
+    EXPECT_FALSE(thumbs->IsFire) << "a palm";
+}
+
 TEST_F(Thumbs, FireFromBesideTheButton) {
-    const glm::vec2 home = PlaceOf("fire"), beside = home + glm::vec2(-76, 60),
+    const glm::vec2 home = PlaceOf("fire"), beside = home + glm::vec2(76, 60),
                     away = home + glm::vec2(-150, 90);
     stage.Touch(1, Down, beside);
     EXPECT_TRUE(thumbs->IsFire);
