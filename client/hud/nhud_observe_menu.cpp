@@ -280,13 +280,13 @@ void NHUDObserveMenu::FollowAnother() {
     if (const auto next = NextAlive()) MoveToPlayer(next->playerIndex);
 }
 
-// He sees the fall first.
+// He sees the fall first, and goes on with whoever is back in time.
 Routine NHUDObserveMenu::DieObserverChange() {
-    constexpr double CHANGE_PLAYER_WAIT_TIME = 2;
-    if (hud::Watched()) {
+    if (const auto fallen = hud::Watched()) {
         if (Cameras().currentState == CameraState::ObservePV)  // from behind he sees it anyway
             Cameras().SetCameraMode(CameraState::DeadCam);
-        co_await hud::RealTime(hud::Now() + CHANGE_PLAYER_WAIT_TIME);
+        co_await hud::Mode()->ReturnOf(fallen);
+        if (fallen && !fallen->IsDead) co_return MoveToPlayer(fallen->playerIndex);
     }
     co_await Until([] { return bool(NextAlive()); });
     FollowAnother();

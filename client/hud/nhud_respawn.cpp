@@ -10,6 +10,7 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_player_infomation.h"
 #include "client/hud/nhud_progress_bar.h"
+#include "client/match/game_mode.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/text.h"
@@ -42,8 +43,7 @@ std::string WhereFrom() {
 }  // namespace
 
 void NHUDRespawn::RespawnStart(const std::string& enemyName, int weaponIndex) {
-    for (const auto mode : {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid})
-        if (hud::IsMode(mode)) return;
+    if (!hud::Mode()->BringsBack()) return;
     std::string weapon = hud::ItemName(weaponIndex);
     if (weapon.empty()) weapon = UILabelEx::GetString(100385);
     weapon = Format("[67BAFF]{0}[-]", weapon);

@@ -221,6 +221,8 @@ public:
 
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
+    bool BringsBack() const;                            // who falls, and not only to the next round
+    engine::Wait ReturnOf(const Player& fallen) const;  // or until nobody waits for it any longer
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -277,7 +279,6 @@ protected:
     bool HasOpponents() const;
     void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
     virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
-    virtual bool ReturnsSoon() const { return phase == Phase::Waiting; }  // whoever comes late, to begin with
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's

@@ -213,11 +213,24 @@ void GameMode::StartDieCamera(const Player& killer) {
     _coDieCamera = Define::QivClient()->StartRoutine(DieCamera(killer));
 }
 
+bool GameMode::BringsBack() const {
+    constexpr eModeIndex kForGood[] = {ModeIndex_BombMatch, ModeIndex_Eliminate, ModeIndex_AIRaid};
+    return std::ranges::count(kForGood, gameModeIndex) == 0;
+}
+
 // Servers bring one back after two seconds, a little sooner or later: others' eyes would only flash up then,
-// and betray where somebody stands.
+// and betray where somebody stands. Whoever comes late is brought soon, too.
+Wait GameMode::ReturnOf(const Player& fallen) const {
+    const double enough = World::now->clock.real + (BringsBack() || phase == Phase::Waiting ? 3 : 2);
+    return Until(
+        [fallen, enough] { return (fallen && !fallen->IsDead) || World::now->clock.real >= enough; });
+}
+
 Routine GameMode::DieCamera(Player killer) {
-    co_await Seconds(ReturnsSoon() ? 3 : 2);
-    if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;  // he is back already
+    const Player fallen = Get3rdPlayer(Cameras::Instance().currentPlayer);
+    co_await ReturnOf(fallen);
+    if (_gamePlayer && !_gamePlayer->GetDeadState()) co_return;       // he is back already
+    if (fallen && ObserveNextPlayer(fallen->playerIndex)) co_return;  // the one he watches is
     ObserveAfterDeath(killer);
 }
 

@@ -49,7 +49,7 @@ public:
 
     Signal<> appears;                             // at a place to start from
     Signal<> watches, watchesNobody;              // until then
-    Signal<> eyesChanged;                         // he sees through somebody else's than before
+    Signal<> eyesChanged;                         // he sees through others than before, or in a new life
     Signal<const std::string&, int> fell;         // by whose hand, and with which weapon
     Signal<int, int, int> hurt;                   // who, by how much, and by whom
     Signal<float> blinded;                        // for so many seconds

@@ -9,7 +9,6 @@ public:
     void AddGamePlayerComponent(engine::SceneObject& object) override;
     engine::Owned<Game3rdPlayer> Create3rdPlayer() override;
     void ObserveAfterDeath(const Player&) override { ObserveMates(); }
-    bool ReturnsSoon() const override { return true; }
 };
 
 // Everybody for himself, whatever team the server puts him in.
@@ -21,7 +20,6 @@ public:
     bool IsSameTeam(const GamePlayer& a, const Game3rdPlayer& b) const override;
     void UpdateUserRank() override;
     void ObserveAfterDeath(const Player& killer) override;
-    bool ReturnsSoon() const override { return true; }
     void SendRadioMessage(int, int) override {}  // there is nobody to talk to
     bool HasTeams() const override { return false; }
 

@@ -79,8 +79,10 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 void GameCameraManager::SetCameraMode(CameraState state) {
     if (currentState == CameraState::ObservePV && state != currentState) OnLeavePVObserver();
     if (state == CameraState::ObservePV) OnChangePVObserver();
-    if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state)))
+    if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
         mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
+        mode->Update(_pvCamera, _gameCamera);  // or one picture would still look where the last one did
+    }
     prevState = std::exchange(currentState, state);
 }
 
@@ -107,7 +109,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     if (!player) return;
     GameMode& mode = *Mode();
     const auto previous = PlayerOf(std::exchange(currentPlayer, characterIndex));
-    if (previous != player) MatchView::Now().eyesChanged();
+    if (previous != player || currentState == CameraState::DeadCam) MatchView::Now().eyesChanged();
     ResetCameraFov();
     if (cameraState == CameraState::ObserveGV) mode.OnVisibleGVModel(player, true);
     if (cameraState == CameraState::ObservePV || cameraState == CameraState::PlayCam)

@@ -109,6 +109,36 @@ TEST_F(Joining, ShowsSomebodyToWhoOnlyWatches) {
     EXPECT_TRUE(cameras.IsPVObserve(0)) << "the first one who is back";
 }
 
+// Servers bring one back after two seconds, or a little later.
+TEST_F(Joining, WhoeverWatchesGoesOnWithWhomHeFollowsIfHeIsBackInTime) {
+    using enum GameCameraManager::CameraState;
+    auto& cameras = GameCameraManager::Instance();
+    for (const double away : {2.0, 2.3, 3.5}) {
+        Watch();
+        Push("SYNC_RESPAWN", R"({"charIndex":8,"vPos":{"x":9,"y":1,"z":0}})");
+        for (const char* view : {"first", "behind"}) {
+            SCOPED_TRACE(view + std::string(" after ") + std::to_string(away));
+            stage.Tap(At("watching/all/foot")->Find(view)->Get<Widget>()), stage.Frames(2);
+            const int followed = cameras.currentPlayer;
+            const auto say = [&](const char* push, const std::string& more) {
+                Push(push, "{\"charIndex\":" + std::to_string(followed) + "," + more + "}");
+            };
+            say("SYNC_DIE", "\"killerIndex\":" + std::to_string(8 - followed));
+            stage.Advance(away);
+            EXPECT_EQ(cameras.currentPlayer, away < 3 ? followed : 8 - followed);
+            say("SYNC_RESPAWN", R"("vPos":{"x":30,"y":1,"z":0})");
+            stage.Frames(1);
+            EXPECT_EQ(cameras.currentPlayer, away < 3 ? followed : 8 - followed);
+            const bool isFirst = view == std::string("first");
+            EXPECT_EQ(cameras.currentState, isFirst ? ObservePV : ObserveGV);
+            const glm::quat eyes = Who(cameras.currentPlayer)->Gv_LookRot();
+            if (isFirst) EXPECT_GT(std::abs(glm::dot(eyes, GameCameraManager::Look())), 0.999f) << "at once";
+        }
+        cameras.OnExitWorld();
+        TearDown();
+    }
+}
+
 TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
     Connect();
     Come(ModeIndex_TeamDeath, MatchPhase::Playing);
