@@ -96,7 +96,7 @@ void NHUDDMRank::OnInit() {
     while (OnList.size() < kLines) OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());
 }
 
-// Who has killed as many shares a rank.
+// Who has killed as many shares a rank; his own place is the one that the result will go by.
 void NHUDDMRank::OnUpdate() {
     const auto* alone = hud::Deathmatch();
     if (!alone) return;
@@ -115,6 +115,7 @@ void NHUDDMRank::OnUpdate() {
         hud::Paint(OnList[i], mine ? hud::kOwn : hud::kWhite);
         if (const auto kills = OnList[i]->Owner().Child("kills"))
             Write(kills->Get<Label>(), std::to_string(player->replicationData._kill));
-        if (mine) Write(Num, std::to_string(rank));
+        const auto isBetter = [&](const auto& other) { return GameMode::SortUserScore(other, player); };
+        if (mine) Write(Num, std::to_string(1 + std::ranges::count_if(ranked, isBetter)));
     }
 }

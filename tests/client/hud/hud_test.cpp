@@ -204,8 +204,11 @@ TEST_F(Match, RanksShareAPlaceInDeathmatches) {
             lines.push_back(line->Get<Label>()->text + ": " + line->Child("kills")->Get<Label>()->text);
     EXPECT_EQ(lines,
               (std::vector<std::string>{"1  Rail_Rat: 5", "2  Mira: 3", "2  Heron_7: 3", "4  Sidekick: 1"}));
-    EXPECT_EQ(TextOf("side/place"), "2");
+    EXPECT_EQ(TextOf("side/place"), "3") << "his own counts all that the result does";
     EXPECT_EQ(TextOf("scores/top/red") + ":" + TextOf("scores/top/blue"), "3:5");
+    Who(Foe)->replicationData._assist = 0;
+    stage.Advance(0.3);
+    EXPECT_EQ(TextOf("side/place"), "2") << "who is equal in everything shares it";
 }
 
 TEST_F(Match, KillsAreMarkedTheNewestFirst) {
