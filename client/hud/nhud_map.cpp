@@ -191,6 +191,11 @@ void NHUDMinimap::OnUpdate() {
     NHUDMap::OnUpdate();
 }
 
+bool NHUDMinimap::Covers(Widget& name) const {
+    const bool isOnPlace = AreaNameLabel && !AreaNameLabel->text.empty() && hud::Meet(*AreaNameLabel, name);
+    return IsShown() && (isOnPlace || (Mask && hud::Meet(*Mask, name)));
+}
+
 void NHUDMinimap::PlusScale() { UpdateMinimapScale(_miniMapScale + 0.1f); }
 void NHUDMinimap::MinusScale() { UpdateMinimapScale(_miniMapScale - 0.1f); }
 

@@ -85,6 +85,7 @@ public:
 
     void PlusScale();
     void MinusScale();
+    bool Covers(engine::Widget& name) const;  // or the place's name does
 
     void OnInit() override;
     void OnUpdate() override;

@@ -48,6 +48,16 @@ glm::vec3 OnScreen(const glm::vec3& place) {
     return {Screen::Now().Area().At(glm::vec2(seen)), seen.z};
 }
 
+bool Meet(Widget& one, Widget& other) {
+    const auto place = [](Widget& widget) {
+        widget.Size();
+        const Pose& pose = widget.Owner().Global();
+        const Rect area = widget.Area();
+        return Rect{pose.Outside({area.low, 0}), pose.Outside({area.high, 0})};
+    };
+    return !place(one).Within(place(other)).Empty();
+}
+
 double Now() { return World::now->clock.real; }
 Wait RealTime(double when) {
     return Until([when] { return Now() >= when; });

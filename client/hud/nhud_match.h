@@ -36,6 +36,7 @@ bool IsWatched(int index);
 
 // Where a place of the world is on the screen, in units; z is negative behind the camera.
 glm::vec3 OnScreen(const glm::vec3& place);
+bool Meet(engine::Widget& one, engine::Widget& other);  // on the screen
 
 double Now();  // on the real-time clock, which runs on in a pause
 // The server doesn't wait for slow machines: what stands between rounds goes by the real time.

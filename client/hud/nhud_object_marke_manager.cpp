@@ -6,6 +6,8 @@
 
 #include "client/core/qiv_log.h"
 #include "client/data/tables/game_data.h"
+#include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -31,13 +33,6 @@ struct MarkInfomation {
     Colour color;
     float above;  // the thing
 };
-
-Rect OnScreen(Widget& widget) {
-    widget.Size();
-    const Pose& pose = widget.Owner().Global();
-    const Rect area = widget.Area();
-    return {pose.Outside({area.low, 0}), pose.Outside({area.high, 0})};
-}
 
 constexpr std::array<MarkInfomation, 6> kMarks{{{"", {1, 1, 1, 0.78f}, 0},
                                                 {"HUD_A", {1, 1, 1, 0.78f}, 0},
@@ -134,10 +129,10 @@ void NHUDObjectMarkeManager::Follow(NHUDObjectMark& mark) const {
     if (seen.z < 0) return;
     mark.Owner().SetPosition({seen.x, seen.y, 0});
     if (mark._userNameLabel) {  // a larger name would cross the whole screen
-        const auto hides = [name = OnScreen(*mark._userNameLabel)](const Ref<Widget>& list) {
-            return list && !OnScreen(*list).Within(name).Empty();
-        };
-        return mark.Owner().SetActive(std::ranges::none_of(lists, hides));
+        Widget& name = *mark._userNameLabel;
+        const auto hides = [&](const Ref<Widget>& list) { return list && hud::Meet(*list, name); };
+        const auto map = NHUDManager::Find<NHUDMinimap>();
+        return mark.Owner().SetActive(std::ranges::none_of(lists, hides) && !(map && map->Covers(name)));
     }
     const float size =
         std::clamp(MAX_SIZE_DISTANCE * MAX_SIZE_DISTANCE / std::max(mark.distance, 0.1f), 1.0f, 5.0f);

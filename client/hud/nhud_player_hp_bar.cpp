@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 
 #include "client/hud/nhud_manager.h"
+#include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_util.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -70,8 +71,10 @@ private:
         constexpr glm::vec2 kScores(216, 136);  // from the middle, and from the upper edge
         const bool isInScores =
             std::abs(at.x) < kScores.x + width / 2 && at.y > half_.y - kScores.y - kLine / 2;
-        if (isInScores && plate.PlayerName) plate.PlayerName->alpha = 0;
         plate.Owner().SetPosition({at, 0});
+        const auto map = NHUDManager::Find<NHUDMinimap>();
+        if (plate.PlayerName && (isInScores || (map && map->Covers(*plate.PlayerName))))
+            plate.PlayerName->alpha = 0;
         placed_.push_back(&plate);
     }
 

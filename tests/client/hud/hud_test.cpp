@@ -698,6 +698,26 @@ TEST_F(Match, AnObserverReadsTheNamesOfAllWhomHeSees) {
     EXPECT_EQ(names(), "_Briar_Mira_Rail_Rat");
 }
 
+TEST_F(Match, NoNameLiesOnTheMapOrOnThePlaceBelowIt) {
+    const auto area = Create("area");
+    area->Add<AreaPosName>()->areaName = 590;
+    area->Add<BoxCollider>()->size = {90, 90, 90};
+    Begin(ModeIndex_TeamDeath);
+    for (const int who : {Me, Mate}) Who(who)->CreateGvViewer();
+    const auto names = Hud<NHUDPlayerHpBar>();
+    names->OnPlayerIn(Mate);
+    const auto isRead = [&](const char* beside) {
+        const glm::vec2 place = Stage::PixelsOf(*At(beside));
+        Who(Mate)->GetTrans()->SetPosition(GameCameraManager::Instance().GetScreenToWorldPoint(
+            GameCameraManager::CameraType::GameCamera, {place, 20}));
+        stage.Advance(0.3);
+        return names->UiRoot->GetAllBelow<NHUDHpBarProp>().back()->PlayerName->alpha > 0;
+    };
+    EXPECT_TRUE(isRead("health/panel"));
+    EXPECT_FALSE(isRead("minimap/area"));
+    EXPECT_FALSE(isRead("minimap/mask"));
+}
+
 TEST_F(Match, MachinesServeOnlyTheLiving) {
     Begin(ModeIndex_TeamDeath);
     const auto zone = Create("machine");
