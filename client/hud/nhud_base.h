@@ -23,7 +23,6 @@ public:
     virtual void OnUpdate() {}          // not before OnInit
     virtual void EnterWorld() {}
     virtual void ExitWorld() {}
-    virtual bool NeedsPointer() const { return false; }  // now, for something to press
 
     void Init();  // once a match
     bool IsShown() const;

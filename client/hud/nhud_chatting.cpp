@@ -4,13 +4,10 @@
 
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_widgets.h"
-#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_message_shower.h"
 #include "client/hud/nhud_notice.h"
-#include "client/hud/nhud_raid.h"
-#include "client/hud/nhud_talk.h"
 #include "client/login/my_info.h"
 #include "client/match/game_mode.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -23,7 +20,7 @@
 using namespace engine;
 using hud::Switch, hud::Write;
 
-FIELDS(NHUDChatting, NHUDBase, _TextInput, _ChatArea, News, NormalVIewObject, ChattingTypeLabel,
+FIELDS(NHUDChatting, NHUDWindow, _TextInput, _ChatArea, News, NormalVIewObject, ChattingTypeLabel,
        ChattingTypeSprite)
 METHODS(NHUDChatting, SendChatting, PressButton, ClickButton, ShowChatting, HideChatting)
 REGISTER_COMPONENT(NHUDChatting)
@@ -55,19 +52,13 @@ void NHUDChatting::ExitWorld() {
 
 // Answering a question is the popup's affair.
 void NHUDChatting::OnEnterClick() {
-    const auto menu = NHUDManager::Find<NHUDGameMenu>();
-    const auto options = NHUDManager::Find<NHUDOption>();
-    const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
-    if (isChattingShow || !IsShown() || Controls::Now().Held(keys::LeftAlt) || (menu && menu->IsShown()) ||
-        (options && options->IsShown()) || (revival && revival->TakesAnswer()) ||
-        PopupManager::IsActiveIssueToken())
-        return;
-    ShowChatting();
+    const auto front = NHUDManager::instance()->Front();
+    const bool isTaken = (front && front->TakesEnter()) || PopupManager::IsActiveIssueToken();
+    if (!isTaken && IsShown() && !Controls::Now().Held(keys::LeftAlt)) ShowChatting();
 }
 
 void NHUDChatting::ShowChatting() {
-    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
-        calls->Hide();  // one lies on the other
+    ComeToFront();
     Switch(NormalVIewObject, true);
     Switch(_ChatArea, true);
     if (_TextInput) _TextInput->Focus();

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/hud/nhud_base.h"
+#include "client/hud/nhud_window.h"
 
 namespace engine {
 class Input;
@@ -13,8 +13,10 @@ class Sprite;
 class UITextListEx;
 enum class ChattingType : int;
 
-class NHUDChatting : public NHUDBase {
+class NHUDChatting : public NHUDWindow {
 public:
+    NHUDChatting() : NHUDWindow(Kind::Writing) {}
+
     engine::Ref<engine::Input> _TextInput;
     engine::Ref<UITextListEx> _ChatArea;                // all that was said, while he writes
     std::vector<engine::Ref<engine::Label>> News;       // its last lines, while he doesn't
@@ -36,7 +38,8 @@ public:
     void AddPacketListner() override;
     void OnUpdate() override;
     void ExitWorld() override;
-    bool NeedsPointer() const override { return isChattingShow; }
+    bool IsOpen() const override { return isChattingShow; }
+    void Close() override { HideChatting(); }
     bool IsLeft() const;  // for something beside it: it is about to close
 
     bool isChattingShow = false;

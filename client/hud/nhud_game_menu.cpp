@@ -1,17 +1,13 @@
 #include "client/hud/nhud_game_menu.h"
 
-#include "client/ai/raid/raid_view.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
-#include "client/hud/nhud_mobile_input_ui.h"
-#include "client/hud/nhud_observe_menu.h"
-#include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -23,50 +19,19 @@
 
 using namespace engine;
 
-FIELDS(NHUDGameMenu, NHUDBase, Buttons, Keys)
+FIELDS(NHUDGameMenu, NHUDWindow, Buttons, Keys)
 METHODS(NHUDGameMenu, Onclick_OptionButton, Onclick_ExitButton, Onclick_Close, Show)
-FIELDS(NHUDOption, NHUDBase, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc, _Turning,
-       _TurningValue)
-METHODS(NHUDOption, OnClick_OKButton)
+FIELDS(NHUDOption, NHUDWindow, _GraphicQuality, _WorldLight, _ModelLight, _Sound, _Effect, _PostProc,
+       _Turning, _TurningValue)
+METHODS(NHUDOption, OnClick_OKButton, Show)
 REGISTER_COMPONENT(NHUDGameMenu)
 REGISTER_COMPONENT(NHUDOption)
 
 void NHUDGameMenu::Show() {
-    Hide();
-    const auto revival = PVE::RaidView::Now().reviveMenu;
-    if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
     const bool hasKeys = Keys && !Controls::Now().byFinger;
     hud::Switch(Keys, hasKeys);
     if (Buttons) Buttons->SetLocalPosition({hasKeys ? -Keys->Local().position.x : 0, 0, 0});
-    NHUDBase::Show();
-}
-
-// With its options: one would lie on the other.
-void NHUDGameMenu::Hide() {
-    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Hide();
-    NHUDBase::Hide();
-}
-
-// Escape closes what is in front. Where nothing is, the menu comes.
-void NHUDGameMenu::OnFrame() {
-    if (!Controls::Now().Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
-    if (IsShown()) return Hide();
-    const auto options = NHUDManager::Find<NHUDOption>();
-    if (options && options->IsShown()) return Show();  // where they were opened
-    const auto scores = NHUDMobileInputUI::Scores();   // a tap leaves them open
-    if (scores && scores->IsShown()) return scores->Hide();
-    const auto chat = NHUDManager::Find<NHUDMobileChatting>();
-    if (chat && chat->isChattingShow) return chat->HideChatting();
-    const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>();
-    if (calls && calls->IsShown()) return calls->Hide();
-    const auto watching = NHUDManager::Find<NHUDObserveMenu>();
-    if (watching && watching->CloseHelp()) return;
-    if (Controls::Now().locked || Controls::Now().byFinger || GameCameraManager::isObserverTeam()) Show();
-}
-
-void NHUDGameMenu::Onclick_OptionButton() {
-    Hide();
-    if (const auto options = NHUDManager::Find<NHUDOption>()) options->Show();
+    NHUDWindow::Show();
 }
 
 // What a player has done so far brings him nothing if he leaves before the end.
@@ -124,8 +89,10 @@ void NHUDOption::OnInit() {
 
 void NHUDOption::Show() {
     ShowChoices();
-    NHUDBase::Show();
+    NHUDWindow::Show();
 }
+
+void NHUDOption::OnBack() { MatchView::Now().menuWanted(); }  // where they were opened
 
 void NHUDOption::ShowChoices() {
     const auto& now = GameOption::Now();

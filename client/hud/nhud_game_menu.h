@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "client/hud/nhud_base.h"
 #include "client/hud/nhud_question.h"
+#include "client/hud/nhud_window.h"
 
 namespace engine {
 class Label;
@@ -12,28 +12,23 @@ class Slider;
 class Toggle;
 }  // namespace engine
 
-class NHUDGameMenu : public NHUDBase {
+class NHUDGameMenu : public NHUDWindow {
 public:
     engine::Ref<engine::SceneObject> Buttons, Keys;  // Keys: what they do, beside the buttons
     HAS_FIELDS(NHUDGameMenu)
 
-    void Onclick_OptionButton();
+    void Onclick_OptionButton() { Hide(); }
     void Onclick_ExitButton();
     void Onclick_Close() { Hide(); }
 
     void Show() override;
-    void Hide() override;
     void AddPacketListner() override;
-    void ExitWorld() override { Hide(); }
-    bool NeedsPointer() const override { return IsShown(); }
 
 private:
-    void OnFrame() override;
-
     NHUDQuestion _question;  // whether he leaves
 };
 
-class NHUDOption : public NHUDBase {
+class NHUDOption : public NHUDWindow {
 public:
     std::vector<engine::Ref<engine::Toggle>> _GraphicQuality;  // the best first
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
@@ -47,7 +42,7 @@ public:
     void Show() override;
     void Hide() override;
     void OnInit() override;
-    bool NeedsPointer() const override { return IsShown(); }
+    void OnBack() override;
 
 private:
     void ShowChoices();

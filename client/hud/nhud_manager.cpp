@@ -5,6 +5,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
+#include "client/core/ui/popup_manager.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
@@ -24,7 +25,9 @@
 #include "client/hud/nhud_util.h"
 #include "client/items/events/notification_manager.h"
 #include "client/lobby/rooms/game_room.h"
+#include "client/match/camera/game_camera_manager.h"
 #include "client/match/match_view.h"
+#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/panel.h"
 
@@ -48,6 +51,7 @@ void NHUDManager::OnCreated() {
         const NHUDBase& kind = *element;
         _hudDict.emplace(typeid(kind), element);
     }
+    _windows = Owner().GetAllBelow<NHUDWindow>();
     ShowMatch(MatchView::Now());
 }
 
@@ -113,9 +117,40 @@ void NHUDManager::Hide() {
     if (const auto panel = Owner().Get<Panel>()) panel->alpha = 0;
 }
 
+// ---- what he has opened ----
+
+using Kind = NHUDWindow::Kind;
+
+Ref<NHUDWindow> NHUDManager::Front() const {
+    Ref<NHUDWindow> front;
+    for (const auto& window : _windows)
+        if (window && window->IsOpen() && (!front || front->kind == Kind::Question)) front = window;
+    return front;
+}
+
+bool NHUDManager::MakeRoom(const NHUDWindow& next) {
+    auto others = _windows;
+    std::erase_if(others, [&](const Ref<NHUDWindow>& other) {
+        const bool isBeside = std::min(next.kind, other->kind) >= Kind::Question;
+        return other == &next || isBeside || !other->IsOpen();
+    });
+    if (std::ranges::count(others, Kind::Question, &NHUDWindow::kind) > 0) return false;
+    for (const auto& other : others) other->Close();
+    return true;
+}
+
 bool NHUDManager::NeedsPointer() const {
-    return std::ranges::any_of(
-        _hudDict, [](const auto& entry) { return entry.second && entry.second->NeedsPointer(); });
+    const auto front = Front();
+    const auto watching = GetHUD<NHUDObserveMenu>();
+    return (front && front->kind != Kind::Glance) || (watching && watching->NeedsPointer());
+}
+
+// Escape closes what is in front. Where nothing is, the menu comes.
+void NHUDManager::OnFrame() {
+    const Controls& hands = Controls::Now();
+    if (!hands.Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
+    if (const auto front = Front()) return front->OnBack();
+    if (hands.locked || hands.byFinger || GameCameraManager::isObserverTeam()) MatchView::Now().menuWanted();
 }
 
 void NHUDManager::LoadEndGameScene() {

@@ -4,7 +4,7 @@
 #include <typeindex>
 #include <unordered_map>
 
-#include "client/hud/nhud_base.h"
+#include "client/hud/nhud_window.h"
 
 class MatchView;
 class NotificationManager;
@@ -24,6 +24,11 @@ public:
     void SetStartCameraHudActive(bool active);  // either way: hides what is not for the first camera
     void Show();
     void Hide();
+
+    // ---- what he has opened ----
+
+    engine::Ref<NHUDWindow> Front() const;  // or none
+    bool MakeRoom(const NHUDWindow& next);  // false where a question lies in front
     bool NeedsPointer() const;
 
     // What players, raiders and observers see.
@@ -50,6 +55,8 @@ private:
     template <class... Elements>
     void Switch(bool shown);
     void ShowMatch(MatchView& match);  // from now on
+    void OnFrame() override;
 
     std::unordered_map<std::type_index, engine::Ref<NHUDBase>> _hudDict;
+    std::vector<engine::Ref<NHUDWindow>> _windows;
 };

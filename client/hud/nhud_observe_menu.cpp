@@ -5,12 +5,12 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/ui_widgets.h"
-#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_object_marke_manager.h"
 #include "client/hud/nhud_tab_board.h"
 #include "client/match/game_mode.h"
+#include "client/match/match_view.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/random.h"
@@ -87,12 +87,8 @@ void NHUDObserveMenu::OnInit() {
     on(_userRightBtn, [this] { MoveToNextPlayer(true); });
     on(_openBtn, [this] { OnClickListShowBtn(true); });
     on(_closeBtn, [this] { OnClickListShowBtn(false); });
-    on(_helpPopupCloseBtn, [this] { ActiveHelpPopup(false); });
-    if (_showMenuTrigger)
-        _showMenuTrigger->onClick.Add({this, [] {
-                                           if (const auto menu = NHUDManager::Find<NHUDGameMenu>())
-                                               menu->Show();
-                                       }});
+    on(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
+    if (_showMenuTrigger) _showMenuTrigger->onClick.Add({this, [] { MatchView::Now().menuWanted(); }});
     if (_showTabBoardTrigger) {
         const auto board = [](bool shown) {
             if (const auto table = NHUDManager::Find<NHUDTabBoard>()) shown ? table->Show() : table->Hide();
@@ -122,14 +118,6 @@ void NHUDObserveMenu::OnClickListShowBtn(bool isOpen) {
         if (tween) tween->Play(isOpen);
     Switch(_openBtn, !isOpen);
     Switch(_closeBtn, isOpen);
-}
-
-void NHUDObserveMenu::ActiveHelpPopup(bool isOpen) { Switch(_helpPopup, isOpen); }
-
-bool NHUDObserveMenu::CloseHelp() {
-    const bool wasOpen = GameCameraManager::isObserverTeam() && _helpPopup && _helpPopup->SwitchedOn();
-    if (wasOpen) ActiveHelpPopup(false);
-    return wasOpen;
 }
 
 // ---- the lists ----
@@ -254,8 +242,7 @@ void NHUDObserveMenu::OnFrame() {
 
 // Who watches has nothing to aim with.
 bool NHUDObserveMenu::NeedsPointer() const {
-    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV &&
-                       !(_helpPopup && _helpPopup->SwitchedOn());
+    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV;
     return GameCameraManager::isObserverTeam() && !turns;
 }
 
@@ -263,7 +250,7 @@ void NHUDObserveMenu::CheckKeyPress() {
     const Controls& hands = Controls::Now();
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
-    if (hands.Pressed('h')) ActiveHelpPopup(true);
+    if (hands.Pressed('h') && _helpPopup) _helpPopup->Show();
     if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _turnsByMouse = !_turnsByMouse;
     if (!hands.locked) return;

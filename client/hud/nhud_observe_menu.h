@@ -17,6 +17,7 @@ class Tween;
 class TouchArea;
 }  // namespace engine
 class Game3rdPlayer;
+class NHUDWindow;
 class UiDrag;
 
 class ObserverUserProp : public engine::Component {  // a row of the lists
@@ -59,19 +60,18 @@ public:
     engine::Ref<engine::SceneObject> _pvObserverSelected, _gvObserverSelected;
     std::vector<engine::Ref<engine::Tween>> _userPropTweener;  // they slide the lists in
     engine::Ref<engine::Button> _openBtn, _closeBtn, _helpPopupCloseBtn;
-    engine::Ref<engine::SceneObject> _helpPopup;
+    engine::Ref<NHUDWindow> _helpPopup;
     engine::Ref<UiDrag> _uiDrag;  // turns the camera behind a player
     engine::Ref<engine::TouchArea> _showMenuTrigger, _showTabBoardTrigger;
     HAS_FIELDS(NHUDObserveMenu)
 
     void OnRoundStartReady();
     void DisableInteract() { _canInteract = false; }
-    bool CloseHelp();  // whether it was open
 
     void OnInit() override;
     void AddPacketListner() override;
     void OnUpdate() override;
-    bool NeedsPointer() const override;
+    bool NeedsPointer() const;
 
 private:
     using Prop = engine::Ref<ObserverUserProp>;
@@ -83,7 +83,6 @@ private:
     void MoveToNextPlayer(bool isRight);
     void ChangeObserverView(bool isPV);
     void OnClickListShowBtn(bool isOpen);
-    void ActiveHelpPopup(bool isOpen);
     void Rotate3rdCamera(const glm::vec2& drag);
     void OnFrame() override;
     void CheckKeyPress();

@@ -8,12 +8,9 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
-#include "client/hud/nhud_game_menu.h"
-#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
-#include "client/hud/nhud_talk.h"
 #include "client/items/model/item_manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -33,8 +30,8 @@ FIELDS(NHUDZombieScoreBoard, NHUDBase, _goalText, _goalValueText, _timeValueText
        _teamKillCount)
 FIELDS(NHUDZombieRankSlot, void, _userRankText, _userNameText, _userSocre, _mySlotEffect)
 FIELDS(NHUDZombieRank, NHUDBase, _slotRoot)
-FIELDS(NHUDZombieTabBoard, NHUDBase, _userSlotGrid, _minimap)
-FIELDS(NHUDZombieReviveMenu, NHUDBase, _revivePopupRoot, _reviveMessageRoot, _loadingRoot, _reviveBtn,
+FIELDS(NHUDZombieTabBoard, NHUDWindow, _userSlotGrid, _minimap)
+FIELDS(NHUDZombieReviveMenu, NHUDWindow, _revivePopupRoot, _reviveMessageRoot, _loadingRoot, _reviveBtn,
        _exitBtn, _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText)
 FIELDS(NHUDZombieStageInfo, NHUDBase, _messageBoxRoot, _titleText, _messageText, _messageIcon, _backGround,
        _endTweener)
@@ -134,12 +131,8 @@ void NHUDZombieTabBoard::OnInit() {
 }
 
 void NHUDZombieTabBoard::Show() {
-    const auto revival = NHUDManager::Find<NHUDZombieReviveMenu>();
-    if (revival && revival->IsRevivePopupActive()) return;  // that wants an answer first
-    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
-        calls->Hide();  // one lies on the other
     if (_minimap) _minimap->OnUpdate();
-    NHUDBase::Show();
+    NHUDWindow::Show();
 }
 
 void NHUDZombieTabBoard::UpdateScore(const std::vector<Ref<Game3rdPlayer>>& players) {
@@ -175,8 +168,7 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     constexpr double kReads = 5;
     if (waitTime == 0) return;
     if (_coinCount <= 0) return ShowNews(RevivalCoinsInWords(0), kReads);
-    if (const auto menu = NHUDManager::Find<NHUDGameMenu>(); menu) menu->Hide();
-    if (const auto table = NHUDManager::Find<NHUDZombieTabBoard>()) table->Hide();
+    ComeToFront();
     _askedAt = Now();
     _waitTime = _askedAt + waitTime;
     _isPossiableRevive = true;

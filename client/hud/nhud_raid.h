@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "client/ai/raid/raid_view.h"
-#include "client/hud/nhud_base.h"
 #include "client/hud/nhud_question.h"
+#include "client/hud/nhud_window.h"
 
 namespace engine {
 class Button;
@@ -64,8 +64,10 @@ public:
     void OnInit() override;
 };
 
-class NHUDZombieTabBoard : public NHUDBase {
+class NHUDZombieTabBoard : public NHUDWindow {
 public:
+    NHUDZombieTabBoard() : NHUDWindow(Kind::Glance) {}
+
     engine::Ref<engine::Grid> _userSlotGrid;
     engine::Ref<NHUDWideMap> _minimap;
     HAS_FIELDS(NHUDZombieTabBoard)
@@ -75,8 +77,10 @@ public:
     void OnInit() override;
 };
 
-class NHUDZombieReviveMenu : public NHUDBase, public PVE::ReviveMenu {
+class NHUDZombieReviveMenu : public NHUDWindow, public PVE::ReviveMenu {
 public:
+    NHUDZombieReviveMenu() : NHUDWindow(Kind::Question) {}
+
     engine::Ref<engine::SceneObject> _revivePopupRoot, _reviveMessageRoot, _loadingRoot;
     engine::Ref<engine::Button> _reviveBtn, _exitBtn;
     engine::Ref<engine::Label> _popupCoinCountText, _coinCountext, _reviveCountDownText, _reviveMessageText;
@@ -91,7 +95,10 @@ public:
     void OnInit() override;
     void OnUpdate() override;
     void ExitWorld() override { _hideWaitCoroutine.Stop(); }
-    bool NeedsPointer() const override { return IsRevivePopupActive(); }
+    bool IsOpen() const override { return IsRevivePopupActive(); }
+    void Close() override { HidePopups(); }
+    void OnBack() override {}
+    bool TakesEnter() const override { return TakesAnswer(); }
 
 private:
     void OnFrame() override;

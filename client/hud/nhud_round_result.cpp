@@ -3,7 +3,6 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/hud/nhud_bomb_timer.h"
-#include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
@@ -46,11 +45,13 @@ void NHUDRoundResult::SetResult(int winTeam) {
 
 // Nobody comes back, is waited for or works any more, and no bomb ticks on.
 void NHUDRoundResult::ClearTheMiddle() {
-    const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(),   NHUDManager::Find<NHUDRoundStart>(),
+    const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
-                                    NHUDManager::Find<NHUDBombTimer>(), NHUDManager::Find<NHUDGameMenu>()};
+                                    NHUDManager::Find<NHUDBombTimer>()};
     for (const auto& other : others)
         if (other) other->Hide();
+    const auto front = NHUDManager::instance()->Front();
+    if (front && front->kind != NHUDWindow::Kind::Writing) front->Close();
 }
 
 // For one who has only watched.

@@ -9,7 +9,6 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_remain_player.h"
 #include "client/hud/nhud_score_board.h"
-#include "client/hud/nhud_talk.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/match/team_modes.h"
 #include "client/player/input/qiv_input_manager.h"
@@ -23,7 +22,7 @@ using namespace QivServerCommon::GameProtocol;
 using hud::Switch, hud::Write;
 
 FIELDS(NHUDTabPlayerSlot, void, UserName, KDA, Score, isMe, Rank)
-FIELDS(NHUDTabBoard, NHUDBase, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText,
+FIELDS(NHUDTabBoard, NHUDWindow, TMTDRoot, DMRoot, RedslotRoot, BlueslotRoot, DMslotRoot, MapNameText,
        OriginSlot, Map)
 FIELDS(NHUDDMRank, NHUDBase, Origin, Num, SlotRoot)
 REGISTER_COMPONENT(NHUDTabPlayerSlot)
@@ -60,9 +59,7 @@ void NHUDTabBoard::AddPacketListner() {
 }
 
 void NHUDTabBoard::Show() {
-    if (const auto calls = NHUDManager::Find<NHUDMobileRadioMessage>())
-        calls->Hide();  // one lies on the other
-    NHUDBase::Show();
+    NHUDWindow::Show();
     OnUpdate();
     if (Map) Map->OnUpdate();
 }

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/hud/nhud_base.h"
+#include "client/hud/nhud_window.h"
 
 namespace engine {
 class Grid;
@@ -24,8 +24,10 @@ public:
     void UpdateTabUIScore(const Game3rdPlayer& player);
 };
 
-class NHUDTabBoard : public NHUDBase {
+class NHUDTabBoard : public NHUDWindow {
 public:
+    NHUDTabBoard() : NHUDWindow(Kind::Glance) {}
+
     engine::Ref<engine::SceneObject> TMTDRoot, DMRoot;  // for two teams, and for everybody alone
     engine::Ref<engine::Grid> RedslotRoot, BlueslotRoot, DMslotRoot;
     engine::Ref<UILabelEx> MapNameText;

@@ -25,7 +25,7 @@ using hud::Write;
 
 FIELDS(NHUDMobileChatting, NHUDChatting)
 METHODS(NHUDMobileChatting, SwitchChatType)
-FIELDS(NHUDMobileRadioMessage, NHUDBase, MessageUILabels, TabButtonList, Opener)
+FIELDS(NHUDMobileRadioMessage, NHUDWindow, MessageUILabels, TabButtonList, Opener)
 METHODS(NHUDMobileRadioMessage, ShowAttackBtn, ShowDefenceBtn, ShowEngageBtn, InputPlayRadioSoundKey)
 REGISTER_COMPONENT(NHUDMobileChatting)
 REGISTER_COMPONENT(NHUDMobileRadioMessage)

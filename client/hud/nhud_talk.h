@@ -18,8 +18,10 @@ public:
     void SwitchChatType();  // between all and the team
 };
 
-class NHUDMobileRadioMessage : public NHUDBase {
+class NHUDMobileRadioMessage : public NHUDWindow {
 public:
+    NHUDMobileRadioMessage() : NHUDWindow(Kind::Glance) {}
+
     // Five, each on its button. While they show, the keys that take up weapons choose one of them.
     std::vector<engine::Ref<engine::Label>> MessageUILabels;
     std::vector<engine::Ref<UIButtonContainer>> TabButtonList;
@@ -36,7 +38,6 @@ public:
     void OnInit() override { Hide(); }
     void AddPacketListner() override;
     void OnUpdate() override;
-    void ExitWorld() override { Hide(); }
 
 private:
     void OnShowRadioUITab(int idx);

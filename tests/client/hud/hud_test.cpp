@@ -42,6 +42,7 @@
 #include "client/world/map/area_pos_name.h"
 #include "client/world/map/map_props.h"
 #include "engine/core/maths.h"
+#include "engine/core/random.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/render/camera.h"
 #include "engine/ui/button.h"
@@ -354,7 +355,7 @@ TEST_F(Match, EnterOpensNoChatBehindTheMenuOrItsOptions) {
     };
     Hud<NHUDGameMenu>()->Show();
     EXPECT_FALSE(opensChat());
-    Hud<NHUDGameMenu>()->Onclick_OptionButton();
+    Tap("buttons/options");
     EXPECT_FALSE(opensChat());
     Hud<NHUDOption>()->OnClick_OKButton();
     EXPECT_TRUE(opensChat());
@@ -466,18 +467,86 @@ TEST_F(Match, ThePointerIsThereAsLongAsSomethingNeedsIt) {
     }
 }
 
+// In any order, by any finger: what is seen, the pointer and Escape agree.
+TEST_F(Match, OneWindowLiesInFrontWhateverIsOpened) {
+    GiveTwoRevivalCoins();
+    const char* const glances[] = {"table/board", "raid table/board", "calls"};
+    const char* const others[] = {"menu/choices", "page", "offer", "writing"};  // take the pointer
+    const auto seen = [this](const auto& names) {
+        std::string all;
+        for (const char* name : names) all += At(name)->Active() ? std::string(name) + "; " : "";
+        return all;
+    };
+    for (const auto kind : {ModeIndex_TeamDeath, ModeIndex_AIRaid}) {
+        Begin(kind);
+        Define::QivClient()->SetEnabled(false);  // or the match would go on
+        const auto frames = [&](int count) {
+            for (; count > 0; --count) {
+                stage.Frames(1);
+                QivInputManager::OnUpdate();
+                Controls::Now().locked = !MatchView::Now().needsPointer();
+            }
+        };
+        const auto key = [&](int code) {  // as the program passes it on
+            const auto field = Hud<NHUDMobileChatting>()->_TextInput;
+            if (code == keys::Return && field->Focused()) return field->Submit();
+            if (field->Focused() && code != keys::Escape) return;
+            stage.Key(code, true), frames(1);
+            stage.Key(code, false), frames(1);
+        };
+        const auto touch = [&](const char* name) {
+            if (At(name)->Active()) stage.Tap(At(name)->Get<Widget>());
+        };
+        const auto revival = Hud<NHUDZombieReviveMenu>();
+        bool holdsTab = false;
+        std::string done;
+        const std::pair<const char*, std::function<void()>> deeds[] = {
+            {"Enter", [&] { key(keys::Return); }},
+            {"Escape", [&] { key(keys::Escape); }},
+            {"Z", [&] { key('z'); }},
+            {"X", [&] { key('x'); }},
+            {"Tab", [&] { stage.Key(keys::Tab, holdsTab = !holdsTab); }},
+            {"pause", [&] { touch("pause"); }},
+            {"options", [&] { touch("buttons/options"); }},
+            {"done", [&] { touch("page/done"); }},
+            {"write", [&] { touch("common/write"); }},
+            {"radio", [&] { touch("common/radio"); }},
+            {"list", [&] { touch("common/list"); }},
+            {"beside", [&] { touch("live/look"); }},
+            {"falls", [&] { mode->GetGamePlayer()->SetDeadState(true); }},
+            {"asked",
+             [&] {
+                 if (kind == ModeIndex_AIRaid) revival->ShowRevivePopup(99999);
+             }},
+            {"back", [&] { mode->GetGamePlayer()->SetDeadState(false), revival->HidePopups(); }},
+            {"waits", [&] { frames(60); }}};
+        for (int step = 0; step < 3000 && !HasFailure(); ++step) {
+            const auto& [name, deed] = deeds[Random::Now().Whole(0, std::ssize(deeds))];
+            done = done.substr(done.size() > 200 ? done.find(' ') + 1 : 0) + name + " ";
+            SCOPED_TRACE(done);
+            deed();
+            frames(8);  // a chat that was left closes by itself
+            const std::string needPointer = seen(others), all = seen(glances) + needPointer;
+            EXPECT_TRUE(std::ranges::count(all, ';') <= 1 || all == "offer; writing; ") << all;
+            EXPECT_EQ(Controls::Now().locked, needPointer.empty()) << all;
+            EXPECT_EQ(bool(NHUDManager::instance()->Front()), !all.empty()) << all;
+        }
+        DestroyNow(&NHUDManager::instance()->Owner());
+    }
+}
+
 TEST_F(Match, EscapeLeadsFromTheOptionsToTheMenu) {
     Begin(ModeIndex_TeamDeath);
     const auto menu = Hud<NHUDGameMenu>();
     menu->Show();
-    menu->Onclick_OptionButton();
+    Tap("buttons/options");
     EXPECT_FALSE(menu->IsShown());
     stage.Key(keys::Escape, true);
     stage.Frames(1);
     EXPECT_TRUE(menu->IsShown());
     EXPECT_FALSE(Hud<NHUDOption>()->UiRoot->SwitchedOn());
 
-    menu->Onclick_OptionButton();
+    Tap("buttons/options");
     Tap("pause");  // it stays beside them
     EXPECT_TRUE(menu->IsShown());
     EXPECT_FALSE(Hud<NHUDOption>()->IsShown());
@@ -845,10 +914,9 @@ TEST_F(Match, TheResultHasTheMiddleOfTheScreenToItself) {
     Hud<NHUDMatchInfo>()->OnRecRoundStartReady(0, false);
     Hud<NHUDProgressBar>()->ShowProgress("Planting", 5, {});
     Hud<NHUDBombTimer>()->StartCountdown(30, {});  // and the others have left
-    Hud<NHUDGameMenu>()->Show();
     Hud<NHUDOption>()->Show();
-    const char* const before[] = {"death/all",      "start/all",    "round/all",        "action/bar",
-                                  "bomb timer/top", "menu/choices", "options page/page"};
+    const char* const before[] = {"death/all",  "start/all",      "round/all",
+                                  "action/bar", "bomb timer/top", "options page/page"};
     for (const char* what : before) EXPECT_TRUE(At(what)->Active()) << what;
     Push("SYNC_GAME_END", R"({"winTeam":1})");
     stage.Advance(0.3);
