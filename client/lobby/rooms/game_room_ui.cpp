@@ -229,7 +229,7 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
 }
 
 void GameRoomUi::OnChangeMode() {
-    MessageManager::AddMessage(100973, 1);
+    if (!Room().RO.SPW) MessageManager::AddMessage(100973, 1);  // its own message says more
     _refusedAt = kNever;  // what was said before is gone
 }
 

@@ -2,6 +2,7 @@
 
 #include "client/core/qiv_client.h"
 #include "client/core/ui/contents_info.h"
+#include "client/core/ui/message_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/events/notification.h"
 #include "client/lobby/rooms/game_room_ui.h"
@@ -365,6 +366,19 @@ TEST_F(WaitingRoom, ARunningSpecialWarfareIsCalledSo) {
     page->_gameProgressInfo->_gameModeLabel = mode;  // the page has its rules beside it, and leaves it out
     GameRoom::onChangeRoomInfo()();
     EXPECT_EQ(mode->text, UILabelEx::GetString(109));
+}
+
+TEST_F(WaitingRoom, EverybodyReadsThatTheModeHasChanged) {
+    GameData::SetMapInfoTable(R"([{"ID":63,"Use":true}])");
+    engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
+    const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
+    for (const auto& [rules, says] : {std::pair(R"({"SPW":true,"SPWT":4})", "No Message100418"),
+                                      {R"({"SPW":false})", "No Message100973"}}) {
+        Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":0,"MI":63,"RO":)" + std::string(rules) + "}");
+        stage.Advance(0.5);
+        EXPECT_EQ(message->m_Label->text, says);
+    }
+    stage.TakeLog();
 }
 
 TEST_F(WaitingRoom, ClosingServersStartNoMatch) {
