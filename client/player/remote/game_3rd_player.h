@@ -171,20 +171,24 @@ private:
     void PlaySound(float deltaTime, bool isMoving);
     bool HasJustCome() const;  // to where he starts from
     void LearnReach(float sinceLast);
+    void MoveLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);
     void FadeBeforeEyes();
     void ClimbLadders();
     void PlayClimbing(float speed);
+    bool HasRoomToFall(const glm::vec3& way) const;
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;
-    double m_nLastTime = 0;  // of the last goal, on the real-time clock
+    double m_nLastTime = 0;              // of the last goal, on the real-time clock
     std::optional<glm::vec3> _standsAt;  // by news that came too soon to be believed
     bool _isOnWay = false, _wasUpdated = false, m_bHasMoved = false, _isLeftFoot = false;
-    bool _walks = false;  // his legs do
     bool _climbs = false;
     GVAnimType _climbing{};  // up or down
     static constexpr float kUsualReach = 0.1f;
-    float _reach = kUsualReach;  // seconds to a goal
+    float _reach = kUsualReach;     // seconds to a goal
+    std::array<float, 16> _gaps{};  // between the last news while he moved
+    std::size_t _gap = 0;
+    glm::vec3 _stride{0};  // where his legs go, 1 is running
     float _curMoveSoundTime = 0;
     ChracFxVelocityState m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;
     glm::vec3 m_vGoalPos{0}, m_vGoalDelta{0}, m_vCurGoalDelta{0}, m_vCurPos{0}, m_vVel{0};

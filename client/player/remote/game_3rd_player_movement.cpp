@@ -55,29 +55,33 @@ void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
     _isOnWay = true;
     m_vGoalDelta = (vPos - m_vCurPos) / _reach;
     m_vVel = vVel;
-    if (!gv_Viewer) return;
-
-    glm::vec2 blend{0};
-    if (vVel.x != 0 || vVel.z != 0) {
-        const float speed =
-            std::min(std::hypot(vVel.x, vVel.z), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
-        const float angle = glm::radians(GetTargetDeg(Flat(Gv_Rotation() * glm::vec3(0, 0, 1)), Flat(vVel)));
-        blend = glm::clamp(glm::vec2(std::sin(angle), std::cos(angle)) * speed, -1.0f, 1.0f);
-    }
-    gv_Viewer->SetMoveVelocity(blend.x, blend.y);
-    _walks = blend != glm::vec2(0);
 }
 
 // A bad line brings news of him late and several at once. He takes so long to each goal that he neither stops
-// before the next one is known nor leaps.
+// before the next one is known nor leaps. What has happened once isn't how the line is.
 void Game3rdPlayer::LearnReach(float sinceLast) {
     constexpr float kLongest = 0.4f;
-    constexpr float kForgets = 0.05f;  // of it in a second
-    _reach = std::max(_reach - kForgets * sinceLast, kUsualReach);
-    if (m_vVel != glm::vec3(0)) _reach = std::clamp(sinceLast, _reach, kLongest);  // who stands sends no news
+    if (m_vVel == glm::vec3(0)) return;  // who stands sends no news
+    _gaps[_gap++ % _gaps.size()] = sinceLast;
+    auto gaps = _gaps;
+    std::ranges::nth_element(gaps, gaps.begin() + 1, std::greater());
+    _reach = std::clamp(gaps[1], kUsualReach, kLongest);
+}
+
+// Each frame anew, for meanwhile he turns.
+void Game3rdPlayer::MoveLegs(float deltaTime, const glm::vec3& velocity) {
+    constexpr float kPace = 5;  // from standing to running in a fifth of a second
+    if (!gv_Viewer) return;
+    const glm::vec3 flat(velocity.x, 0, velocity.z);
+    const float speed = std::min(glm::length(flat), gv_Viewer->MaxVelocity()) / gv_Viewer->VelocityRate();
+    const glm::vec3 change = Normalised(flat) * speed - _stride;
+    _stride += change * std::min(kPace * deltaTime / std::max(glm::length(change), 1e-5f), 1.0f);
+    const glm::vec3 seen = glm::clamp(glm::inverse(Gv_Rotation()) * _stride, -1.0f, 1.0f);
+    gv_Viewer->SetMoveVelocity(seen.x, seen.z);
 }
 
 void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
+    if (IsDead && !forceClampLowerBody) return;  // news that was on its way
     lookRotation = rot;
     if (gv_Viewer) gv_Viewer->SetLookRot(rot, forceClampLowerBody);
 }
@@ -94,7 +98,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     if (IsDead) return;
     if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
     const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
-    if (!isFresh && std::exchange(_walks, false) && gv_Viewer) gv_Viewer->SetMoveVelocity(0, 0);
+    MoveLegs(deltaTime, isFresh ? m_vVel : glm::vec3(0));
     if (isFresh) {
         const glm::vec3 toGoal = m_vGoalPos - m_vCurPos;
         m_vCurGoalDelta = Lerp(m_vCurGoalDelta, m_vGoalDelta, std::clamp(deltaTime * 40, 0.05f, 0.3f));
@@ -193,7 +197,7 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
 void Game3rdPlayer::Stand(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
-    m_vVel = m_vGoalDelta = m_vCurGoalDelta = glm::vec3(0);
+    m_vVel = m_vGoalDelta = m_vCurGoalDelta = _stride = glm::vec3(0);
     m_nLastTime = World::now->clock.real;
     _isOnWay = false;
     _standsAt.reset();
@@ -272,11 +276,21 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
         Define::SoundMgr().PlaySound(VoiceOf(VoiceType::EnemyDown), GetTrans(), true);
 }
 
+bool Game3rdPlayer::HasRoomToFall(const glm::vec3& way) const {
+    constexpr float kLength = 3.6f, kBody = 0.5f;
+    const LayerMask walls = World::now->layers.Mask({"WorldModel", "Character_Collider"});
+    return !CastSphere(GetPos() + glm::vec3(0, 1, 0), kBody, way, kLength - kBody, walls);
+}
+
+// On his back, and whoever ducked on his face. Where something is in the way he falls the other way or sinks
+// down.
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     using enum GVAnimType;
-    const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head);
-    PlayAnimation(PoseState == CharPoseState::Pose_Sit ? DieFrontCrouch
-                  : isHead                             ? DieFrontHead
-                                                       : DieFrontBody,
+    const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head),
+               ducks = PoseState == CharPoseState::Pose_Sit;
+    const glm::vec3 ahead = Gv_Rotation() * glm::vec3(0, 0, 1);
+    PlayAnimation(!ducks && HasRoomToFall(-ahead) ? isHead ? DieFrontHead : DieFrontBody
+                  : HasRoomToFall(ahead)          ? ducks ? DieFrontCrouch : DieBackBody
+                                                  : DieFrontUnder,
                   1);
 }

@@ -133,12 +133,11 @@ void GvPlayerViewer::SetPos(const glm::vec3& pos) {
 
 void GvPlayerViewer::SetLookRot(const glm::quat& rRot, bool forceClampLowerBody) {
     _look = rRot;
-    const bool moves = curSpeed > 0.1f;
     const glm::vec3 angles = ToAngles(rRot);
     Owner().SetRotation(FromAngles({0, angles.y, angles.z}));
     if (!gv_CharacterModel) return;
-    gv_CharacterModel->SetLookRot(rRot, moves);
-    if (forceClampLowerBody || moves) gv_CharacterModel->ForceClampLowerBody();
+    gv_CharacterModel->SetLookRot(rRot, curSpeed > 0.1f);
+    if (forceClampLowerBody) gv_CharacterModel->ForceClampLowerBody();
 }
 
 void GvPlayerViewer::SetMoveVelocity(float fx, float fz) {

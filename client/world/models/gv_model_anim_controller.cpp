@@ -35,6 +35,8 @@ void GVModelAnimController::PlayAnim(QivGVModelObject& model, GVAnimType kind, f
         {DieFrontBody, "GV_Death.Death_Stand_Body_Front", 0},
         {DieFrontHead, "GV_Death.Death_stand_Head_Front", 0},
         {DieFrontCrouch, "GV_Death.Death_Crouch_Head_Front", 0},
+        {DieFrontUnder, "GV_Death.Death_Stand_Under_Front", 0},
+        {DieBackBody, "GV_Death.Death_Stand_Body_Back", 0},
         {DamageBack, "Upper.GV_Hit.Hit_Body_Back", 1},
         {DamageFront, "Upper.GV_Hit.Hit_Body_Front", 1},
         {DamageLeft, "Upper.GV_Hit.Hit_Body_Left", 1},

@@ -16,6 +16,15 @@ FIELDS(QivGVModelObject, QivModelObject, _RightWeaponPoint, _LeftWeaponPoint, In
        _blueWear, _costumes)
 REGISTER_COMPONENT(QivGVModelObject)
 
+namespace {
+
+float Heading(const glm::quat& rotation) {
+    const glm::vec3 ahead = rotation * glm::vec3(0, 0, 1);
+    return glm::degrees(std::atan2(ahead.x, ahead.z));
+}
+
+}  // namespace
+
 void QivGVModelObject::OnCreated() {
     QivModelObject::OnCreated();
     if (Owner().Get<BoxCollider>()) return;
@@ -25,16 +34,23 @@ void QivGVModelObject::OnCreated() {
 }
 
 void QivGVModelObject::OnFrame() {
-    _goalLookRotDelta += static_cast<float>(World::now->clock.delta) * 5;
+    const auto seconds = static_cast<float>(World::now->clock.delta);
+    _goalLookRotDelta += seconds * 5;
     _lookRot = Blend(_startLookRot, _goalLookRot, Clamp01(_goalLookRotDelta));
+    if (_turnsLowerBody) TurnLowerBody(seconds);
     if (EnableLookIK && _AimIK) _AimIK->target = GetLookPos();
 }
 
+// Whoever runs has his feet below him. Whoever stands turns them once he looks too far aside.
 void QivGVModelObject::SetLookRot(const glm::quat& rotation, bool isMove) {
+    constexpr float kMost = 45;
     _startLookRot = _lookRot;
     _goalLookRot = rotation;
     _goalLookRotDelta = 0;
-    if (!isMove) CheckClampLowerBody();
+    const float turn = TurnTo(Heading(Owner().Global().rotation), Heading(rotation));
+    if (!isMove && std::abs(turn) < kMost) return;
+    _turnsLowerBody = true;
+    ShowTurn(isMove ? 0 : turn);
 }
 
 glm::vec3 QivGVModelObject::GetLookPos() const {
@@ -43,35 +59,30 @@ glm::vec3 QivGVModelObject::GetLookPos() const {
 
 void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
+    _turnsLowerBody &= on;  // who falls turns no further
     if (_AimIK) _AimIK->SetEnabled(on);
 }
 
-glm::quat QivGVModelObject::FlatLook(const glm::quat& look) {
-    const glm::vec3 ahead = look * glm::vec3(0, 0, 1);
-    return Looking({ahead.x, 0, ahead.z});
-}
-
-// Whoever stands turns his feet once he looks too far aside.
-void QivGVModelObject::CheckClampLowerBody() {
-    constexpr float kMost = 45;
-    const glm::quat look = FlatLook(_lookRot);
-    const float turn = TurnTo(ToAngles(_lowerBodyRot).y, ToAngles(look).y);
-    if (std::abs(turn) < kMost) return;
-    if (GetAnimator()) GetAnimator()->SetBool(turn > 0 ? "RightTurn" : "LeftTurn", true);
-    _lowerBodyRot = look;
-    SetSlerpRot(_lookRot);
+// After the look that he has by now, not the one he will have: so both go the same way round.
+void QivGVModelObject::TurnLowerBody(float seconds) {
+    constexpr float kPace = 14, kThere = 1;
+    const float from = Heading(Owner().Global().rotation), turn = TurnTo(from, Heading(_lookRot));
+    if (_goalLookRotDelta >= 1 && std::abs(turn) < kThere) return ForceClampLowerBody();
+    Owner().SetRotation(FromAngles({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
 }
 
 void QivGVModelObject::ForceClampLowerBody() {
-    _lowerBodyRot = FlatLook(_goalLookRot);
-    Owner().SetRotation(_lowerBodyRot);
+    _lookRot = _startLookRot = _goalLookRot;
+    Owner().SetRotation(FromAngles({0, Heading(_lookRot), 0}));
+    _turnsLowerBody = false;
+    ShowTurn(0);
 }
 
-void QivGVModelObject::OnTurned() {
-    _lowerBodyRot = _lookRot;
+// In steps on the spot.
+void QivGVModelObject::ShowTurn(float degrees) {
     if (!GetAnimator()) return;
-    GetAnimator()->SetBool("RightTurn", false);
-    GetAnimator()->SetBool("LeftTurn", false);
+    GetAnimator()->SetBool("RightTurn", degrees > 0);
+    GetAnimator()->SetBool("LeftTurn", degrees < 0);
 }
 
 void QivGVModelObject::SetDashAnim(bool on) {
@@ -119,6 +130,7 @@ void QivGVModelObject::ReleaseIndentifications() {
 
 void QivGVModelObject::ModelClear() {
     QivModelObject::ModelClear();
+    _turnsLowerBody = false;
     Dress(-1);
     WearCostumes({});
     if (GetAnimator()) GetAnimator()->SetEnabled(true);

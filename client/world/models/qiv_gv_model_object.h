@@ -29,7 +29,7 @@ public:
     glm::vec3 GetLookPos() const;  // a point ahead of its eyes
     void SetLookIKActive(bool on);
 
-    void ForceClampLowerBody();  // at once
+    void ForceClampLowerBody();  // all of it looks there at once
     void SetDashAnim(bool on);
 
     void SetTeam(int team);                              // marks enemies
@@ -41,13 +41,12 @@ public:
 private:
     void OnCreated() override;
     void OnFrame() override;
-    void OnTurned() override;
-    void CheckClampLowerBody();
-    static glm::quat FlatLook(const glm::quat& look);
+    void TurnLowerBody(float seconds);
+    void ShowTurn(float degrees);
 
     bool EnableLookIK = true;
-    glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0},
-        _lowerBodyRot{1, 0, 0, 0};
+    glm::quat _lookRot{1, 0, 0, 0}, _startLookRot{1, 0, 0, 0}, _goalLookRot{1, 0, 0, 0};
     float _goalLookRotDelta = 1;  // of the way from start to goal
+    bool _turnsLowerBody = false;
     std::vector<int> _veconSpawnIndex;
 };

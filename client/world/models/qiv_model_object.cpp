@@ -72,12 +72,6 @@ QivModelObject::Ref<SceneObject> QivModelObject::GetSocket(const std::string& na
     return nullptr;
 }
 
-void QivModelObject::SetSlerpRot(const glm::quat& rotation) {
-    constexpr float kSeconds = 0.25f;
-    _SlerpToRotCouroutine.Stop();
-    _SlerpToRotCouroutine = StartRoutine(SlerpToRotation(Owner().Global().rotation, rotation, kSeconds));
-}
-
 void QivModelObject::ChangeMaterials(const std::function<void(Material&)>& change) {
     for (const auto& renderer : _renderers)
         for (std::size_t i = 0; renderer && i < renderer->materials.size(); ++i)
@@ -102,17 +96,6 @@ Routine QivModelObject::StartHighlight(float waitTime) {
     SetHighlight(true);
     co_await Seconds(waitTime);
     SetHighlight(false);
-}
-
-// It stays upright.
-Routine QivModelObject::SlerpToRotation(glm::quat from, glm::quat to, float time) {
-    for (float passed = 0; passed < time;) {
-        passed += static_cast<float>(World::now->clock.delta);
-        const float yaw = ToAngles(Slerp(from, to, passed / time)).y;
-        Owner().SetRotation(FromAngles({0, yaw, 0}));
-        co_await EndOfFrame();
-    }
-    OnTurned();
 }
 
 // ---- what clips say ----

@@ -61,24 +61,21 @@ public:
     const std::vector<Ref<engine::Renderer>>& Renderers() const { return _renderers; }
     Ref<engine::SceneObject> GetSocket(const std::string& name) const;  // none if there is no such one
 
-    void SetSlerpRot(const glm::quat& rotation);  // turns there in a quarter of a second
     void SetSuperMode(float time);                // it gleams: nothing can hurt its player
     virtual void ModelClear() { SetOpacity(1); }  // before another one takes it
 
 protected:
     void OnCreated() override;
-    virtual void OnTurned() {}
 
 private:
     void SetVisible(bool visible);
     void SetHighlight(bool on);
     void ChangeMaterials(const std::function<void(engine::Material&)>& change);
     engine::Routine StartHighlight(float waitTime);
-    engine::Routine SlerpToRotation(glm::quat from, glm::quat to, float time);
 
     Ref<engine::Animator> _Animator;
     std::vector<Ref<engine::Renderer>> _renderers;
-    engine::RoutineHandle _SlerpToRotCouroutine, _highlight;
+    engine::RoutineHandle _highlight;
     float _opacity = 1;
 };
 

@@ -51,7 +51,8 @@ struct OtherPlayers : testing::Test {
         const auto machine = StateMachine::Read(
             R"({"parameters":[{"name":"Move_X","type":"Float"},{"name":"Move_Z","type":"Float"},{"name":"sit","type":"Bool"},{"name":"walk","type":"Bool"}],
                 "layers":[{"name":"Body","states":[{"name":"Stand Move BlendTree","clip":"stand"},{"name":"up_ladder","clip":"stand"},{"name":"GV_Death.Death_stand_Head_Front","clip":"stand"},
-                                                   {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"}]},
+                                                   {"name":"GV_Death.Death_Crouch_Head_Front","clip":"stand"},{"name":"GV_Death.Death_Stand_Body_Front","clip":"stand"},
+                                                   {"name":"GV_Death.Death_Stand_Body_Back","clip":"stand"},{"name":"GV_Death.Death_Stand_Under_Front","clip":"stand"}]},
                           {"name":"Upper","states":[{"name":"idle","clip":"stand"},{"name":"swap","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Front","clip":"stand"},{"name":"GV_Hit.Hit_Body_Back","clip":"stand"},
                               {"name":"GV_Hit.Hit_Body_Left","clip":"stand"},{"name":"GV_Hit.Hit_Body_Right","clip":"stand"}]}],
@@ -114,17 +115,15 @@ TEST_F(OtherPlayers, FollowWhatTheServerTells) {
     EXPECT_NEAR(other.GetPos().x, 0.06f, 1e-3);
     Pass(0.02);
     EXPECT_NEAR(other.GetPos().x, 0.06f + 0.102f, 1e-3);
-    EXPECT_NEAR(other.Body().GetFloat("Move_X"), 1, 1e-3) << "to its right";
-    EXPECT_NEAR(other.Body().GetFloat("Move_Z"), 0, 1e-3);
     Pass(0.3);
     EXPECT_LE(other.GetPos().x, 1);
-    other.SetGoalPos({1, 0, 0}, {0, 0, -1.5f});
-    EXPECT_NEAR(other.Body().GetFloat("Move_Z"), -0.5f, 1e-3);
 
     other.OnDie({0, 0, 5}, kRifle, 0);
     other.SetGoalPos({9, 0, 0}, {7, 0, 0});
-    Pass(0.2);
+    other.SetLookRot(FromAngles({0, 90, 0}), false);
+    Pass(0.3);
     EXPECT_LE(other.GetPos().x, 1) << "the dead stay";
+    EXPECT_NEAR(AngleBetween(other.Gv_Rotation(), {1, 0, 0, 0}), 0, 0.1f) << "and lie still";
 }
 
 // A broken line brings all that he did meanwhile at once.
@@ -159,6 +158,48 @@ TEST_F(OtherPlayers, GlideOverABadLine) {
     Pass(1);
     EXPECT_NEAR(other.GetPos().x, kSpeed * last, 0.2f * kSpeed);
     EXPECT_EQ(other.Body().GetFloat("Move_X"), 0) << "nobody runs on the spot";
+}
+
+TEST_F(OtherPlayers, AreWhereTheyWereAgainSoonAfterALineHasHungOnce) {
+    constexpr float kSpeed = 7;
+    Appear();
+    Pass(0.3);
+    const double start = stage.world.clock.real;
+    float before = 0;
+    for (int word = 0; word < 22; ++word) {
+        const bool hangs = word >= 11 && word < 14;
+        if (!hangs) other.SetGoalPos({kSpeed * 0.1f * word, 0, 0}, {kSpeed, 0, 0});
+        Pass(0.1);
+        const float behind = kSpeed * static_cast<float>(stage.world.clock.real - start) - other.GetPos().x;
+        if (word == 10) before = behind;
+        if (word > 18) EXPECT_NEAR(behind, before, 0.2f) << word;
+    }
+}
+
+// He runs to the east all the time, and turns meanwhile.
+TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
+    Appear();
+    Pass(0.3);
+    Animator& body = other.Body();
+    float most = 0;
+    const auto run = [&](float speed, float look) {
+        for (int word = 0; word < 10; ++word) {
+            other.SetGoalPos(other.GetPos() + glm::vec3(speed / 10, 0, 0), {speed, 0, 0});
+            other.SetLookRot(FromAngles({0, look, 0}), false);
+            for (int frame = 0; frame < 5; ++frame) {
+                const glm::vec2 last(body.GetFloat("Move_X"), body.GetFloat("Move_Z"));
+                Pass(0.02);
+                most =
+                    std::max(most, glm::distance(last, {body.GetFloat("Move_X"), body.GetFloat("Move_Z")}));
+            }
+        }
+        return glm::vec2(body.GetFloat("Move_X"), body.GetFloat("Move_Z"));
+    };
+    const std::tuple<float, float, glm::vec2> cases[] = {
+        {7, 0, {1, 0}}, {7, 90, {0, 1}}, {1.5f, 90, {0, 0.5f}}, {7, 180, {-1, 0}}, {-7, 180, {1, 0}}};
+    for (const auto& [speed, look, legs] : cases)
+        EXPECT_LT(glm::distance(run(speed, look), legs), 0.02f) << speed << " " << look;
+    EXPECT_LT(most, 0.3f) << "no foot leaps";
 }
 
 TEST_F(OtherPlayers, ArriveHoweverSlowTheFramesAre) {
@@ -217,6 +258,33 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     Pass(0.04);
     stage.Frames(2);
     EXPECT_TRUE(other.Body().Now(0).Is("GV_Death.Death_Crouch_Head_Front"));
+}
+
+TEST_F(OtherPlayers, FallWhereThereIsRoom) {
+    Appear();
+    const auto crate = [&](float z) {
+        const auto object = Create("crate");
+        object->layer = stage.world.layers.Number("WorldModel");
+        object->SetPosition({0, 1, z});
+        object->Add<BoxCollider>()->size = {2, 2, 2};
+        return object;
+    };
+    const auto behind = crate(-3), ahead = crate(3);
+    const std::tuple<bool, bool, CharPoseState, const char*> cases[] = {
+        {false, false, CharPoseState::Pose_Stand, "Stand_Body_Front"},
+        {false, true, CharPoseState::Pose_Stand, "Stand_Body_Front"},
+        {true, false, CharPoseState::Pose_Stand, "Stand_Body_Back"},
+        {true, true, CharPoseState::Pose_Stand, "Stand_Under_Front"},
+        {true, false, CharPoseState::Pose_Sit, "Crouch_Head_Front"},
+        {false, true, CharPoseState::Pose_Sit, "Stand_Under_Front"}};
+    for (const auto& [isBehind, isAhead, pose, fall] : cases) {
+        behind->SetActive(isBehind), ahead->SetActive(isAhead);
+        other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
+        other.SetPoseState(pose);
+        other.OnDie({0, 0, 5}, kRifle, static_cast<int>(eHitBoxType::Body));
+        Pass(0.04);
+        EXPECT_TRUE(other.Body().Now(0).Is(std::string("GV_Death.Death_") + fall)) << fall;
+    }
 }
 
 TEST_F(OtherPlayers, ComeBackOnTheirFeet) {

@@ -153,24 +153,25 @@ TEST_F(Models, CostumesAreSeenUntilTheyAreTakenBack) {
     EXPECT_EQ(wears(), "hair");
 }
 
+// Each time he looks only once, and nothing more is heard of it.
 TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
     const auto figure = factory.GetCharacterGVModel(kRanger);
-    factory.DownloadWeaponAssets(kRifle, {});
-    const auto yaw = [&] { return std::remainder(ToAngles(figure->Owner().Global().rotation).y, 360.0f); };
-    const auto look = [&](float to, bool isMove) {
-        figure->SetLookRot(FromAngles({0, to, 0}), isMove);
-        stage.Advance(0.3);
-        figure->SetLookRot(FromAngles({0, to, 0}), isMove);
-        stage.Advance(0.4);
-    };
-    look(30, false);
-    EXPECT_NEAR(yaw(), 0, 0.1);
-    look(90, true);
-    EXPECT_NEAR(yaw(), 0, 0.1) << "whoever runs turns by running";
-    look(90, false);
-    EXPECT_NEAR(yaw(), 90, 0.1);
-    look(-30, false);
-    EXPECT_NEAR(yaw(), -30, 0.1);
+    const struct {
+        float look;
+        bool isMove;
+        float feet;
+        const char* why;
+    } cases[] = {{30, false, 0, "he looks aside"},
+                 {-150, false, -150, "a flick"},
+                 {-120, false, -150, "he looks aside again"},
+                 {-120, true, -120, "whoever runs has his feet below him"},
+                 {60, false, 60, "right round"}};
+    for (const auto& [look, isMove, feet, why] : cases) {
+        figure->SetLookRot(FromAngles({0, look, 0}), isMove);
+        stage.Advance(0.6);
+        const float yaw = ToAngles(figure->Owner().Global().rotation).y;
+        EXPECT_NEAR(TurnTo(feet, yaw), 0, 0.1) << why;
+    }
 }
 
 }  // namespace
