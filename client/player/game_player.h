@@ -169,10 +169,12 @@ public:
     MOVE_TYPE GetMovementType() const { return _moveType; }
     void SetLadderState(PLAYER_LADDER_STATE state);
     PLAYER_LADDER_STATE GetLadderState() const { return m_eLadderState; }
+    void LetGoOfLadder();  // until he has landed
     PLAYER_IN_AIR_STATE GetInAirState() const { return m_ePlayerInAirState; }
     bool GetIsMoved() const { return _movePower != 0; }
     glm::vec3 GetMoveOffSet() const;  // in this frame so far
     void TellPlaceAgain();            // even if he stands still
+    float EyesBelow() const { return _eyesBelow; }
 
     // ---- eyes ----
 
@@ -243,20 +245,22 @@ protected:
     engine::Routine StartMultiKillTime(float time);
 
     // feet
-    void UpdateMovement(float dt);
+    void UpdateMovement(float frame);
+    void Step(const WEAPONINFO& weapon, float dt);
     float GetMoveRatio() const;
     glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
                                 float dt, float ratio);
-    void TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity);
+    void TakeOff(const glm::quat& heading, glm::vec3& velocity);
     void UpdateJump(float dt, glm::vec3& velocity);
     void CheckFall(const glm::vec3& place, float dt);
-    void CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt);
+    void CheckLandingPos(glm::vec3& velocity, float dt);
     void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
-    void Land(glm::vec3& velocity);
     void OnIsGroundChange(bool isOnGround);
     void Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
+    void GetOntoLadder();
+    bool IsClimbing() const;
+    bool IsWallInReach() const;
     void Climb(const glm::quat& heading, glm::vec3& velocity);
-    void AdjustToGround();
     void StartSitDown(bool isSit);
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
@@ -340,11 +344,12 @@ protected:
     glm::vec3 _prevPos{0};
     bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
     float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fRatioBeforeJump = 0;
-    glm::vec3 m_vJumpedPos{0}, m_vDownForce{0};
+    glm::vec3 m_vJumpedPos{0};
     glm::vec3 _fallsFrom{0};  // or hangs there
     float _fallTime = 0;      // since then
     glm::quat m_rJumpedRot{1, 0, 0, 0};
-    bool m_isDown = false, m_isSlop = false, _isLeftFoot = false;
+    bool _hasLetGo = false, _isLeftFoot = false;
+    float _eyesBelow = 0;  // their place: feet take a step at once, eyes follow
     float _curMoveSoundTime = 0;
     glm::vec3 _lastSendMyPos{0}, _lastSendMyVelocity{0};
     glm::quat _lastSendMyRot{1, 0, 0, 0};

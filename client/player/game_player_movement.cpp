@@ -22,8 +22,9 @@ namespace {
 
 constexpr float kSpeed = 60, kAcceleration = 50;
 constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f, kJumpHeight = 3.3f;
-constexpr float kFall = 50;        // speed gained a second
-constexpr float kDownForce = 500;  // that holds him to the ground
+constexpr float kFall = 50;           // speed gained a second
+constexpr float kFallsQuick = 10.5f;  // from then on only by gravity
+constexpr float kSinks = 16;          // a second, where the ground falls away and still carries him
 
 struct Body {
     glm::vec3 centre;
@@ -47,7 +48,7 @@ glm::vec3 GamePlayer::GetMoveOffSet() const { return _PlayerObj->Position() - _p
 // ---- one step ----
 
 float GamePlayer::GetMoveRatio() const {
-    if (m_eLadderState != PLAYER_LADDER_NONE_STATE) return 1;
+    if (IsClimbing()) return 1;
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSlow = _moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE ||
                         (_moveType == MOVETYPE_DUCKWALK && !InAir(m_ePlayerInAirState));
@@ -65,7 +66,7 @@ glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& v
 
 // Where he wants to go, on his feet, in the air or on a ladder.
 void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
-    const bool isOnGround = _PlayerObj->_IsOnGround, rises = m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    const bool rises = m_ePlayerInAirState == PLAYER_JUMP_STATE;
     if (!rises) m_fRatioBeforeJump = GetMoveRatio();
     const float ratio = (m_fRatioBeforeJump + (rises ? 0 : GameOption::Now().MoveingRate)) *
                         (1 - weapon.GetWeaponWeightPenalty(m_uCurZoomStep));
@@ -73,47 +74,24 @@ void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) 
         rises ? m_rJumpedRot : FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
     velocity += NewUpdateMovement(dir, velocity, heading, dt, ratio);
-    if (_moveDir.y != 0) TakeOff(_prevPos, heading, velocity);
-
-    const bool jumps =
-        m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
-    if (isOnGround && _moveDir.z <= 0) m_eLadderState = PLAYER_LADDER_NONE_STATE;  // he walks away
-    if ((_movePower != 0 || jumps) && m_eLadderState == PLAYER_LADDER_IN_TRIGGER_STATE) {
-        m_eLadderState = PLAYER_LADDER_AIR_STATE;
-        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-    } else if (isOnGround) {
-        m_eLadderState = PLAYER_LADDER_NONE_STATE;
-    }
-    if (m_eLadderState != PLAYER_LADDER_NONE_STATE)
-        Climb(heading, velocity);
-    else if (!isOnGround && !InAir(m_ePlayerInAirState) && velocity.y == 0)
-        velocity.y = -1.8f;  // down a step
+    GetOntoLadder();
+    if (std::exchange(_moveDir.y, 0.0f) != 0) TakeOff(heading, velocity);
+    if (IsClimbing()) Climb(heading, velocity);
     const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
     const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
     if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
 }
 
-void GamePlayer::UpdateMovement(float dt) {
+// A slow phone takes several steps in a frame, so that he jumps as far and as high on it.
+void GamePlayer::UpdateMovement(float frame) {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || dt <= 0) return;
-    GamePlayerObject& body = *_PlayerObj;
-    body._Acceleration = {0, 0, 0};
-    _prevPos = body.Position();
-    glm::vec3 velocity = body._Velocity;
-    m_bJumpFirstMoment = false;
-    if (isRoundReady()) velocity.y = -9.8f;
-    if (CanAct())
-        Steer(*weapon, velocity, dt);
-    else if (!InAir(m_ePlayerInAirState))
-        velocity.x = velocity.z = 0;
-    if (!m_bJumpFirstMoment) CheckLandingPos(velocity, _prevPos, dt);
-    UpdateJump(dt, velocity);
-
-    body._Velocity = velocity;
-    const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
-    const glm::vec3 way = climbs ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
-    if (glm::dot(way, way) > 7e-5f) body.Move(body.Position() + way);
-    AdjustToGround();
+    if (!weapon || frame <= 0) return;
+    constexpr float kSteps = 60, kUneven = 0.1f;  // a second; frames are never quite as long as each other
+    _prevPos = _PlayerObj->Position();
+    const int steps = 1 + static_cast<int>(frame * kSteps - kUneven);
+    for (int step = 0; step < steps; ++step) Step(*weapon, frame / static_cast<float>(steps));
+    constexpr float kEyesRise = 8, kMost = 1;
+    _eyesBelow = std::clamp(_eyesBelow - kEyesRise * frame, 0.0f, kMost);
     UpdatePosRot();
 
     if (_bDead) return;
@@ -121,6 +99,67 @@ void GamePlayer::UpdateMovement(float dt) {
     arms.SetMoveState(_movePower != 0 && m_uCurZoomStep == 0);  // steps don't shake a sight off its target
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
     if (!InAir(m_ePlayerInAirState)) arms.SetJumpState(false);
+}
+
+void GamePlayer::Step(const WEAPONINFO& weapon, float dt) {
+    GamePlayerObject& body = *_PlayerObj;
+    body._Acceleration = {0, 0, 0};
+    glm::vec3 velocity = body._Velocity;
+    m_bJumpFirstMoment = false;
+    if (isRoundReady()) velocity.y = -9.8f;
+    if (CanAct())
+        Steer(weapon, velocity, dt);
+    else if (!InAir(m_ePlayerInAirState))
+        velocity.x = velocity.z = 0;
+    if (!m_bJumpFirstMoment) CheckLandingPos(velocity, dt);
+    UpdateJump(dt, velocity);
+
+    body._Velocity = velocity;
+    const glm::vec3 way = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
+    const glm::vec3 from = body.Position();
+    if (glm::dot(way, way) > 7e-5f) {
+        body.Move(from + way);
+        _eyesBelow += std::max(body.Position().y - from.y - std::max(way.y, 0.0f), 0.0f);
+        if (!IsClimbing() && !InAir(m_ePlayerInAirState)) {
+            body._controller->FollowFloor(kSinks * dt + way.y);
+            const float sinks = (body.Position().y - from.y) / dt;  // over an edge he goes on so
+            body._Velocity.y = std::clamp(sinks, -kFallsQuick, 0.0f);
+        }
+    }
+    body.FeelGround();
+}
+
+// ---- ladders ----
+
+void GamePlayer::SetLadderState(PLAYER_LADDER_STATE state) { m_eLadderState = state; }
+
+void GamePlayer::LetGoOfLadder() {
+    m_eLadderState = PLAYER_LADDER_NONE_STATE;
+    _hasLetGo = true;
+}
+
+bool GamePlayer::IsClimbing() const {
+    return m_eLadderState == PLAYER_LADDER_AIR_STATE || m_eLadderState == PLAYER_LADDER_ESCAPE;
+}
+
+bool GamePlayer::IsWallInReach() const {
+    const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
+    return bool(CastRay(_PlayerObj->Position(), ahead, 1.5f, Ground()));
+}
+
+// In a ladder's zone he only climbs once there is something before him to hold on to. On the ground he also
+// has to want it.
+void GamePlayer::GetOntoLadder() {
+    if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
+    if (_PlayerObj->_IsOnGround && (_moveDir.z <= 0 || !IsWallInReach())) {
+        m_eLadderState = PLAYER_LADDER_NONE_STATE;
+        return;
+    }
+    const bool jumps =
+        m_ePlayerInAirState == PLAYER_JUMP_STATE || m_ePlayerInAirState == PLAYER_JUMPFALL_STATE;
+    if (IsClimbing() || _hasLetGo || (_movePower == 0 && !jumps) || !IsWallInReach()) return;
+    m_eLadderState = PLAYER_LADDER_AIR_STATE;
+    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
 }
 
 // Ahead is up and back is down. At its end he steps off it.
@@ -132,26 +171,19 @@ void GamePlayer::Climb(const glm::quat& heading, glm::vec3& velocity) {
     velocity = isUp ? heading * glm::vec3(0, 0, way) : glm::vec3(0, way, 0);
 }
 
-void GamePlayer::AdjustToGround() {
-    if (!m_isDown && !m_isSlop) return;
-    _PlayerObj->_IsOnGround = m_isDown;
-    _PlayerObj->_controller->Move(m_vDownForce);
-    m_isDown = m_isSlop = false;
-}
-
 // ---- jumping and falling ----
 
 void GamePlayer::OnCommandOn_Jump() {
-    if (isRoundReady() || InAir(m_ePlayerInAirState) || !_PlayerObj->_IsOnGround) return;
+    if (isRoundReady() || InAir(m_ePlayerInAirState) || (!_PlayerObj->_IsOnGround && !IsClimbing())) return;
     Define::SoundMgr().PlaySound("jump", _PlayerObj->Position());
     AddInputDir({0, 1, 0}, 1);
 }
 
-void GamePlayer::TakeOff(const glm::vec3& place, const glm::quat& heading, glm::vec3& velocity) {
+void GamePlayer::TakeOff(const glm::quat& heading, glm::vec3& velocity) {
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
-    if (m_eLadderState != PLAYER_LADDER_NONE_STATE && !InAir(m_ePlayerInAirState)) {  // he lets go
+    if (IsClimbing()) {
+        LetGoOfLadder();
         m_ePlayerInAirState = PLAYER_FALL_STATE;
-        m_eLadderState = PLAYER_LADDER_NONE_STATE;
         return;
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
@@ -164,7 +196,7 @@ void GamePlayer::TakeOff(const glm::vec3& place, const glm::quat& heading, glm::
     m_bJumpFirstMoment = true;
     SendSyncGVAnimType(GVSync_JumpBegin);
     m_rJumpedRot = heading;
-    m_vJumpedPos = place;
+    m_vJumpedPos = _PlayerObj->Position();
 }
 
 void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
@@ -195,22 +227,6 @@ void GamePlayer::CheckRising(glm::vec3& velocity, const glm::vec3& place, float 
     if (velocity.y <= 0) velocity.y = -10 * dt;
 }
 
-void GamePlayer::Land(glm::vec3& velocity) {
-    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
-    StartSitDown(_moveType == MOVETYPE_DUCKWALK);
-    const CharacterController& capsule = *_PlayerObj->_controller;
-    const glm::vec3 middle = _PlayerObj->Position() + capsule.centre,
-                    up{0, capsule.height / 2 - capsule.radius, 0};
-    const Hit ground =
-        CastCapsule(middle + up, middle - up, capsule.radius, {0, -1, 0}, capsule.height * 0.01f, Ground());
-    if (!ground || _PlayerObj->IsWedged() || AngleBetween({0, 1, 0}, ground.normal) <= capsule.slopeLimit)
-        return;
-    velocity = {0, 0, 0};  // too steep to stand on: he slides off
-    m_isSlop = true;
-    m_vDownForce = Normalised({ground.normal.x, 0, ground.normal.z}) * 20.0f * FrameTime();
-    m_ePlayerInAirState = PLAYER_FALL_STATE;
-}
-
 // Who falls gets somewhere.
 void GamePlayer::CheckFall(const glm::vec3& place, float dt) {
     constexpr float kSomewhere = 0.6f, kLong = 0.3f;
@@ -220,33 +236,25 @@ void GamePlayer::CheckFall(const glm::vec3& place, float dt) {
         _PlayerObj->Wedge(), _fallTime = 0;
 }
 
-void GamePlayer::CheckLandingPos(glm::vec3& velocity, const glm::vec3& place, float dt) {
-    m_vDownForce = {0, 0, 0};
-    m_isDown = false;
-    const float height = _PlayerObj->_controller->height;
-    const bool climbs = m_eLadderState != PLAYER_LADDER_NONE_STATE && !_bDead;
-    if (InAir(m_ePlayerInAirState)) {
-        if (m_ePlayerInAirState != PLAYER_JUMP_STATE) CheckFall(place, dt);
-        if (m_ePlayerInAirState == PLAYER_JUMP_STATE)
-            CheckRising(velocity, place, dt);
-        else if (_PlayerObj->_IsOnGround)
-            Land(velocity);
-        else if (velocity.y > -10.5f)
-            velocity.y -= kFall * dt;
-    } else if (!climbs && !_PlayerObj->_IsOnGround) {
-        if (CastRay(place, {0, -1, 0}, height * 0.5f + 0.3f, Ground())) {
-            m_isDown = true;
-            m_vDownForce = glm::vec3(0, -1, 0) * (height / 2 * kDownForce * FrameTime());
-        } else {
-            m_ePlayerInAirState = PLAYER_FALL_STATE;
-        }
-    } else if (climbs && velocity.y >= 0) {  // over its end, or from a jump to its foot
-        const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
-        const bool isWall = bool(CastRay(place, ahead, 1.5f, Ground()));
+void GamePlayer::CheckLandingPos(glm::vec3& velocity, float dt) {
+    const glm::vec3 place = _PlayerObj->Position();
+    const bool isOnGround = _PlayerObj->_IsOnGround;
+    if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
+        CheckRising(velocity, place, dt);
+    } else if (InAir(m_ePlayerInAirState) && isOnGround) {
+        m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+        StartSitDown(_moveType == MOVETYPE_DUCKWALK);
+    } else if (InAir(m_ePlayerInAirState)) {
+        CheckFall(place, dt);
+        if (velocity.y > -kFallsQuick) velocity.y -= kFall * dt;
+    } else if (IsClimbing() && velocity.y >= 0) {  // over its end, or from a jump to its foot
+        const bool isWall = IsWallInReach();
         if (!isWall && m_eLadderState != PLAYER_LADDER_ESCAPE) velocity.y = 0;
         m_eLadderState = isWall ? PLAYER_LADDER_AIR_STATE : PLAYER_LADDER_ESCAPE;
+    } else if (!IsClimbing() && !isOnGround) {
+        m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
-    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = false, _fallTime = 0;
+    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = _hasLetGo = false, _fallTime = 0;
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }
 
@@ -257,8 +265,6 @@ void GamePlayer::OnIsGroundChange(bool isOnGround) {
     Define::SoundMgr().PlaySound("landing", _PlayerObj->Position());
     SendSyncGVAnimType(GVSync_JumpEnd);
 }
-
-void GamePlayer::SetLadderState(PLAYER_LADDER_STATE state) { m_eLadderState = state; }
 
 // ---- standing, walking, ducking ----
 

@@ -23,15 +23,6 @@ constexpr float kSteepest = -0.005f;
 
 float Square(const glm::vec3& v) { return glm::dot(v, v); }
 
-struct Ends {
-    glm::vec3 top, bottom;
-};
-Ends EndsOf(const CharacterController& body) {
-    const glm::vec3 middle = body.Owner().Global().position + body.centre;
-    const glm::vec3 up{0, body.height / 2 - body.radius, 0};
-    return {middle + up, middle - up};
-}
-
 }  // namespace
 
 void QivMoveObject::OnCreated() {
@@ -39,13 +30,8 @@ void QivMoveObject::OnCreated() {
     if (!_controller) _controller = Owner().Get<CharacterController>();
 }
 
-void QivMoveObject::OnFrame() {
-    if (!_controller) return;
-    const Ends ends = EndsOf(*_controller);
-    const auto ground = World::now->layers.Mask({"Character_Collider", "GVModel"});
-    const bool stands = IsWedged() || _controller->Grounded() ||
-                        CastCapsule(ends.top, ends.bottom, _controller->radius, {0, -1, 0},
-                                    _controller->height * 0.01f, ground);
+void QivMoveObject::FeelGround() {
+    const bool stands = IsWedged() || _controller->Grounded();
     if (stands != _IsOnGround) OnIsGroundChange(stands);
     _IsOnGround = stands;
     _GroundNormal = stands ? glm::vec3(0, 1, 0) : glm::vec3(0);
@@ -54,8 +40,9 @@ void QivMoveObject::OnFrame() {
 void QivMoveObject::Move(const glm::vec3& newPos) {
     glm::vec3 way = newPos - Position();
     if (!_controller || way == glm::vec3(0)) return;
-    const Ends ends = EndsOf(*_controller);
-    if (CastCapsule(ends.top, ends.bottom, _controller->radius / 2, way, glm::length(way),
+    const glm::vec3 middle = Position() + _controller->centre,
+                    up{0, _controller->height / 2 - _controller->radius, 0};
+    if (CastCapsule(middle + up, middle - up, _controller->radius / 2, way, glm::length(way),
                     World::now->layers.Mask({"CheckCharacter"})))
         way.x = way.z = 0;
     _controller->Move(way);

@@ -27,6 +27,7 @@ public:
     bool IsWedged() const { return _wedgedAt && glm::distance(*_wedgedAt, Position()) < 0.5f; }
 
     void Move(const glm::vec3& newPos);  // walls stop it, other players push it aside
+    void FeelGround();                   // after each move, and while what it stands on may go away
     glm::vec3 Position() const { return Owner().Global().position; }
 
     // Where velocity and acceleration lead in `dt` seconds: on the ground with friction, in the air with
@@ -36,7 +37,6 @@ public:
 
 private:
     void OnCreated() override;
-    void OnFrame() override;
     std::optional<glm::vec3> _wedgedAt;
     glm::vec3 Slide(float friction, const glm::vec3& acceleration, float dt);
 };

@@ -21,14 +21,19 @@ glm::vec3 Level(const glm::vec3& v) { return {v.x, 0, v.z}; }
 // One move of a capsule, `at` being its middle.
 class Walk {
 public:
-    Walk(const CharacterController& owner, const btCapsuleShape& capsule, const glm::vec3& middle)
-        : at(middle),
-          owner_(owner),
-          capsule_(capsule),
+    explicit Walk(const CharacterController& owner)
+        : owner_(owner),
+          scale_(owner.Owner().Global().scale),
+          wide_(owner.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
+          capsule_(wide_, std::max(owner.height * std::abs(scale_.y) - 2 * wide_, 0.0f)),
           flattest_(std::cos(glm::radians(owner.slopeLimit)) - 1e-3f),
-          accepts_([this](const Part& part) { return Stops(part); }) {}
+          accepts_([this](const Part& part) { return Stops(part); }) {
+        Simulation::Now().Follow(kAllLayers);
+        at = owner.Owner().Global().position + scale_ * owner.centre;
+    }
 
     glm::vec3 at;
+    glm::vec3 Foot() const { return at - scale_ * owner_.centre; }
 
     // Out of all that it stands in. Each push counts, so that a corner pushes out of both walls.
     void GetFree() {
@@ -186,7 +191,9 @@ private:
     }
 
     const CharacterController& owner_;
-    const btCapsuleShape& capsule_;
+    const glm::vec3 scale_;
+    const float wide_;
+    const btCapsuleShape capsule_;
     const float flattest_;  // the least upward part of a normal that it can stand on
     const std::function<bool(const Part&)> accepts_;
 };
@@ -195,19 +202,21 @@ private:
 
 void CharacterController::Move(const glm::vec3& way) {
     if (!Running() || !std::isfinite(way.x + way.y + way.z)) return;
-    Simulation::Now().Follow(kAllLayers);
-    const Pose& pose = Owner().Global();
-    const glm::vec3 scale = glm::abs(pose.scale);
-    const float wide = radius * std::max(scale.x, scale.z);
-    const btCapsuleShape capsule(wide, std::max(height * scale.y - 2 * wide, 0.0f));
-    const glm::vec3 middle = pose.scale * centre;
-    Walk walk(*this, capsule, pose.position + middle);
+    Walk walk(*this);
     walk.GetFree();
     if (way.y > 0) walk.Up(way.y);
     if (glm::length(Level(way)) > kShort) walk.Across(Level(way));
     if (way.y < 0) walk.Down(-way.y);
-    grounded_ = walk.Stands();
-    Owner().SetPosition(walk.at - middle);
+    Owner().SetPosition(walk.Foot());
 }
+
+void CharacterController::FollowFloor(float reach) {
+    if (!Running() || !(reach > 0)) return;
+    Walk walk(*this);
+    walk.Down(reach);
+    if (walk.Stands()) Owner().SetPosition(walk.Foot());
+}
+
+bool CharacterController::Grounded() const { return Running() && Walk(*this).Stands(); }
 
 }  // namespace engine

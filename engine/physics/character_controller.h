@@ -17,13 +17,11 @@ public:
     // Moves the object at once. A capsule that stands in the floor is pushed out first. Without effect while
     // switched off.
     void Move(const glm::vec3& way);
-    bool Grounded() const { return grounded_; }  // the last move ended on something to stand on
+    void FollowFloor(float reach);  // down to what it can stand on, if that is so near
+    bool Grounded() const;          // on something to stand on
 
     Form Shape() const override;
     HAS_FIELDS(CharacterController)
-
-private:
-    bool grounded_ = false;
 };
 
 }  // namespace engine

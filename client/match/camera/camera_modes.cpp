@@ -36,10 +36,11 @@ Ref<Game3rdPlayer> Watched() {
     return mode ? mode->Get3rdPlayer(GameCameraManager::Instance().currentPlayer) : nullptr;
 }
 
-void LookThrough(const EyeOf& camera, const glm::quat& rotation) {
+void LookThrough(const EyeOf& camera, const glm::quat& rotation, float below = 0) {
     const auto& viewer = Define::QivClient()->GetGameMode()->GetPvPlayerViewer();
     camera->Owner().SetRotation(rotation);
-    camera->Owner().SetLocalPosition(viewer.cameraPos + GameCameraManager::Instance().cameraPositionOffset);
+    camera->Owner().SetLocalPosition(viewer.cameraPos + GameCameraManager::Instance().cameraPositionOffset -
+                                     glm::vec3(0, below, 0));
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
 }
 void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (const auto* player = Define::QivClient()->GetGamePlayer())
-        LookThrough(gameCamera, player->cameraLookRotation);
+        LookThrough(gameCamera, player->cameraLookRotation, player->EyesBelow());
 }
 
 void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {

@@ -137,8 +137,8 @@ void Game3rdPlayer::FadeBeforeEyes() {
 
 // Hands and feet on the rungs, and the gun away.
 void Game3rdPlayer::ClimbLadders() {
-    constexpr float kClimbs = 1;  // a second; who goes aside has got off
-    const bool rises = std::abs(m_vVel.y) > kClimbs;
+    constexpr float kClimbs = 1, kFalls = 8;  // a second; who goes aside has got off
+    const bool rises = std::abs(m_vVel.y) > kClimbs && m_vVel.y > -kFalls;
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
     const auto stands = [&] {
         return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));

@@ -130,10 +130,8 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
     const bool climbs = player->GetLadderState() != PLAYER_LADDER_NONE_STATE;
     if (angle <= kGetsOn && !climbs) player->SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
     if (angle >= kLetsGo && climbs) player->SetLadderState(PLAYER_LADDER_NONE_STATE);
-    if (!Controls::Now().Held(keys::Space) || player->GetLadderState() != PLAYER_LADDER_IN_TRIGGER_STATE)
-        return;
-    player->SetLadderState(PLAYER_LADDER_NONE_STATE);
-    bIsPlayerOn = false;
+    if (Controls::Now().Held(keys::Space) && player->GetLadderState() == PLAYER_LADDER_IN_TRIGGER_STATE)
+        player->LetGoOfLadder();
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {

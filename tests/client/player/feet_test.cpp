@@ -1,0 +1,179 @@
+// Where his feet take the local player: on stairs, ladders and edges, at any frame rate.
+#include "client/player/game_player_object.h"
+#include "client/player/weapons/game_weapon_slot_mgr.h"
+#include "client/world/map/trigger_volume.h"
+#include "engine/core/maths.h"
+#include "engine/input/keys.h"
+#include "engine/physics/collider.h"
+#include "tests/client/armed_kit.h"
+
+using namespace engine;
+using Cameras = GameCameraManager;
+
+namespace {
+
+constexpr int kRates[] = {15, 30, 60, 144};
+constexpr float kFloor = 0.2f;  // he stands a little above it
+
+struct Feet : Armed {
+    int rate = 60;
+
+    Feet() {
+        Begin(ModeIndex_TeamDeath);
+        const int rifle = items.at("rifle");
+        Player().SetCurWeapon(
+            Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, rifle, 90, 30, 30));
+        Cameras::Instance().currentPlayer = Me;
+        Cameras::Instance().SetCameraMode(Cameras::CameraState::PlayCam);
+        Box({0, -0.5f, 0}, {200, 1, 200});
+    }
+    static Ref<SceneObject> Box(const glm::vec3& middle, const glm::vec3& size, float slope = 0) {
+        const auto box = Create("box");
+        box->layer = World::now->layers.Number("Character_Collider");
+        box->SetPosition(middle);
+        box->SetRotation(FromAngles({slope, 0, 0}));
+        box->Add<BoxCollider>()->size = size;
+        return box;
+    }
+    // A wall with its face at z 0, and before it the zone where one can climb.
+    static void Ladder(float high) {
+        Box({0, high / 2, 5}, {10, high, 10});
+        const auto zone = Box({0, high / 2 + 1.5f, -1.2f}, {2.2f, high + 3, 2.5f});
+        zone->layer = World::now->layers.Number("Character_Trigger");
+        zone->Get<BoxCollider>()->trigger = true;
+        zone->SetRotation(FromAngles({0, 180, 0}));
+        zone->Add<LadderTrigger>();
+    }
+
+    GamePlayerObject& Body() { return *Player().GetPlayerObject(); }
+    glm::vec3 At() { return Body().Position(); }
+    bool Stands() { return Body()._IsOnGround && Player().GetInAirState() == PLAYER_INAIR_NONE_STATE; }
+    void Put(const glm::vec3& place) {
+        stage.Key('w', false), stage.Key(keys::Space, false);
+        Body().Owner().SetPosition(place);
+        Play(0.5f);
+    }
+    void Frame() {
+        stage.Frames(1, 1.0 / rate);
+        Player().FirstUpdate(), Player().OnUpdate(static_cast<float>(World::now->clock.delta));
+        Cameras::Instance().Update();
+    }
+    void Play(float seconds) {
+        for (int left = static_cast<int>(seconds * static_cast<float>(rate) + 0.5f); left > 0; --left)
+            Frame();
+    }
+    void Jump() { stage.Key(keys::Space, true), Frame(), stage.Key(keys::Space, false); }
+};
+
+}  // namespace
+
+TEST_F(Feet, GoToALadderAndUpItWithoutAStop) {
+    Ladder(5);
+    for (const int each : kRates) {
+        SCOPED_TRACE(rate = each);
+        Put({0, kFloor, -8});
+        stage.Key('w', true), Play(1.5f);
+        EXPECT_GT(At().y, 1.5f) << At().z;
+        Play(1.5f);
+        EXPECT_GT(At().y, 5);
+        EXPECT_GT(At().z, 2) << "he walks on";
+    }
+}
+
+TEST_F(Feet, LeaveALadderWithAJumpAlsoWhileHeWantsUp) {
+    Ladder(9);
+    for (const int each : kRates) {
+        SCOPED_TRACE(rate = each);
+        const float hold = each > 60 ? 0.01f : 0.1f;
+        Put({0, kFloor, -3});
+        stage.Key('w', true), Play(1.5f);
+        EXPECT_GT(At().y, 4);
+        stage.Key(keys::Space, true), Play(hold), stage.Key(keys::Space, false), Play(0.7f - hold);
+        EXPECT_LT(At().y, 1.5f);
+        Play(1.5f);
+        EXPECT_GT(At().y, 4) << "and he can climb again";
+    }
+}
+
+TEST_F(Feet, StayOnTheGroundWhereItFallsAway) {
+    Box({0, 0, 0}, {6, 0.5f, 40}, 35);
+    for (const int each : kRates) {
+        SCOPED_TRACE(rate = each);
+        Put({0, 10, -12});
+        const float top = At().y;
+        stage.Key('w', true);
+        for (int frame = 0; frame < rate; ++frame) {
+            Frame();
+            EXPECT_TRUE(Stands()) << "he couldn't jump at " << At().y;
+        }
+        EXPECT_LT(At().y, top - 4);
+        Jump();
+        EXPECT_EQ(Player().GetInAirState(), PLAYER_JUMP_STATE);
+    }
+}
+
+TEST_F(Feet, FallOffAnEdgeAsFastAsTheyCameToIt) {
+    constexpr float kFalls = 14.5f, kRuns = 7.1f;  // a second
+    for (const float high : {1.0f, 2.0f, 4.0f}) {
+        const auto crate = Box({0, high / 2, 0}, {6, high, 8});
+        for (const int each : kRates) {
+            SCOPED_TRACE(testing::Message() << high << " high at " << (rate = each));
+            Put({0, high + kFloor, 0});
+            stage.Key('w', true), Play(0.4f);
+            for (int frame = 0; frame < rate; ++frame) {
+                const glm::vec3 before = At();
+                Frame();
+                const glm::vec3 speed = (At() - before) * static_cast<float>(rate);
+                EXPECT_GT(speed.y, -kFalls);
+                EXPECT_GT(speed.z, 5);
+                EXPECT_LT(speed.z, kRuns);
+            }
+            EXPECT_NEAR(At().y, kFloor, 0.01f);
+        }
+        Destroy(crate);
+        Frame();
+    }
+}
+
+TEST_F(Feet, JumpAsHighOnAnyMachine) {
+    const auto getsOnto = [&](float high) {
+        const auto crate = Box({0, high / 2, 12}, {6, high, 20});
+        Put({0, kFloor, -4});
+        stage.Key('w', true);
+        while (At().z < 0.3f) Frame();
+        Jump(), Play(1);
+        const bool isUp = At().y > high;
+        Destroy(crate);
+        Frame();
+        return isUp;
+    };
+    for (const int each : kRates) {
+        SCOPED_TRACE(rate = each);
+        EXPECT_TRUE(getsOnto(4.1f));
+        EXPECT_FALSE(getsOnto(4.5f));
+    }
+}
+
+TEST_F(Feet, FallWithWhatTheyStandOn) {
+    const auto crate = Box({0, 1.5f, 0}, {4, 3, 4});
+    Put({0, 3 + kFloor, 0});
+    EXPECT_GT(At().y, 3);
+    Destroy(crate);
+    Play(1);
+    EXPECT_LT(At().y, 0.5f);
+}
+
+TEST_F(Feet, TakeAStepAtOnceAndTheEyesFollow) {
+    Box({0, 0.35f, 5}, {6, 0.7f, 6});
+    Put({0, kFloor, -2});
+    stage.Key('w', true);
+    float feet = 0, eyes = 0;  // the most in a frame
+    for (int frame = 0; frame < rate; ++frame) {
+        const float foot = At().y, eye = Cameras::Eye().y;
+        Frame();
+        feet = std::max(feet, At().y - foot), eyes = std::max(eyes, Cameras::Eye().y - eye);
+    }
+    EXPECT_GT(feet, 0.3f);
+    EXPECT_LT(eyes, 0.15f);
+    EXPECT_NEAR(Cameras::Eye().y, At().y + Cameras::PV_STAND_POSITION.y, 0.01f);
+}
