@@ -426,7 +426,6 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
                  {R"("eMI":14,"MI":75)", "SYNC_STAGE_START_READY", &anna, false}};
     for (const auto& [rules, begins, gone, returns] : cases) {
         SCOPED_TRACE(gone->name + " " + rules);
-        const auto before = Record(*gone);
         anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":1)");
         for (Person* each : {&bruno, &clara}) each->Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.Game("ANS_CHANGE_WAITING_ROOM_INFO",
@@ -450,10 +449,26 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
         EXPECT_EQ(gone->Heard("SYNC_FORCED_EXIT_WORLD"), !returns);
         EXPECT_EQ(SmallHost::Field(gone->Game("ANS_LOGIN", "\"roomID\":1"), "loginResult"),
                   returns ? "true" : "false");
+        Wait(10);
+        for (const char* step : {"ANS_INTRUSION_START", "ANS_INTRUSION_LOADING_END"})
+            if (!returns) EXPECT_EQ(SmallHost::Field(gone->Game(step), "RS"), "0") << "he comes late";
         for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_EXIT_WORLD");
         Wait(1);
-        if (!returns) EXPECT_EQ(Record(*gone), before) << "who has never been in it hasn't lost it";
     }
+}
+
+TEST_F(Endings, WhoHasNeverComeInHasNotLost) {
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+    for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+    bruno.game.brokenAt = timers->Now();
+    anna.Game("UPDATE_LOADING_END");
+    Wait(30);
+    EXPECT_EQ(Winner(anna), -100);
+    bruno.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    EXPECT_EQ(Winner(anna), 0);
+    EXPECT_EQ(Record(bruno), (std::vector{0, 0, 0}));
 }
 
 TEST_F(Endings, WhoIsLetInJustBeforeTheLastMinuteStaysIn) {
