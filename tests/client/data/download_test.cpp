@@ -20,6 +20,7 @@
 #include "engine/assets/text_file.h"
 #include "engine/core/files.h"
 #include "engine/core/process_state.h"
+#include "engine/net/http.h"
 #include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
 #include "tests/client/data/file_server.h"
@@ -283,15 +284,18 @@ TEST_F(Downloads, AChosenLanguageBringsItsTextsAndItsTerms) {
 
 TEST_F(Downloads, WhatTheHostLacksForGoodKeepsNobodyOut) {
     constexpr const char *kSpare = "json/ShopTable_Client.json", *kNeeded = "json/ItemInfoTable_Client.json";
-    for (const auto lack : {FileServer::Missing, FileServer::Gone, FileServer::Forbidden}) {
+    for (const int lack : {404, 410, 403}) {
         SCOPED_TRACE(lack);
-        std::atomic<int> left = 4;  // that one comes late, but it comes
-        host.trouble = [&, lack](const std::string& asked) {
-            const bool isAway = asked == "page" || asked == "agreements/ToS_en.txt" || asked == kSpare ||
-                                asked == "json/PackageTable_Client.json" ||
-                                (asked == kNeeded && left-- > 0);
-            return isAway ? lack : FileServer::None;
-        };
+        int left = 4;  // that one comes late, but it comes
+        // At once, as a busy machine doesn't: what hasn't been answered isn't asked for again meanwhile.
+        Http::AnswerBy([&, lack](const HttpRequest& request) -> HttpAnswer {
+            std::string file = request.url.substr(host.Address().size());
+            file.resize(file.find('?'));
+            const bool isAway = file == "page" || file == "agreements/ToS_en.txt" || file == kSpare ||
+                                file == "json/PackageTable_Client.json" || (file == kNeeded && left-- > 0);
+            return isAway ? HttpAnswer{.status = lack}
+                          : HttpAnswer{.status = 200, .body = host.files.at(file)};
+        });
         ASSERT_TRUE(StartUp());
         Lines expected;  // what is asked for again meanwhile has no wait of its own
         for (const auto& [file, tries] : {std::pair(kSpare, 2), {kNeeded, 2}, {"page", 3}})

@@ -53,8 +53,6 @@ void FileServer::Answer(int client) {
     std::string status = "200 OK", type = "application/octet-stream",
                 body = now == Missing ? "" : found->second;
     if (now == Missing) status = "404 Not Found";
-    if (now == Gone) status = "410 Gone";
-    if (now == Forbidden) status = "403 Forbidden";
     if (now == Empty) body.clear();
     if (now == WebPage)
         type = "text/html; charset=utf-8", body = "<html>Please sign in to this network</html>";

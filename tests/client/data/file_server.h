@@ -15,7 +15,7 @@
 
 class FileServer {
 public:
-    enum Trouble { None, Stopped, Silent, Missing, Gone, Forbidden, WebPage, Empty, Damaged, Cut };
+    enum Trouble { None, Stopped, Silent, Missing, WebPage, Empty, Damaged, Cut };
 
     FileServer();
     ~FileServer();
