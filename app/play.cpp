@@ -1,6 +1,9 @@
 // The game: its servers, unless others run already, and a client that plays on them.
 #include <SDL.h>
+#include <grp.h>
 #include <malloc.h>
+#include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -62,6 +65,19 @@ struct Choices {
         return fs::absolute(given.at(name));
     }
 };
+
+// What an administrator leaves there would be closed to the player whose files they are.
+void BecomeOwner(const fs::path& data) {
+    fs::path place = data;
+    while (!fs::exists(place)) place = place.parent_path();
+    struct stat kept;
+    if (geteuid() != 0 || stat(place.c_str(), &kept) != 0 || kept.st_uid == 0) return;
+    const passwd* const owner = getpwuid(kept.st_uid);
+    const int joined = owner ? initgroups(owner->pw_name, owner->pw_gid) : setgroups(0, nullptr);
+    if (joined != 0 || setgid(owner ? owner->pw_gid : kept.st_gid) != 0 || setuid(kept.st_uid) != 0)
+        throw std::system_error(errno, std::generic_category(),
+                                "nobody can play for the owner of " + place.string());
+}
 
 // Everything that the game writes lies in it.
 void CheckFolder(const fs::path& data) {
@@ -324,6 +340,7 @@ int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
 
 int Run(const Choices& choices) {
     const fs::path data = choices.Folder("data"), packed = data / "packed";
+    BecomeOwner(data);
     CheckFolder(data);
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // else a signal would only close the window

@@ -185,7 +185,7 @@ void Accounts::KeepStrange(const fs::path& copy) {
                   [&](const Database::Row& row) { known.push_back(row.Text(0)); });
     try {
         if (std::ranges::includes(known, PlayersIn(copy))) return;
-    } catch (const DamagedData&) {  // who knows what is in it
+    } catch (const std::exception&) {  // who knows what is in it
     }
     fs::rename(copy, FreeName(copy.string()));
 }

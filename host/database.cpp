@@ -27,9 +27,11 @@ std::string Database::Row::Text(int column) const {
 Database::Database(const std::filesystem::path& file) {
     std::filesystem::create_directories(file.parent_path());
     try {
-        Expect(handle_, sqlite3_open(file.c_str(), &handle_));
+        const int opened = sqlite3_open(file.c_str(), &handle_);
+        Expect(handle_, opened);
+        std::error_code ignored;  // whoever may not do that may not write either, and is told so below
         std::filesystem::permissions(
-            file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+            file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
         // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
         // last moments, a killed program nothing.
         for (const char* setting :
@@ -40,8 +42,9 @@ Database::Database(const std::filesystem::path& file) {
         // The settings are right: it is the file's head that isn't.
         const bool isDamaged = sqlite3_errcode(handle_) == SQLITE_ERROR;
         Close();
-        if (isDamaged) throw DamagedData(error.what());
-        throw;
+        const std::string why = error.what() + (" (" + file.string() + ")");
+        if (isDamaged) throw DamagedData(why);
+        throw std::runtime_error(why);
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -52,9 +51,6 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool f
     const std::string next = file.string() + "." + std::to_string(getpid()) + ".new";
     const int out = open(next.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, rights);
     bool good = out >= 0;
-    struct stat old;  // its owner reads it again, also when an administrator writes
-    if (good && geteuid() == 0 && stat(file.c_str(), &old) == 0)
-        good = fchown(out, old.st_uid, old.st_gid) == 0;
     while (good && !bytes.empty()) {
         const ssize_t written = write(out, bytes.data(), bytes.size());
         good = written > 0 || (written < 0 && errno == EINTR);
