@@ -1,6 +1,7 @@
 #include "engine/physics/casts.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/core/maths.h"
 #include "engine/physics/simulation.h"
@@ -59,12 +60,70 @@ struct Catch : Callback {
     }
 };
 
+struct Entry {
+    btScalar fraction;
+    btVector3 normal;  // as the box sees it
+};
+
+// Where a line enters a box. Bullet's own search misses wide ones that a short line meets at a flat angle.
+std::optional<Entry> Enter(const btBoxShape& box, const btTransform& where, const btVector3& from,
+                           const btVector3& to) {
+    const btVector3 half = box.getHalfExtentsWithMargin(), begin = where.invXform(from),
+                    way = where.invXform(to) - begin;
+    Entry entry{0, {0, 0, 0}};
+    btScalar leaves = 1;
+    for (int i = 0; i < 3; ++i) {
+        if (way[i] == 0) {
+            if (std::abs(begin[i]) > half[i]) return std::nullopt;
+            continue;
+        }
+        const btScalar side = way[i] > 0 ? -1 : 1;  // that it comes to first
+        const btScalar enters = (side * half[i] - begin[i]) / way[i];
+        leaves = std::min(leaves, (-side * half[i] - begin[i]) / way[i]);
+        if (enters <= entry.fraction) continue;
+        entry = {enters, {0, 0, 0}};
+        entry.normal[i] = side;
+    }
+    return entry.fraction > 0 && entry.fraction <= leaves ? std::optional(entry) : std::nullopt;
+}
+
 struct RayCatch : Catch<btCollisionWorld::RayResultCallback> {
     using Catch::Catch;
     btVector3 from, to;
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& ray, bool isOutside) override {
         return Take(*ray.m_collisionObject, ray.m_hitFraction, lerp(from, to, ray.m_hitFraction),
                     ray.m_hitNormalLocal, isOutside);
+    }
+};
+
+// What Bullet calls with each body whose bounds a ray crosses.
+struct RayWalk : btBroadphaseRayCallback {
+    RayCatch& caught;
+    const btTransform begin{btQuaternion::getIdentity(), caught.from},
+        end{btQuaternion::getIdentity(), caught.to};
+
+    explicit RayWalk(RayCatch& caught) : caught(caught) {
+        const btVector3 way = caught.to - caught.from;
+        for (int i = 0; i < 3; ++i) {
+            m_rayDirectionInverse[i] = way[i] == 0 ? BT_LARGE_FLOAT : 1 / way[i];
+            m_signs[i] = m_rayDirectionInverse[i] < 0;
+        }
+        m_lambda_max = 1;
+    }
+    bool process(const btBroadphaseProxy* proxy) override {
+        auto& body = *static_cast<btCollisionObject*>(proxy->m_clientObject);
+        if (!caught.needsCollision(body.getBroadphaseHandle())) return true;
+        const btCollisionShape& shape = *body.getCollisionShape();
+        const btTransform& where = body.getWorldTransform();
+        if (shape.getShapeType() != BOX_SHAPE_PROXYTYPE) {
+            btCollisionWorld::rayTestSingle(begin, end, &body, &shape, where, caught);
+            return true;
+        }
+        const auto entry = Enter(static_cast<const btBoxShape&>(shape), where, caught.from, caught.to);
+        if (entry && entry->fraction < caught.m_closestHitFraction)
+            caught.Take(body, entry->fraction, lerp(caught.from, caught.to, entry->fraction), entry->normal,
+                        false);
+        return true;
     }
 };
 
@@ -96,7 +155,8 @@ Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, Hit
     if (way.length == 0) return {};
     RayCatch caught(hits, way.length);
     caught.from = way.from, caught.to = way.to;
-    Simulation::Now().Bullet().rayTest(way.from, way.to, caught);
+    RayWalk walk(caught);
+    Simulation::Now().Bullet().getBroadphase()->rayTest(way.from, way.to, walk);
     return caught.found;
 }
 Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length, Hits hits) {
@@ -109,8 +169,8 @@ Hit CastBox(const glm::vec3& middle, const glm::vec3& halfSize, const glm::quat&
 Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, const glm::vec3& direction,
                 float length, Hits hits) {
     const glm::vec3 axis = other - one;
-    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f,
-                     FromTo({0, 1, 0}, axis), direction, length, hits);
+    return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f, FromTo({0, 1, 0}, axis),
+                     direction, length, hits);
 }
 
 Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,

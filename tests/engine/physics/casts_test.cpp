@@ -76,6 +76,19 @@ TEST_F(Casts, FindTheNearestOfEachShape) {
     }
 }
 
+TEST_F(Casts, MeetWideBoxesAtFlatAngles) {
+    const auto floor = Box("floor", {0, -0.5f, 0}, {400, 1, 400});
+    floor->Owner().SetRotation(FromAngles({0, 30, 0}));
+    for (int i = 0; i < 1000; ++i) {
+        const glm::vec3 way = FromAngles({1, static_cast<float>(i), 0}) * glm::vec3(0, 0, 2);
+        const glm::vec3 on(static_cast<float>(i % 100) - 50, 0, static_cast<float>(i) / 10 - 50);
+        const Hit hit = CastRay(on - way / 2.0f, way, 2);
+        ASSERT_TRUE(hit) << i;
+        Near(hit.point, on);
+        Near(hit.normal, {0, 1, 0});
+    }
+}
+
 TEST_F(Casts, GoByLayerTriggerAndSwitch) {
     const auto near = Box("near", {0, 0, 5}, {2, 2, 2}), far = Box("far", {0, 0, 10}, {2, 2, 2});
     near->Owner().layer = 8;
