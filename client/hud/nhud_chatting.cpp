@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_widgets.h"
 #include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_match.h"
@@ -50,11 +49,9 @@ void NHUDChatting::ExitWorld() {
     ChattingManager::Instance().ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// Answering a question is the popup's affair.
 void NHUDChatting::OnEnterClick() {
-    const auto front = NHUDManager::instance()->Front();
-    const bool isTaken = (front && front->TakesEnter()) || PopupManager::IsActiveIssueToken();
-    if (!isTaken && IsShown() && !Controls::Now().Held(keys::LeftAlt)) ShowChatting();
+    if (IsShown() && !NHUDManager::instance()->TakesKeys() && !Controls::Now().Held(keys::LeftAlt))
+        ShowChatting();
 }
 
 void NHUDChatting::ShowChatting() {

@@ -128,6 +128,7 @@ Ref<NHUDWindow> NHUDManager::Front() const {
     return front;
 }
 
+// Who writes goes on beside what he is asked.
 bool NHUDManager::MakeRoom(const NHUDWindow& next) {
     auto others = _windows;
     std::erase_if(others, [&](const Ref<NHUDWindow>& other) {
@@ -143,6 +144,11 @@ bool NHUDManager::NeedsPointer() const {
     const auto front = Front();
     const auto watching = GetHUD<NHUDObserveMenu>();
     return (front && front->kind != Kind::Glance) || (watching && watching->NeedsPointer());
+}
+
+bool NHUDManager::TakesKeys() const {
+    const auto front = Front();
+    return (front && front->TakesKeys()) || PopupManager::IsActiveIssueToken();
 }
 
 // Escape closes what is in front. Where nothing is, the menu comes.

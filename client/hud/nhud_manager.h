@@ -30,6 +30,7 @@ public:
     engine::Ref<NHUDWindow> Front() const;  // or none
     bool MakeRoom(const NHUDWindow& next);  // false where a question lies in front
     bool NeedsPointer() const;
+    bool TakesKeys() const;
 
     // What players, raiders and observers see.
     void SetBasicHUD();

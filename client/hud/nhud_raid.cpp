@@ -126,7 +126,7 @@ void NHUDZombieTabBoard::OnInit() {
     Hide();
     if (!hud::IsMode(ModeIndex_AIRaid)) return;
     using enum QivInputCommand;
-    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDZombieTabBoard::Show});
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDZombieTabBoard::ShowByKey});
     QivInputManager::RegKeyEvent(StatusBoard, ButtonState::UP, {this, &NHUDZombieTabBoard::Hide});
 }
 

@@ -98,7 +98,7 @@ public:
     bool IsOpen() const override { return IsRevivePopupActive(); }
     void Close() override { HidePopups(); }
     void OnBack() override {}
-    bool TakesEnter() const override { return TakesAnswer(); }
+    bool TakesKeys() const override { return TakesAnswer(); }
 
 private:
     void OnFrame() override;

@@ -54,7 +54,7 @@ void NHUDTabBoard::OnInit() {
 
 void NHUDTabBoard::AddPacketListner() {
     using enum QivInputCommand;
-    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDTabBoard::Show});
+    QivInputManager::RegKeyEvent(StatusBoard, ButtonState::DOWN, {this, &NHUDTabBoard::ShowByKey});
     QivInputManager::RegKeyEvent(StatusBoard, ButtonState::UP, {this, &NHUDTabBoard::Hide});
 }
 

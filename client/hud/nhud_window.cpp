@@ -11,3 +11,7 @@ bool NHUDWindow::ComeToFront() { return NHUDManager::instance()->MakeRoom(*this)
 void NHUDWindow::Show() {
     if (ComeToFront()) NHUDBase::Show();
 }
+
+void NHUDWindow::ShowByKey() {
+    if (!NHUDManager::instance()->TakesKeys()) Show();
+}

@@ -19,10 +19,11 @@ public:
 
     virtual bool IsOpen() const { return UiRoot && UiRoot->Active(); }
     virtual void Close() { Hide(); }
-    virtual void OnBack() { Close(); }                                // Escape
-    virtual bool TakesEnter() const { return kind != Kind::Glance; }  // else it opens the chat
+    virtual void OnBack() { Close(); }                               // Escape
+    virtual bool TakesKeys() const { return kind != Kind::Glance; }  // or Enter and Tab open what is theirs
 
     void Show() override;
+    void ShowByKey();
     void ExitWorld() override { Close(); }
 
 protected:

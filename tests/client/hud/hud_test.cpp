@@ -343,22 +343,24 @@ TEST_F(Match, EnterOpensTheChatAndClosesIt) {
         << "in the lobby nobody would hear him";
 }
 
-TEST_F(Match, EnterOpensNoChatBehindTheMenuOrItsOptions) {
+TEST_F(Match, KeysOpenNothingInPlaceOfTheMenuOrItsOptions) {
     Begin(ModeIndex_TeamDeath);
-    const auto opensChat = [&] {
-        stage.Key(keys::Return, true);
-        stage.Frames(1);
-        QivInputManager::OnUpdate();
-        stage.Key(keys::Return, false);
-        stage.Frames(1);
-        return Hud<NHUDMobileChatting>()->isChattingShow;
+    const auto opens = [&](int key, const char* what) {
+        bool isOpen = false;
+        for (const bool down : {true, false}) {
+            stage.Key(key, down);
+            stage.Frames(1);
+            QivInputManager::OnUpdate();
+            isOpen |= At(what)->Active();
+        }
+        return isOpen;
     };
-    Hud<NHUDGameMenu>()->Show();
-    EXPECT_FALSE(opensChat());
-    Tap("buttons/options");
-    EXPECT_FALSE(opensChat());
-    Hud<NHUDOption>()->OnClick_OKButton();
-    EXPECT_TRUE(opensChat());
+    for (const auto& [button, isFree] :
+         {std::pair("pause", false), {"buttons/options", false}, {"page/done", true}}) {
+        Tap(button);
+        EXPECT_EQ(opens(keys::Tab, "table/board"), isFree) << button;
+        EXPECT_EQ(opens(keys::Return, "writing"), isFree) << button;
+    }
 }
 
 // To read what was said before, and to say it to others.
