@@ -457,18 +457,27 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
     }
 }
 
-TEST_F(Endings, WhoHasNeverComeInHasNotLost) {
-    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
-    bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
-    anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
-    for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
-    bruno.game.brokenAt = timers->Now();
-    anna.Game("UPDATE_LOADING_END");
-    Wait(30);
-    EXPECT_EQ(Winner(anna), -100);
-    bruno.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
-    EXPECT_EQ(Winner(anna), 0);
-    EXPECT_EQ(Record(bruno), (std::vector{0, 0, 0}));
+// His client leaves a match that has begun while it loaded; he is asked in the lobby.
+TEST_F(Endings, WhoHasNeverComeInHasNotLostAndMayStillCome) {
+    for (const bool loads : {false, true}) {
+        anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
+        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+        bruno.game.brokenAt = timers->Now();
+        anna.Game("UPDATE_LOADING_END");
+        Wait(30);
+        if (loads) {
+            bruno.Game("UPDATE_EXIT_WORLD");
+            EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_ROOM_LIST"), "GST"), "1") << "his place is kept";
+        }
+        EXPECT_EQ(Winner(anna), -100);
+        bruno.Game(loads ? "UPDATE_EXIT_WORLD" : "UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        EXPECT_EQ(Winner(anna), 0);
+        EXPECT_EQ(Record(bruno), (std::vector{0, 0, 0}));
+        Wait(1);
+        anna.Heard("");
+    }
 }
 
 TEST_F(Endings, WhoIsLetInJustBeforeTheLastMinuteStaysIn) {
