@@ -176,6 +176,7 @@ private:
     void FadeBeforeEyes();
     void ClimbLadders();
     void PlayClimbing(float speed);
+    void Drop(float deltaTime);
     bool HasRoomToFall(const glm::vec3& way) const;
 
     double LastRecvSpawnTime = 0, LastVoicePlayed = 0, _lastHitTime = 0, _lastStepTime = 0;

@@ -25,6 +25,8 @@ namespace {
 
 glm::vec3 Flat(const glm::vec3& v) { return Normalised({v.x, 0, v.z}); }
 
+LayerMask Walls() { return World::now->layers.Mask({"WorldModel", "Character_Collider"}); }
+
 }  // namespace
 
 float Game3rdPlayer::GetTargetDeg(const glm::vec3& vForward, const glm::vec3& vDir) {
@@ -46,6 +48,7 @@ bool Game3rdPlayer::HasJustCome() const {
 // What arrives so soon after a respawn was sent before it, or a bad line has brought both at once. Who stands
 // still sends no other news, so that he does is believed later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& vPos, const glm::vec3& vVel) {
+    if (IsDead) return;  // it was on its way
     const bool isEarly = HasJustCome();
     _standsAt = isEarly && vVel == glm::vec3(0) ? std::optional(vPos) : std::nullopt;
     if (isEarly) return;
@@ -95,7 +98,7 @@ void Game3rdPlayer::SetPos(const glm::vec3& vPos) {
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kLate = 0.08f;
     FadeBeforeEyes();
-    if (IsDead) return;
+    if (IsDead) return Drop(deltaTime);
     if (const auto place = _standsAt; place && !HasJustCome()) SetGoalPos(*place, glm::vec3(0));
     const bool isFresh = World::now->clock.real < m_nLastTime + _reach + kLate;
     MoveLegs(deltaTime, isFresh ? m_vVel : glm::vec3(0));
@@ -211,9 +214,9 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     isParticipate = true;
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
+    SetAnimLayerWeight(1, 1);  // he may have died on a ladder
     PlayAnimation(GVAnimType::Default, 1);
-    const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
-    const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, ground);
+    const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Walls());
     Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
     if (team == OBSERVER_TEAM) return;
     if (gv_Viewer && gv_Viewer->gv_CharacterModel)
@@ -268,6 +271,9 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
     _climbs = false;
     SetGVWeaponRender(false);
     Set_Gv_EnableLookIK(false);
+    const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Walls());
+    m_vGoalPos = ground ? ground.point : m_vCurPos;
+    m_vVel = glm::vec3(0);
     PlayDieAnim(DirectionOf(attackPos), HitNode);
     SetHitBoxActiveCollider(false);
     if (IsMine())
@@ -276,10 +282,20 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
         Define::SoundMgr().PlaySound(VoiceOf(VoiceType::EnemyDown), GetTrans(), true);
 }
 
+// Who dies in a jump or on a ladder comes down.
+void Game3rdPlayer::Drop(float deltaTime) {
+    constexpr float kGravity = 11.9f;
+    if (m_vCurPos.y <= m_vGoalPos.y) return;
+    m_vVel.y -= kGravity * deltaTime;
+    SetPos({m_vCurPos.x, std::max(m_vCurPos.y + m_vVel.y * deltaTime, m_vGoalPos.y), m_vCurPos.z});
+}
+
+// Nothing stands in the way, and there is ground to lie on.
 bool Game3rdPlayer::HasRoomToFall(const glm::vec3& way) const {
-    constexpr float kLength = 3.6f, kBody = 0.5f;
-    const LayerMask walls = World::now->layers.Mask({"WorldModel", "Character_Collider"});
-    return !CastSphere(GetPos() + glm::vec3(0, 1, 0), kBody, way, kLength - kBody, walls);
+    constexpr float kLength = 4.2f, kBody = 0.5f, kStep = 1;
+    const glm::vec3 from = m_vGoalPos + glm::vec3(0, 1, 0);
+    return !CastSphere(from, kBody, way, kLength - kBody, Walls()) &&
+           CastRay(from + way * (kLength / 2), {0, -1, 0}, 1 + kStep, Walls());
 }
 
 // On his back, and whoever ducked on his face. Where something is in the way he falls the other way or sinks

@@ -260,6 +260,17 @@ TEST_F(OtherPlayers, FlinchFromWhereTheyAreHit) {
     EXPECT_TRUE(other.Body().Now(0).Is("GV_Death.Death_Crouch_Head_Front"));
 }
 
+TEST_F(OtherPlayers, ComeDownWhenTheyDieInTheAir) {
+    Appear();
+    Pass(0.3);
+    other.SetGoalPos({0, 3, 0}, {0, 7, 0}), Pass(0.1);
+    EXPECT_GT(other.GetPos().y, 1);
+    other.OnDie({0, 0, 5}, kRifle, 0);
+    other.SetGoalPos({0, 4, 0}, {0, 7, 0});  // it was on its way
+    Pass(1);
+    EXPECT_NEAR(other.GetPos().y, 0, 1e-3);
+}
+
 TEST_F(OtherPlayers, FallWhereThereIsRoom) {
     Appear();
     const auto crate = [&](float z) {
