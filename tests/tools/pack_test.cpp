@@ -11,10 +11,12 @@
 #include "client/data/tables/map_data_manager.h"
 #include "client/items/model/item_manager.h"
 #include "client/login/service_manager.h"
+#include "engine/animation/animator.h"
 #include "engine/animation/clip.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/files.h"
+#include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/navigation/nav_mesh.h"
 #include "host/facts.h"
@@ -87,6 +89,39 @@ TEST_F(PackedContent, ArmsAreBusyUntilAGunCanShootAgain) {
             std::ranges::find(moves->clips, "Fire", [](const auto& clip) { return clip->name; });
         EXPECT_NEAR((*fire)->seconds, 60.0 / gun.ShotsPerMinute, 0.05) << gun.ID;
     }
+}
+
+// Else feet slide over the ground.
+TEST_F(PackedContent, FiguresTakeWholeStepsWhereverTheyGo) {
+    engine::Stage stage;
+    NameLayers(stage.world.layers);
+    Load(eLocalizing::en);
+    std::map<std::string, std::shared_ptr<engine::Bundle>> open;
+    for (const auto& record : GameData::getResourcesTable()->GetDataList())
+        if (auto& bundle = open[record.QivABData]; !bundle && !record.QivABData.starts_with("map_"))
+            bundle = engine::Bundle::OpenFile(record.QivABData, Packed() / "files" / record.QivABData);
+    const auto figure = engine::FindAsset<engine::Template>("gv_char_a")->Copy();
+    const auto animator = figure->GetBelow<engine::Animator>();
+    animator->animateUnseen = true;
+    const auto foot = figure->Find("foot_r");
+    for (const auto& [ducks, speed] : {std::pair(false, 7.0f), {true, 3.5f}}) {
+        animator->SetBool("sit", ducks);
+        for (float aside = 0; aside < 360; aside += 45) {
+            const glm::vec3 way = engine::FromAngles({0, aside, 0}) * glm::vec3(0, 0, 1);
+            animator->SetFloat("Move_X", std::clamp(way.x * 4 / 3, -1.0f, 1.0f));
+            animator->SetFloat("Move_Z", std::clamp(way.z * 4 / 3, -1.0f, 1.0f));
+            stage.Advance(0.5);
+            float least = 9, most = -9;
+            for (int frame = 0; frame < 40; ++frame) {
+                stage.Frames(1);
+                const float along = glm::dot(foot->Global().position, way);
+                least = std::min(least, along), most = std::max(most, along);
+            }
+            const float half = static_cast<float>(animator->Now().seconds) / 2;  // one foot's share
+            EXPECT_GT(most - least, 0.8f * speed * half) << (ducks ? "ducked " : "") << aside;
+        }
+    }
+    stage.TakeLog();
 }
 
 TEST_F(PackedContent, EveryAssetCanBeOpened) {
