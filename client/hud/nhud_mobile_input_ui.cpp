@@ -319,7 +319,8 @@ void NHUDMobileInputUI::ForgetShot() {
 }
 
 void NHUDMobileInputUI::Clear() {
-    if (std::exchange(IsFire, false) && hud::Me()) hud::Me()->DropPress();
+    const bool isPressed = std::exchange(IsFire, false) || IsCancelFire;  // for all that the player has heard
+    if (isPressed && hud::Me()) hud::Me()->DropPress();
     for (int* const key : {&ButtonKeyCode, &_nextKeyCode})
         if (*key != ' ') *key = 0;  // he jumps whatever he holds
     ForgetShot();

@@ -30,11 +30,13 @@ void NHUDMobileWeaponInfo::OnInit() {
 void NHUDMobileWeaponInfo::UpdateInfomation() {
     const auto watched = hud::Watched();
     const GameWeaponSlotMgr* slots = watched ? watched->weaponSlotMgr.get() : nullptr;
+    const bool isMe = watched && hud::IsMe(watched->playerIndex);
+    const eEquipSlot selected = isMe ? hud::Me()->WantedSlot() : slots ? slots->curSlot : eEquipSlot::None;
     for (const auto& slot : _slotList) {
         if (!slot) continue;
         const auto weapon = slots ? slots->GetPlayerWeapon(slot->_slotType) : nullptr;
         if (weapon && weapon->enable && weapon->weaponInfo)
-            slot->SetInfo(*weapon, slots->curSlot == slot->_slotType);
+            slot->SetInfo(*weapon, slot->_slotType == selected);
         else
             slot->SetEmpty();
     }

@@ -147,7 +147,8 @@ public:
     const engine::Ref<GamePlayerObject>& GetPlayerObject() const { return _PlayerObj; }
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
-    const WEAPONINFO* WantedWeaponInfo() const;  // the one he asked for last, if his hands weren't free yet
+    eEquipSlot WantedSlot() const;               // of the weapon that he asked for last, if it isn't up yet
+    const WEAPONINFO* WantedWeaponInfo() const;  // the same
 
     int team = 0;                    // 2 watches
     bool isStartEnGagement = false;  // the server knows that it has joined the fight
@@ -212,8 +213,8 @@ public:
     void SetCurWeapon(const Weapon& weapon) { _curWeapon = weapon; }
     virtual void ChangeWeapon(const Weapon& weapon);
     eEquipSlot ChangeWeaponSlot(eEquipSlot slot);  // None if he can't
-    eEquipSlot UpdateInputWeaponSlot(int key);
-    eEquipSlot WantWeapon(eEquipSlot slot);  // the same, but once the hands are free
+    void UpdateInputWeaponSlot(int key);
+    void WantWeapon(eEquipSlot slot);  // it comes up once his hands are free
     bool ChangePreWeapon();
     void WheelSlotChange(float scroll);
     virtual void SendChangeWeaponSlot(eEquipSlot slot);
@@ -278,7 +279,9 @@ protected:
     // hands
     void UpdateCheckInputPC(bool isAllowed);
     void UpdateCheckInputMobile(bool isAllowed);
-    eEquipSlot UpdateNextWeapon();
+    bool CanTakeUp(eEquipSlot slot) const;
+    void FulfilWish();
+    bool ChangesWeapon() const;
     bool IsAlmostReady() const;
     void OnAttackKeyDown(bool special);
     void PullEmpty();
@@ -380,8 +383,13 @@ protected:
     int m_uCurZoomStep = 0;
     PV_ANIM_IDX _curAnimIndex = PV_ANIM_IDX_NONE;
     std::map<int, eEquipSlot> weaponSlotTargetByKey;
-    eEquipSlot _nextSlot = eEquipSlot::None;       // asked for, and comes once the hands are free
-    bool _wantsScope = false, _wantsShot = false;  // the same
+    // What he asked for while his hands were busy. Whatever they take up next ends it.
+    struct Wish {
+        enum class Deed { None, Shot, Scope };
+        eEquipSlot weapon = eEquipSlot::None;  // None is the one that he holds
+        Deed then = Deed::None;                // with it, once it is up
+    };
+    Wish _wish;
     std::set<int> _keysDown;
     std::vector<engine::Ref<DropItemElement>> _dropItemElements;  // in reach
     engine::Ref<DropItemElement> _offered;                        // one of them

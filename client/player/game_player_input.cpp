@@ -12,20 +12,11 @@ using namespace engine;
 
 void GamePlayer::UpdateCheckInput() {
     const bool isAllowed = Define::QivClient()->CanInputPlayer() && !_bDead;
-    if (isAllowed) UpdateNextWeapon();  // before a finger shoots with the one that has just come up
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
-    if (!isAllowed) {
-        _nextSlot = eEquipSlot::None;
-        _wantsScope = _wantsShot = false;
-        return;
-    }
-    if (_wantsShot && !IsAlmostReady()) {
-        OnCommandOn_Shoot();
-        OnCommandBtnUpOn_Shoot();
-    }
-    if (std::exchange(_wantsScope, false)) OnCommandOn_WeaponSpecial();
+    if (!isAllowed) _wish = {};
+    FulfilWish();
 }
 
 // A key that may not speak any more, since a menu is open or he is dead, comes up as well.

@@ -107,13 +107,14 @@ WEAPON_HANDACT GamePlayer::GetHandAct() const {
 // ---- the fire key ----
 
 void GamePlayer::OnCommandOn_Shoot() {
-    _wantsShot = false;  // this pull is for it
+    if (_wish.then == Wish::Deed::Shot) _wish.then = Wish::Deed::None;  // this pull is for it
     if (!CanAct()) return;
     _trigger.Pull();
     if (_trigger.Works()) OnAttackKeyDown(false);
 }
 void GamePlayer::OnCommandBtnUpOn_Shoot() {
-    _wantsShot = _trigger.Begins() && IsAlmostReady();
+    if (_trigger.Begins() && CanAct()) OnAttackKeyDown(false);  // if his hands have just become free
+    if (_trigger.Begins() && IsAlmostReady()) _wish.then = Wish::Deed::Shot;
     _trigger.Release();
     OnCancelAttackKeyDown(CanAct());  // nothing is thrown in a cut scene
 }
@@ -121,12 +122,13 @@ void GamePlayer::OnCommandBtnUpOn_Shoot() {
 // A short tap counts, too, while the hand still takes a grenade up, or ends the loading of a shotgun.
 bool GamePlayer::IsAlmostReady() const {
     const WEAPONINFO* weapon = WantedWeaponInfo();
-    const auto state = Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState();
-    return state == PV_ANIM_STATE::ReloadToIdle ||
-           (state == PV_ANIM_STATE::Select && weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN);
+    if (ChangesWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    return Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState() ==
+           PV_ANIM_STATE::ReloadToIdle;
 }
 
 void GamePlayer::DropPress() {
+    _wish.then = Wish::Deed::None;
     _trigger.Cancel();
     OnCancelAttackKeyDown(false);
 }
@@ -135,7 +137,7 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     const WEAPON_HANDACT act = GetHandAct();
-    if (act == HANDACT_SELECT) return OnCancelAttackKeyDown(false);
+    if (ChangesWeapon()) return OnCancelAttackKeyDown(false);
     if (act == HANDACT_READYACT_END) return;  // the throw goes on
     if (!_curWeapon->IsExistAmmo()) return PullEmpty();
     if (act == HANDACT_RELOAD) return BreakOffReload(*weapon);
@@ -184,7 +186,7 @@ void GamePlayer::OnAttackKeyDownShot() {
     if (!HasSpunUp(weapon)) return;
     const bool isFirst = _trigger.Begins();
     if (FiresOnce(weapon)) _trigger.Use();  // too early, it comes to nothing
-    // In the frame that is nearest to its time, from which the next one counts: a gun is as fast on a slow phone.
+    // In the frame nearest to its time, from which the next one counts: a gun is as fast on a slow phone.
     const double now = Milliseconds(), half = World::now->clock.delta * 1000 / 2;
     double& due = _curWeapon->m_dwShootTime;
     if (due > now + half) return;

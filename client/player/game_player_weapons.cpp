@@ -129,7 +129,7 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 // ---- zoom, and the weapon's second action ----
 
 void GamePlayer::OnCommandOn_WeaponSpecial() {
-    const WEAPONINFO* weapon = CurWeaponInfo();
+    const WEAPONINFO* weapon = WantedWeaponInfo();
     if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
     if (Is(*weapon, eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode)) return OnZoomKeyDown();
     constexpr int kSpecial = KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
@@ -145,9 +145,10 @@ void GamePlayer::OnZoomKeyDown() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return;
-    _wantsScope =  // once the weapon is up and its bolt is worked
-        act == HANDACT_SELECT || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
-    if (_wantsScope) return;
+    const bool waits =  // until the weapon is up and its bolt is worked
+        ChangesWeapon() || (isSniper && act == HANDACT_ATTACK && m_uCurZoomStep == 0);
+    _wish.then = waits ? Wish::Deed::Scope : Wish::Deed::None;
+    if (waits) return;
     const int step = NextZoomStep();
     if (weapon.isZoomAnimationAction && step == 1 && m_uCurZoomStep != 2) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
@@ -343,7 +344,6 @@ void GamePlayer::ShootLauncher() {
 
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
-    _wantsScope = _wantsShot = false;
     _curWeapon = weapon;
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
@@ -354,11 +354,14 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     SetZoom(*info, 0, true);
 }
 
-eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
+bool GamePlayer::CanTakeUp(eEquipSlot slot) const {
     const auto slots = weaponSlotMgr();
-    if (!slots || _bDead || GetHandAct() == HANDACT_SELECT || !slots->IsEnableTargetSlot(slot))
-        return eEquipSlot::None;
-    if (slot == eEquipSlot::WEAPONSLOT_THROWN && !slots->GetPlayerWeapon(slot)->IsExistAmmo())
+    const Weapon weapon = slots ? slots->GetPlayerWeapon(slot) : nullptr;
+    return weapon && weapon->enable && (slot != eEquipSlot::WEAPONSLOT_THROWN || weapon->IsExistAmmo());
+}
+
+eEquipSlot GamePlayer::ChangeWeaponSlot(eEquipSlot slot) {
+    if (_bDead || GetHandAct() == HANDACT_SELECT || !CanTakeUp(slot) || slot == weaponSlotMgr()->curSlot)
         return eEquipSlot::None;
     SendChangeWeaponSlot(slot);
     return slot;
@@ -371,6 +374,7 @@ void GamePlayer::SendChangeWeaponSlot(eEquipSlot slot) {
 
 // Whatever he gets into his hands comes this way.
 void GamePlayer::TakeUp(eEquipSlot slot) {
+    _wish = {};
     const auto slots = weaponSlotMgr();
     slots->SelectSlot(slot);
     ChangeWeapon(slots->GetPlayerWeapon(slot));
@@ -378,33 +382,50 @@ void GamePlayer::TakeUp(eEquipSlot slot) {
 }
 
 // A number names a weapon. Where that is in his hands or missing, the other main weapon is meant.
-eEquipSlot GamePlayer::UpdateInputWeaponSlot(int key) {
+void GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
     const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
-    if (!slots) return eEquipSlot::None;
-    const eEquipSlot slot = entry->second;
-    return WantWeapon(IsMain(slot) && !slots->IsEnableTargetSlot(slot) ? OtherMain(slot) : slot);
+    if (!slots) return;
+    const eEquipSlot slot = entry->second, other = IsMain(slot) ? OtherMain(slot) : slot;
+    WantWeapon(!slots->IsEnableTargetSlot(slot) && slots->IsEnableTargetSlot(other) ? other : slot);
 }
 
-eEquipSlot GamePlayer::WantWeapon(eEquipSlot slot) {
-    _nextSlot = slot;
-    _wantsShot = false;
-    return UpdateNextWeapon();
+void GamePlayer::WantWeapon(eEquipSlot slot) {
+    if (!CanTakeUp(slot)) return;
+    const auto slots = weaponSlotMgr();
+    ++slots->changes;
+    _wish = {slot == slots->curSlot ? eEquipSlot::None : slot};
+    FulfilWish();
+    MatchView::Now().slotsChanged();  // they show which one comes
 }
 
-// What was asked for while the hands took up another weapon comes after that one.
-eEquipSlot GamePlayer::UpdateNextWeapon() {
-    if (_nextSlot == eEquipSlot::None || GetHandAct() == HANDACT_SELECT) return eEquipSlot::None;
-    const bool wantsShot = _wantsShot;  // with that one
-    const eEquipSlot changed = ChangeWeaponSlot(std::exchange(_nextSlot, eEquipSlot::None));
-    _wantsShot = wantsShot && changed != eEquipSlot::None;
-    if (IsMain(changed)) weaponSlotTargetByKey['1'] = changed;
-    return changed;
+// Once his hands are free: the weapon first, and what was asked of it when that is up.
+void GamePlayer::FulfilWish() {
+    if (GetHandAct() == HANDACT_SELECT) return;
+    const Wish wish = std::exchange(_wish, {});
+    if (wish.weapon != eEquipSlot::None) {
+        if (ChangeWeaponSlot(wish.weapon) == eEquipSlot::None) return;
+        if (IsMain(wish.weapon)) weaponSlotTargetByKey['1'] = wish.weapon;
+        _wish.then = wish.then;
+    } else if (wish.then == Wish::Deed::Scope) {
+        OnCommandOn_WeaponSpecial();
+    } else if (wish.then == Wish::Deed::Shot) {
+        OnCommandOn_Shoot();
+        OnCommandBtnUpOn_Shoot();
+    }
 }
 
+// He does so, or will as soon as he can.
+bool GamePlayer::ChangesWeapon() const {
+    return _wish.weapon != eEquipSlot::None || GetHandAct() == HANDACT_SELECT;
+}
+
+eEquipSlot GamePlayer::WantedSlot() const {
+    return _wish.weapon != eEquipSlot::None ? _wish.weapon : weaponSlotMgr()->curSlot;
+}
 const WEAPONINFO* GamePlayer::WantedWeaponInfo() const {
-    const auto slots = _nextSlot == eEquipSlot::None ? nullptr : weaponSlotMgr();
-    const Weapon next = slots ? slots->GetPlayerWeapon(_nextSlot) : nullptr;
+    const Weapon next =
+        _wish.weapon != eEquipSlot::None ? weaponSlotMgr()->GetPlayerWeapon(_wish.weapon) : nullptr;
     return next ? next->weaponInfo : CurWeaponInfo();
 }
 
@@ -423,17 +444,12 @@ void GamePlayer::WheelSlotChange(float scroll) {
 }
 
 void GamePlayer::FindChangeEnableWeapon(int direction) {
-    const auto slots = weaponSlotMgr();
-    if (!slots) return;
+    if (!weaponSlotMgr()) return;
     constexpr int kSlots = 6;
-    const int from = static_cast<int>(_nextSlot != eEquipSlot::None ? _nextSlot : slots->curSlot);
+    const int from = static_cast<int>(WantedSlot());
     for (int step = 1; step < kSlots; ++step) {
         const auto slot = static_cast<eEquipSlot>((from + direction * step + 2 * kSlots) % kSlots);
-        const Weapon weapon = slots->GetPlayerWeapon(slot);
-        if (!weapon || !weapon->enable) continue;
-        if (slot == eEquipSlot::WEAPONSLOT_THROWN && !weapon->IsExistAmmo()) continue;
-        WantWeapon(slot);
-        return;
+        if (CanTakeUp(slot)) return WantWeapon(slot);
     }
 }
 

@@ -32,7 +32,7 @@ public:
     void Remove(eEquipSlot slot);
 
     eEquipSlot curSlot = eEquipSlot::None, prevSlot = eEquipSlot::None;
-    int changes = 0;  // how often one was selected
+    int changes = 0;  // how often one was asked for or selected
 
     engine::Signal<eEquipSlot> OnSelectSlot, OnRemoveSlot, OnSlotDataChange;
     engine::Signal<bool, eEquipSlot> OnChangeEnable;

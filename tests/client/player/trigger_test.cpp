@@ -1,4 +1,6 @@
 // What a finger and a key set off, through the layout and the weapons that ship.
+#include <random>
+
 #include "client/hud/nhud_mobile_input_ui.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
@@ -12,6 +14,7 @@
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
 #include "tests/client/armed_kit.h"
+#include "tests/seeds.h"
 
 using namespace engine;
 using enum engine::Touch::Phase;
@@ -195,6 +198,77 @@ TEST_F(Triggers, WaitForTheWeaponThatComesAfterTheNext) {
     rises();
     EXPECT_GT(Times("UPDATE_SYNC_GV_ANIM_TYPE"), before) << "a short tap throws";
     EXPECT_EQ(pistol->CurAmmo, 29);
+}
+
+// Whatever is pressed, and when: the weapon that was asked for last comes up, and then does what was asked of
+// it. SEEDS=5000 presses more.
+TEST_F(Triggers, FulfilTheLastWish) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    for (const char* weapon : {"pistol", "knife", "frag", "rifle"}) Hold(weapon);
+    const GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
+    int selected = 0;
+    Who(Me)->weaponSlotMgr->OnSelectSlot.Add({this, [&](eEquipSlot) { ++selected; }});
+    double rises = 0;
+    const auto wait = [&](double seconds) {  // with arms that take their time
+        for (double passed = 0; passed < seconds; passed += frame, rises -= frame) {
+            PvSMB::_curAnimState() = rises > 0 ? PV_ANIM_STATE::Select : PV_ANIM_STATE::Idle;
+            Frames(frame);
+            if (std::exchange(selected, 0) > 0) rises = 0.3;
+        }
+    };
+    const auto throws = [&] {
+        return std::ranges::count(servers.sent, R"({"UKey":"","animType":0})", &HubStandIn::Sent::text);
+    };
+    for (const int seed : Seeds(300)) {
+        std::minstd_rand random(static_cast<unsigned>(seed));
+        const bool byThumb = seed % 2;
+        frame = 1.0 / (seed % 3 ? 60 : 15);
+        std::string story = "SEED=" + std::to_string(seed) + (byThumb ? ", by thumb:" : ", by keys:");
+        for (const auto slot : {eEquipSlot::WEAPONSLOT_PISTOL, eEquipSlot::WEAPONSLOT_MAIN_1})
+            Player().SendChangeWeaponSlot(slot);
+        wait(1);
+        servers.sent.clear();
+        const auto press = [&](int key, const std::string& button) {
+            story += " " + button + ",";
+            byThumb ? stage.Touch(2, Down, Stage::PixelsOf(*At(button))) : stage.Key(key, true);
+            wait(frame);
+            if (byThumb) return stage.Touch(2, Up, Stage::PixelsOf(*At(button)));
+            stage.Key(key, false), wait(frame);
+        };
+        const auto pause = [&] {
+            const double seconds = 0.02 * (random() / 8 % 20);
+            story += Format(" {0:F2} s,", seconds);
+            wait(seconds);
+        };
+        enum { Nothing, Scope, Shot } then = Nothing;
+        auto asked = eEquipSlot::None;
+        long thrown = 0;
+        for (auto presses = 1 + random() / 8 % 5; presses > 0; --presses) {
+            const auto slot = random() / 8 % 6;
+            if (slot == 1 || slot == 5 || slot == static_cast<unsigned>(Player().WantedSlot())) {
+                press('q', "live/swap");
+                asked = slots.curSlot;
+            } else {
+                press("1 234"[slot], "weapons/slot" + std::to_string(slot));
+                asked = static_cast<eEquipSlot>(slot);
+            }
+            then = Nothing, thrown = throws();
+            pause();
+            if (random() / 8 % 2) {
+                then = random() / 8 % 2 && (!byThumb || At("live/zoom")->Active()) ? Scope : Shot;
+                then == Scope ? press(keys::Mouse1, "live/zoom") : press(keys::Mouse0, "fire");
+                pause();
+            }
+        }
+        wait(1);
+        SCOPED_TRACE(story);
+        ASSERT_EQ(slots.curSlot, asked);
+        ASSERT_EQ(Player().GetZoomStep() > 0, asked == eEquipSlot::WEAPONSLOT_MAIN_1 && then == Scope);
+        ASSERT_EQ(throws() > thrown, asked == eEquipSlot::WEAPONSLOT_THROWN && then == Shot);
+        Player().GetCurWeapon()->SetAmmo(90, 30, 30);
+        Player().ExitZoom();
+    }
 }
 
 TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
@@ -740,22 +814,26 @@ TEST_F(Triggers, AFindThatComesLateTakesNothingOutOfHisHands) {
     Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
     servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
         R"({"GUID":7,"WS":0,"ISCW":true,"CA":9,"ID":)" + std::to_string(items.at("walrus")) + "}";
-    for (const std::string changes : {"3", "32", ""}) {  // his mind, while the answer takes its time
-        const auto pistol = Hold("pistol");
-        Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
-        SomebodyFallsWithHisGun(), Play(2);
-        servers.Say("GameHub", HubLink::News::Dropped);
-        Finger("fire", Down), Play(0.1);
-        stage.Touch(2, Down, Stage::PixelsOf(*At("take"))), stage.Touch(2, Up, Stage::PixelsOf(*At("take")));
-        for (const char key : changes) stage.Key(key, true), Play(0.1), stage.Key(key, false);
-        servers.Say("GameHub", HubLink::News::Up), Play(1);
-        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
-        Finger("fire", Up), Play(0.1);
-        const auto found = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
-        ASSERT_TRUE(found);
-        EXPECT_EQ(found->CurAmmo, 9) << "it shoots for the thumb that shot with the pistol";
-        EXPECT_EQ(Player().GetCurWeapon(), changes == "3" ? knife : changes == "32" ? pistol : found);
-    }
+    for (const std::string changes : {"3", "32", "1", ""})  // his mind, while the answer takes its time
+        for (const auto arms : {PV_ANIM_STATE::Idle, PV_ANIM_STATE::Select}) {
+            const auto pistol = Hold("pistol");
+            Who(Me)->weaponSlotMgr->Remove(eEquipSlot::WEAPONSLOT_MAIN_1);
+            SomebodyFallsWithHisGun(), Play(2);
+            servers.Say("GameHub", HubLink::News::Dropped);
+            Finger("fire", Down), Play(0.1);
+            stage.Touch(2, Down, Stage::PixelsOf(*At("take"))),
+                stage.Touch(2, Up, Stage::PixelsOf(*At("take")));
+            PvSMB::_curAnimState() = arms;
+            for (const char key : changes) stage.Key(key, true), Play(0.1), stage.Key(key, false);
+            servers.Say("GameHub", HubLink::News::Up), Play(1);
+            PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+            Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
+            Finger("fire", Up), Play(0.1);
+            const auto found = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
+            ASSERT_TRUE(found);
+            EXPECT_EQ(found->CurAmmo, 9) << "it shoots for the thumb that shot with the pistol";
+            EXPECT_EQ(Player().GetCurWeapon(), changes == "3" ? knife : changes == "32" ? pistol : found);
+        }
 }
 
 // Boxes lay it into the place of another one, which he may have taken up again by then.
