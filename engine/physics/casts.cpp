@@ -127,6 +127,13 @@ struct RayWalk : btBroadphaseRayCallback {
     }
 };
 
+Hit Run(RayCatch caught, const btVector3& from, const btVector3& to) {
+    caught.from = from, caught.to = to;
+    RayWalk walk(caught);
+    Simulation::Now().Bullet().getBroadphase()->rayTest(from, to, walk);
+    return caught.found;
+}
+
 struct ShapeCatch : Catch<btCollisionWorld::ConvexResultCallback> {
     using Catch::Catch;
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isOutside) override {
@@ -153,11 +160,7 @@ Hit CastRay(const glm::vec3& from, const glm::vec3& direction, float length, Hit
     Simulation::Now().Follow(hits.layers);
     const Way way(from, direction, length);
     if (way.length == 0) return {};
-    RayCatch caught(hits, way.length);
-    caught.from = way.from, caught.to = way.to;
-    RayWalk walk(caught);
-    Simulation::Now().Bullet().getBroadphase()->rayTest(way.from, way.to, walk);
-    return caught.found;
+    return Run(RayCatch(hits, way.length), way.from, way.to);
 }
 Hit CastSphere(const glm::vec3& middle, float radius, const glm::vec3& direction, float length, Hits hits) {
     return CastShape(btSphereShape(radius), middle, glm::quat(1, 0, 0, 0), direction, length, hits);
@@ -171,6 +174,11 @@ Hit CastCapsule(const glm::vec3& one, const glm::vec3& other, float radius, cons
     const glm::vec3 axis = other - one;
     return CastShape(btCapsuleShape(radius, glm::length(axis)), (one + other) / 2.0f, FromTo({0, 1, 0}, axis),
                      direction, length, hits);
+}
+
+Hit Sweep(const glm::vec3& point, const glm::vec3& way,
+          const std::function<bool(const Part& part)>& accepts) {
+    return Run(RayCatch(accepts, false, glm::length(way)), ToBullet(point), ToBullet(point + way));
 }
 
 Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,

@@ -134,9 +134,7 @@ private:
         if (floor.normal.y >= flattest_) return true;
         if (floor.normal.y < kLedge) return false;
         const glm::vec3 inwards = Normalised(-Level(floor.normal)) * 0.02f;
-        const btSphereShape point(0.001f);
-        const btTransform above(btQuaternion::getIdentity(), ToBullet(floor.point + inwards + kUp * 0.05f));
-        const Hit behind = Sweep(point, above, -kUp * 0.1f, false, accepts_);
+        const Hit behind = Sweep(floor.point + inwards + kUp * 0.05f, -kUp * 0.1f, accepts_);
         return behind && behind.normal.y >= flattest_;
     }
 

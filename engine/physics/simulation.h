@@ -156,7 +156,9 @@ struct Gap {
 Gap Between(const btConvexShape& one, const btTransform& here, const btConvexShape& other,
             const btTransform& there);
 
-// The nearest part in the way of a shape. `touching`: also what it touches at its start and moves into.
+// The nearest part in the way of a point or a shape. `touching`: also what it touches at its start and moves
+// into.
+Hit Sweep(const glm::vec3& point, const glm::vec3& way, const std::function<bool(const Part& part)>& accepts);
 Hit Sweep(const btConvexShape& shape, const btTransform& from, const glm::vec3& way, bool touching,
           const std::function<bool(const Part& part)>& accepts);
 
