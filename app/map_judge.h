@@ -46,7 +46,7 @@ struct MapJudgement {
     std::vector<std::pair<glm::vec3, float>> places;  // all over the map, with the part of others seen there
 };
 
-inline constexpr float kRuns = 9.9f;  // a second
+inline constexpr float kRuns = 7;  // a second, with a rifle
 inline const glm::vec3 kEyes{0, 3.5f, 0};
 
 class Judge {

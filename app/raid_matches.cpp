@@ -454,7 +454,7 @@ private:
 
     // Away from who comes too near; to what he needs; else to where he can shoot.
     void Step(int index, const PVE::Manager::Npc& nearest, const PVE::Manager::Npc& seen, double delta) {
-        constexpr float kRuns = 9.9f, kBackwards = 7.5f, kTooNear = 16, kFarEnough = 40, kReach = 3;
+        constexpr float kRuns = 7, kBackwards = 5.3f, kTooNear = 16, kFarEnough = 40, kReach = 3;
         Player& me = *players_[index];
         std::optional<glm::vec3> goal;
         float speed = kRuns;

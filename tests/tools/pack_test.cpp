@@ -185,8 +185,8 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
         EXPECT_LT(all.openness, 0.35f) << map;
         ASSERT_EQ(all.ways.size(), 4u) << map;
         for (const auto& way : all.ways) {
-            EXPECT_GT(way.least, way.defends ? 0.5f : 7) << map << ": " << way.site;
-            EXPECT_LT(way.most, way.defends ? 3.2f : 9.3f) << map << ": " << way.site;
+            EXPECT_GT(way.least, way.defends ? 0.7f : 10) << map << ": " << way.site;
+            EXPECT_LT(way.most, way.defends ? 4.5f : 13) << map << ": " << way.site;
         }
     }
 }
