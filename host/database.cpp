@@ -27,11 +27,10 @@ std::string Database::Row::Text(int column) const {
 Database::Database(const std::filesystem::path& file) {
     std::filesystem::create_directories(file.parent_path());
     try {
-        const int opened = sqlite3_open(file.c_str(), &handle_);
-        Expect(handle_, opened);
-        std::error_code ignored;  // whoever may not do that may not write either, and is told so below
+        if (sqlite3_open(file.c_str(), &handle_) != SQLITE_OK)
+            throw std::runtime_error(file.string() + " can't be used: " + sqlite3_errmsg(handle_));
         std::filesystem::permissions(
-            file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write, ignored);
+            file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         // One program at a time. The log is synced when it is folded in: a lost power supply can cost the
         // last moments, a killed program nothing.
         for (const char* setting :
@@ -42,9 +41,8 @@ Database::Database(const std::filesystem::path& file) {
         // The settings are right: it is the file's head that isn't.
         const bool isDamaged = sqlite3_errcode(handle_) == SQLITE_ERROR;
         Close();
-        const std::string why = error.what() + (" (" + file.string() + ")");
-        if (isDamaged) throw DamagedData(why);
-        throw std::runtime_error(why);
+        if (isDamaged) throw DamagedData(error.what());
+        throw;
     }
 }
 

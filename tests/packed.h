@@ -9,7 +9,10 @@
 
 inline const std::filesystem::path& Packed() {
     static const std::filesystem::path out = [] {
-        const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
+        const auto program = std::filesystem::read_symlink("/proc/self/exe");
+        // From here: the folders above may be closed to whoever runs the tests.
+        const auto folder =
+            program.parent_path().lexically_relative(std::filesystem::current_path()) / "packed";
         for (const auto& mistake : tools::Pack("content", folder).mistakes) ADD_FAILURE() << mistake;
         return folder;
     }();
