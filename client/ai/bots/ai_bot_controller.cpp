@@ -52,7 +52,12 @@ void AIBotController::OnRespawn(const glm::vec3& pos) {
     Owner().SetPosition(pos);
     curTargetPoint = StartOf(gamePlayer->team);
     _lastMet = World::now->clock.game;
-    ChangeState(eAIBotState::Idle);
+    _nextState = eAIBotState::Idle;
+}
+
+// The dead stay dead until they are back, whatever they still had in mind.
+void AIBotController::ChangeState(eAIBotState state) {
+    if (_nextState != eAIBotState::Dead) _nextState = state;
 }
 
 // The figure follows its agent as others follow what the server tells of them.

@@ -15,8 +15,8 @@ public:
     using Player = engine::Ref<AIBotGame3rdPlayer>;
 
     void Initialize(AIBotGame3rdPlayer& player, GameMode_AI_TD& mode);
-    void OnUpdate();                                             // once a frame
-    void ChangeState(eAIBotState state) { _nextState = state; }  // from the next frame on
+    void OnUpdate();                      // once a frame
+    void ChangeState(eAIBotState state);  // from the next frame on
     void OnRespawn(const glm::vec3& pos);
     bool Walks() const { return _curState == eAIBotState::Move; }
 

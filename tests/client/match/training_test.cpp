@@ -1,4 +1,5 @@
 // The rules of the training room, which no server looks after.
+#include "client/ai/bots/ai_bot_controller.h"
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -199,6 +200,23 @@ TEST_F(OpenField, BotsSeekAndFight) {
     ASSERT_FALSE(Bot(Ann)->AIController);
     EXPECT_LT(LeastDistance(90), 25) << "they meet";
     EXPECT_GE(mode->RedTeamScore + mode->BlueTeamScore, 1) << "one falls, or both at once";
+}
+
+// He may still see somebody in the frame in which he falls.
+TEST_F(OpenField, ABotThatHasFallenIsDoneWithItsFight) {
+    Bot(Red1)->CreateModel(false);
+    Begin(Red1, {0, 0, 25});
+    const auto goesOn = [this] {
+        Bot(Red1)->AIController->ChangeState(eAIBotState::Move);
+        Bot(Red1)->Update(0.02f);
+        return Bot(Red1)->AIController->Walks();
+    };
+    stage.Advance(4);
+    EXPECT_TRUE(goesOn());
+    Shoot(Ann, Red1, eHitBoxType::Head);
+    EXPECT_FALSE(goesOn());
+    stage.Advance(2.1);
+    EXPECT_TRUE(goesOn()) << "he is back";
 }
 
 TEST_F(OpenField, WhoHidesIsHunted) {
