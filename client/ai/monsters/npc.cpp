@@ -73,8 +73,9 @@ void NPC::Init() {
     }
 }
 
-void NPC::Update(const PlayerList& playerList, float /*dt*/) {
+void NPC::Update(const PlayerList& playerList, float dt) {
     if (_curState && _navMeshAgent) _curState->Update(playerList);
+    CatchUp(dt);
 }
 
 // ---- on the ground ----
@@ -92,6 +93,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     object.SetActive(true);
     agent->SetEnabled(true);
     agent->Warp(_pos);
+    _behind = {0, 0, 0};
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
@@ -123,6 +125,23 @@ void NPC::UnLinkModelToAgent() {
     _modelObj->Owner().SetParent(nullptr);
     _modelObj->Owner().SetLocal({kFarBelow});
     _modelObj->Owner().SetActive(false);  // or the hit boxes of all that wait there would meet
+}
+
+void NPC::PutAt(const glm::vec3& place) {
+    const SceneObject& object = _navMeshAgent->Owner();
+    const glm::vec3 seen = object.Global().position + _behind;
+    _navMeshAgent->Warp(place);
+    _behind = seen - object.Global().position;
+}
+
+// It only hurries or slows down: nobody sees it leap, or walk backwards.
+void NPC::CatchUp(float dt) {
+    constexpr float kHaste = 0.8f;  // of its speed
+    const float left = glm::length(_behind);
+    if (left == 0 || !_modelObj || !_navMeshAgent) return;
+    const float step = kHaste * static_cast<float>(_monsterData->MoveSpeed) * dt;
+    _behind *= 1 - std::min(step / left, 1.0f);
+    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind);
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {

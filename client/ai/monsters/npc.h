@@ -52,6 +52,7 @@ public:
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
+    void PutAt(const glm::vec3& place);  // at once; one sees it get there on its feet
     void Rise();
     void OpenEyes(bool areOpen);  // they glow
     float Room() const;           // from its middle to where others may stand
@@ -66,6 +67,11 @@ public:
     int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
+
+private:
+    void CatchUp(float dt);
+
+    glm::vec3 _behind{0};  // from where it is to where one sees it
 };
 
 class NormalZombieSyncObject : public NPC {

@@ -7,6 +7,7 @@
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -38,15 +39,18 @@ Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
 }
-// Nobody is struck through a wall that one would have to walk round.
+// Nobody is struck through a wall, but round a post.
 bool BaseZombieState::CanStrike(const Game3rdPlayer& player) const {
-    constexpr float kAround = 6, kUp = 2;
-    const glm::vec3 place = PlaceBy(player);
-    const bool isAbove = place != player.GetPos();  // on a crate: they stretch
-    const float range = static_cast<float>(Row().Attack_Range) + (isAbove ? kUp : 0);
+    constexpr float kUp = 2;
+    constexpr glm::vec3 kChest{0, 3, 0};
+    const glm::vec3 place = PlaceBy(player), from = Agent().NextPosition() + kChest,
+                    blow = player.GetPos() + kChest - from;
+    const float aside = glm::distance(place, player.GetPos());  // he stands on a crate, or in a gap
+    const float range = static_cast<float>(Row().Attack_Range) + (aside > 0 ? kUp : 0);  // they stretch
     if (!IsNear(player, range)) return false;
+    if (!CastRay(from, blow, glm::length(blow), World::now->layers.Mask({"WorldModel"}))) return true;
     const NavPath way = Agent().PathTo(place);
-    return way.reach != NavPath::Complete || way.Length() < range + kAround;
+    return way.reach == NavPath::Complete && way.Length() + aside < range;
 }
 float BaseZombieState::Sight() const {
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
@@ -185,13 +189,13 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
 
 void MoveZomebieState::CatchUp(const SyncMove& move) {
     constexpr float kLimit = 4;
-    if (glm::distance(Agent().NextPosition(), move._start) > kLimit) Agent().Warp(move._start);
+    if (glm::distance(Agent().NextPosition(), move._start) > kLimit) _subject->PutAt(move._start);
 }
 
 void MoveZomebieState::TakeShorterWay(const SyncMove& move, float limit) {
     if (glm::distance(Agent().NextPosition(), move._start) > limit &&
         Agent().PathTo(move._goal).Length() > FindPath(move._start, move._goal).Length())
-        Agent().Warp(move._start);
+        _subject->PutAt(move._start);
 }
 
 // It arrives on all clients, or it would walk on the spot where nobody decides.
@@ -347,7 +351,7 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
     if (Now() - hitTime > hitInterval)
         for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
             const auto* player = Living(playerList, i);
-            if (!player || !IsNear(*player, Row().Attack_Range)) continue;
+            if (!player || !CanStrike(*player)) continue;
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }

@@ -25,6 +25,7 @@
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
 #include "engine/physics/collider.h"
 #include "tests/client/match_kit.h"
 
@@ -278,6 +279,40 @@ TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
         Run(2.5);
     };
     for (const int kind : {kDrifter, kHauler, kTitan}) EXPECT_LT(Apart(kind, isHeldUp), 4) << kind;
+}
+
+// News of where they are may come late, and be metres away from where one sees them.
+TEST_F(RaidMonsters, NeverLeapOnTheScreen) {
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
+    const auto& monster = Begin(kDrifter, {{0, 0, 45}});
+    Run(1);
+    for (const float aside : {6.f, -6.f}) {
+        glm::vec3 seen = PlaceOf(monster);
+        const glm::vec3 start = monster.GetPos() + glm::vec3(aside, 0, 0);
+        Manager::Instance().AddSyncInfo(std::make_shared<SyncMove>(kMonster, 0, start, glm::vec3(0, 0, 30)));
+        Run(0.02);
+        EXPECT_LT(glm::distance(monster.GetPos(), start), 0.2f);
+        for (int frame = 0; frame < 150; ++frame, Run(0.02))
+            EXPECT_LT(glm::distance(std::exchange(seen, PlaceOf(monster)), PlaceOf(monster)), 0.2f);
+        EXPECT_LT(glm::distance(PlaceOf(monster), monster.GetPos()), 0.1f);
+    }
+}
+
+TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->SetPosition({0, 0, 15});
+    wall->Add<BoxCollider>()->size = wall->Add<NavObstacle>()->size = {12, 12, 1};
+    for (const int kind : {kDrifter, kHauler}) {
+        const auto& monster = Begin(kind, {{4, 0, 17}});
+        monster._navMeshAgent->Warp({4, 0, 13});
+        blows.clear();
+        EXPECT_TRUE(Until([&] { return !blows.empty(); }));
+        EXPECT_FALSE(CastRay(PlaceOf(monster) + glm::vec3(0, 3, 0), glm::vec3(4, 0, 17) - PlaceOf(monster),
+                             glm::distance(PlaceOf(monster), {4, 0, 17}), 1u << wall->layer))
+            << PlaceOf(monster).x << "/" << PlaceOf(monster).z;
+        mode->Remove3rdplayer(0, "key0");
+    }
 }
 
 TEST_F(RaidMonsters, StrikeWhereTheirLeadersOnesDo) {
