@@ -210,9 +210,10 @@ void Game_Interwork::update_BREAK_OBJECT(int number) {
     Tell(update);
 }
 
-void Game_Interwork::update_USE_OBJECT(int number) {
+void Game_Interwork::update_USE_OBJECT(int number, int state) {
     UPDATE_USE_OBJECT update;
     update.ON = number;
+    update.S = state;
     Tell(update);
 }
 

@@ -54,7 +54,7 @@ public:
                                           const std::vector<int>& hitCharIndex);
     static void update_SUICIDE();
     static void update_BREAK_OBJECT(int number);
-    static void update_USE_OBJECT(int number);
+    static void update_USE_OBJECT(int number, int state);
     static void update_RELOAD();
     static void update_reload_finish(int characterIndex);
     static void update_CHANGE_WEAPON_SLOT(int _weaponIdx);

@@ -211,8 +211,8 @@ public:
                             const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);
     virtual void SendSuicide();
-    virtual void SendBreakObject(int number);  // a thing of the map
-    virtual void SendUseObject(int number);    // the same
+    virtual void SendBreakObject(int number);           // a thing of the map
+    virtual void SendUseObject(int number, int state);  // the same
     virtual void SendIntrusionLoadingEnd();
 
     // ---- between rounds, and after death ----

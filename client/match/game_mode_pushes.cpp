@@ -147,7 +147,7 @@ void GameMode::ListenToPlayers() {
         });
     Listen(
         "SYNC_USE_OBJECT", +[](Mode&, const SYNC_USE_OBJECT& m) {
-            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(m.ON);
+            if (const auto world = QivWorld::instance()) world->DoInteractionEvent(m.ON, m.S);
         });
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);

@@ -126,7 +126,7 @@ void GameMode::GoOn(const GameSnapshotInfo& match) {
 void GameMode::ShowMapAsItIs(const GameSnapshotInfo& match) {
     for (const int thing : match.BO) QivBreakableObject::TakeAway(thing);
     for (const int thing : match.UO)
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing);
+        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(thing, 1);
 }
 
 void GameMode::OnIntrusionStartPlayerInfo(const SYNC_INTRUSION_START_PLAYER_INFO& info) {

@@ -85,7 +85,7 @@ void GameMode::SendExplosion(int weaponItemID, const glm::vec3& place, const std
 }
 void GameMode::SendSuicide() { Game_Interwork::update_SUICIDE(); }
 void GameMode::SendBreakObject(int number) { Game_Interwork::update_BREAK_OBJECT(number); }
-void GameMode::SendUseObject(int number) { Game_Interwork::update_USE_OBJECT(number); }
+void GameMode::SendUseObject(int number, int state) { Game_Interwork::update_USE_OBJECT(number, state); }
 
 void GameMode::SendIntrusionLoadingEnd() {
     const auto comeIn = [this](const std::string& answer) {

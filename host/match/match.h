@@ -191,12 +191,7 @@ protected:
     int leftWhenPaused_ = 0;          // of a round's time
     std::map<int, Dropped> dropped_;  // by number
     int nextDrop_ = 1;
-    std::set<int> broken_;  // of the map's things
-    struct Moved {
-        int times = 0, by = 0;  // the last time
-        double last = 0;
-    };
-    std::map<int, Moved> moved_;                             // the same, by number
+    std::set<int> broken_, moved_;                           // of the map's things: not as at first
     std::map<std::int64_t, std::unique_ptr<Fighter>> away_;  // by account: they have lost their lines
 
 private:

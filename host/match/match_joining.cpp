@@ -253,8 +253,7 @@ GameSnapshotInfo Match::Snapshot() const {
         seen.DI.push_back({number, thing.item, std::max(static_cast<int>(thing.until - now), 0),
                            Falling(thing.place.value_or(glm::vec3(0)))});
     seen.BO.assign(broken_.begin(), broken_.end());
-    for (const auto& [number, moved] : moved_)
-        if (moved.times % 2 == 1) seen.UO.push_back(number);
+    seen.UO.assign(moved_.begin(), moved_.end());
     return seen;
 }
 

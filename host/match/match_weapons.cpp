@@ -444,22 +444,20 @@ void Match::Break(Fighter& from, const UPDATE_BREAK_OBJECT& notice) {
     Tell(push, from.player);
 }
 
-// A crane goes up and down by turns. If two press its button at once, it has moved once for both. What one
-// presses counts each time: a bad line may bring it together.
+// Of two who press a button at once both want the same. He hears of it, too: what another one did before may
+// still be on its way to him.
 void Match::MoveThing(Fighter& from, const UPDATE_USE_OBJECT& notice) {
     constexpr Allowance kMoves{.atOnce = 3, .pause = 2};  // honest clients send none sooner than that
     constexpr int kMost = 100;
-    constexpr double kAtOnce = 1;  // seconds
     if (notice.ON < 0 || notice.ON >= kMost ||
         !realm_.allowances.Take(kMoves, "moves of things by " + from.player->account.key))
         return;
-    const double now = Now();
-    Moved& moved = moved_[notice.ON];
-    if (moved.times > 0 && moved.by != from.index && now - moved.last < kAtOnce) return;
-    moved = {moved.times + 1, from.index, now};
+    const bool isNews = notice.S == 0 ? moved_.erase(notice.ON) > 0 : moved_.insert(notice.ON).second;
+    if (!isNews) return;
     SYNC_USE_OBJECT push;
     push.ON = notice.ON;
-    Tell(push, from.player);
+    push.S = notice.S == 0 ? 0 : 1;
+    Tell(push);
 }
 
 void Match::LayDown(int number, Dropped thing) {

@@ -279,12 +279,12 @@ struct SYNC_BREAK_OBJECT {
 // ---- moving things of the map ----
 
 struct UPDATE_USE_OBJECT : UPDATE_BASE {
-    int ON = 0;  // see QivTriggeredEvent
+    int ON = 0, S = 0;  // see QivTriggeredEvent: its number, and the state it is in now
     HAS_FIELDS(UPDATE_USE_OBJECT)
 };
 
 struct SYNC_USE_OBJECT {
-    int ON = 0;
+    int ON = 0, S = 0;
     HAS_FIELDS(SYNC_USE_OBJECT)
 };
 

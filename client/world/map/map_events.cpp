@@ -49,20 +49,13 @@ void ExplosionWallEvent::OnCreated() {
 
 bool CrainEvent::DoEvent() {
     if (doAnimation.Running()) return false;
-    isOwnMove = true;
-    Move();
+    Follow(1 - state);
     return true;
 }
 
-// Two who press at once have moved it once for both. All else counts, however fast it comes after a bad line.
-void CrainEvent::Follow() {
-    if (doAnimation.Running() && isOwnMove) return;
-    isOwnMove = false;
-    Move();
-}
-
-void CrainEvent::Move() {
+void CrainEvent::Follow(int newState) {
     constexpr double kMoves = 2;  // seconds
+    if (std::exchange(state, newState) == newState) return;
     isDown = !isDown;
     SoundMgr::PlayClip(sound, (TargetAnimator ? TargetAnimator->Owner() : Owner()).Global().position);
     if (TargetAnimator) TargetAnimator->SetBool("IsDown", isDown);
@@ -75,7 +68,8 @@ void CrainEvent::Move() {
 void QivButtonTrigger::DoAction() {
     isDoAction = false;
     if (!Event || !Event->DoEvent()) return;
-    if (auto* const mode = Define::QivClient()->GetGameMode()) mode->SendUseObject(Event->ObjectNumber);
+    if (auto* const mode = Define::QivClient()->GetGameMode())
+        mode->SendUseObject(Event->ObjectNumber, Event->state);
 }
 
 void QivButtonTrigger::OnTriggerEnter(Collider& other) {

@@ -13,12 +13,13 @@ class Sound;
 
 class QivTriggeredEvent : public engine::Component {
 public:
-    int ObjectNumber = 0, state = 0;
+    int ObjectNumber = 0;
+    int state = 0;  // as at first
     bool CanUseOnlyOne = false;
     HAS_FIELDS(QivTriggeredEvent)
 
-    virtual bool DoEvent() { return false; }  // answers whether the others have to hear of it
-    virtual void Follow() { DoEvent(); }      // somebody else has done it
+    virtual bool DoEvent() { return false; }          // answers whether the others have to hear of it
+    virtual void Follow(int /*newState*/) {}          // the others see it in this state
     virtual bool IsPossible() const { return true; }  // else its button offers nothing
 };
 
@@ -55,13 +56,10 @@ public:
     HAS_FIELDS(CrainEvent)
 
     bool DoEvent() override;
-    void Follow() override;
+    void Follow(int newState) override;
 
 private:
-    void Move();
-
     engine::RoutineHandle doAnimation;
-    bool isOwnMove = false;
 };
 
 // Works for whoever stands in its zone, looks at it and presses E.

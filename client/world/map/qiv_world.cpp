@@ -41,11 +41,11 @@ void QivWorld::OnCreated() {
 // Until then what is left on the map may still ask its match.
 void QivWorld::OnDestroyed() { GameModeAdapter::Instance().Clear(); }
 
-void QivWorld::DoInteractionEvent(int ObjectNumber) const {
+void QivWorld::DoInteractionEvent(int ObjectNumber, int state) const {
     const auto wanted = [&](const auto& event) { return event && event->ObjectNumber == ObjectNumber; };
     if (const auto event = std::ranges::find_if(InteractionObjects, wanted);
         event != InteractionObjects.end())
-        (*event)->Follow();
+        (*event)->Follow(state);
 }
 
 QivAnimationObject::Playing QivWorld::PlayMapAnimation(const std::vector<std::string>& playName) const {

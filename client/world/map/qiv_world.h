@@ -37,7 +37,7 @@ public:
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);
     void SetMapObjectVisible(bool isMapVisible);
-    void DoInteractionEvent(int ObjectNumber) const;
+    void DoInteractionEvent(int ObjectNumber, int state) const;
     QivAnimationObject::Playing PlayMapAnimation(const std::vector<std::string>& playName) const;
     void FinishMapAnimation(const std::vector<std::string>& playName) const;
 };

@@ -150,13 +150,16 @@ TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
     now.GSI.UO = {3};
     mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
     EXPECT_FALSE(crane->isDown);
-    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    const auto stands = [this](int state) {
+        Push("SYNC_USE_OBJECT", R"({"ON":3,"S":)" + std::to_string(state) + "}");
+    };
+    stands(0);
     EXPECT_TRUE(crane->isDown) << "what the others did while he came in, or while his line was slow";
-    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    stands(1);
     EXPECT_FALSE(crane->isDown);
     stage.Advance(2.1);
     servers.sent.clear();
-    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    stands(0);
     EXPECT_TRUE(crane->isDown);
     button->DoAction();
     EXPECT_TRUE(crane->isDown) << "it still moves";
@@ -165,8 +168,11 @@ TEST_F(Joining, FindsTheCraneWhereTheOthersSeeIt) {
     button->DoAction();
     EXPECT_FALSE(crane->isDown);
     EXPECT_EQ(Times("UPDATE_USE_OBJECT"), 1);
-    Push("SYNC_USE_OBJECT", R"({"ON":3})");
+    EXPECT_NE(servers.sent.back().text.find(R"("S":1)"), std::string::npos);
+    stands(1);
     EXPECT_FALSE(crane->isDown) << "two have pressed at once";
+    stands(0), stands(1);
+    EXPECT_FALSE(crane->isDown) << "somebody had pressed before him";
 }
 
 TEST_F(Joining, FindsBrokenWhatIsBrokenForTheOthers) {

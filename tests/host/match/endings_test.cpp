@@ -201,9 +201,14 @@ TEST_F(Endings, AVictoryOverWhoHasLeftPaysForWhatWasFought) {
 
 TEST_F(Endings, ACraneStandsForWhoComesLateAsForTheOthers) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
-    anna.Game("UPDATE_USE_OBJECT", "\"ON\":3");
-    bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");  // at once: on both screens it has moved already
-    EXPECT_EQ(anna.Heard("SYNC_USE_OBJECT") + bruno.Heard("SYNC_USE_OBJECT"), 1);
+    const auto moves = [](Person& who, int state) {
+        who.Game("UPDATE_USE_OBJECT", "\"ON\":3,\"S\":" + std::to_string(state));
+    };
+    moves(anna, 1);
+    Wait(1.2);
+    moves(bruno, 1);  // on his screen it hadn't moved when he pressed
+    EXPECT_EQ(anna.Heard("SYNC_USE_OBJECT"), 1);
+    EXPECT_EQ(bruno.Heard("SYNC_USE_OBJECT"), 1);
     for (const char* moved : {"[3]", "[]"}) {
         Person late(*this, "Late");
         late.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
@@ -212,13 +217,13 @@ TEST_F(Endings, ACraneStandsForWhoComesLateAsForTheOthers) {
                   std::string::npos);
         late.Game("UPDATE_EXIT_WORLD");
         Wait(2);
-        bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");
+        moves(bruno, 0);
     }
     Wait(5);
     anna.Heard("");
-    for (int i = 0; i < 2; ++i) bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");  // a bad line held one back
+    for (const int state : {1, 0}) moves(bruno, state);  // a bad line held one back
     EXPECT_EQ(anna.Heard("SYNC_USE_OBJECT"), 2);
-    for (int i = 0; i < 20; ++i) bruno.Game("UPDATE_USE_OBJECT", "\"ON\":3");
+    for (int i = 0; i < 20; ++i) moves(bruno, 1 - i % 2);
     EXPECT_LT(anna.Heard("SYNC_USE_OBJECT"), 3) << "no honest client does that";
 }
 
