@@ -106,7 +106,10 @@ void Fighter::Take(const EquipWeaponInfo& weapon) {
 
 void Fighter::Load() {
     rounds.clear();
-    for (const auto& weapon : weapons) rounds[weapon.WID] += weapon.CMA + weapon.MG;
+    for (const auto& weapon : weapons) {
+        rounds[weapon.WID] += weapon.CMA + weapon.MG;
+        loaded[weapon.WID] = weapon.MG;
+    }
     for (auto& [item, gun] : guns) gun.shots = 0;
 }
 
@@ -116,6 +119,8 @@ bool Fighter::Use(int item, const Weapon& weapon) {
     int& left = rounds[item];
     if (left <= 0) return false;
     --left;
+    const bool takesNext = weapon.Class == WEAPON_CLASS_THROWN;  // at once
+    loaded[item] = takesNext ? std::min(loaded[item], left) : std::max(loaded[item] - 1, 0);
     return true;
 }
 
@@ -141,6 +146,7 @@ void Fighter::BeginToLoad(const Weapon& inHand, double now) {
 }
 
 void Fighter::EndToLoad(const Weapon& inHand) {
+    loaded[InHand()] = std::min(WeaponIn(slot)->MG, rounds[InHand()]);
     Gun& gun = guns[InHand()];
     if (gun.loads > 0) gun = {.again = std::max(gun.again, gun.loads + TimeToLoad(inHand))};
 }

@@ -75,7 +75,8 @@ struct Fighter {
     bool hasStrayed = false;                         // he says he is where he can't be …
     double strayed = 0;                              // … for so many seconds
     double safeUntil = 0;                            // after he came back
-    std::map<int, int> rounds;                       // left, by weapon
+    std::map<int, int> rounds;                       // left, by weapon …
+    std::map<int, int> loaded;                       // … and how many of them are in its magazine
     std::map<int, Gun> guns;                         // by weapon
     int lastGun = 0;                                 // that he has fired …
     double lastShot = 0;                             // … when

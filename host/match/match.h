@@ -108,6 +108,7 @@ protected:
     virtual void TimeIsUp() {}
     virtual void TellTime();                           // how much is left
     virtual bool EndsSoon() const = 0;                 // too soon for anybody to join
+    virtual void Equip(Fighter& fighter);              // who comes, or comes back
     virtual void Admit(const Fighter& /*joiner*/) {}   // he has come late, and hears the rest next
     virtual std::optional<int> WinnerIfAlone() const;  // none while there is somebody to fight
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
@@ -160,8 +161,9 @@ protected:
     // ---- fighting ----
     const Weapon* WeaponRow(int item) const;
     EquipWeaponInfo Loaded(int slot, int item) const;
-    Dropped Lying(int item, std::optional<glm::vec3> place) const;  // with all that it begins with
-    void Arm(Fighter& fighter);                                     // with what he has brought
+    Dropped Lying(int item, std::optional<glm::vec3> place) const;         // with all that it begins with
+    void Arm(Fighter& fighter);                                            // with what he has brought
+    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;  // the same
     void TakeInHand(Fighter& from, int slot);
     bool CanSee(const Fighter& from, const Fighter& victim) const;
     const Weapon* Use(Fighter& from, int item);  // none if he can't
@@ -210,7 +212,6 @@ private:
     void Pause();
 
     // ---- fighting ----
-    std::vector<EquipWeaponInfo> WeaponsOf(const Fighter& fighter) const;
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;
     double TakenByArmour(const Fighter& victim, int node, double damage) const;

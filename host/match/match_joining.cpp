@@ -27,10 +27,14 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.team = team;
     fighter.since = Now();
     fighter.isElsewhere = false;
-    fighter.kit = KitOf(player);
     fighter.trail.clear();
-    Arm(fighter);
+    Equip(fighter);
     return fighter;
+}
+
+void Match::Equip(Fighter& fighter) {
+    fighter.kit = KitOf(*fighter.player);
+    Arm(fighter);
 }
 
 void Match::Enter(Fighter& from, const UPDATE_ENTER_WORLD&) {

@@ -501,6 +501,7 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     dropped_.erase(found);
     if (!from.Holds(item.item)) from.rounds[item.item] = 0;
     from.rounds[item.item] += item.magazine + item.spare;
+    from.loaded[item.item] = item.magazine;
     const EquipWeaponInfo weapon = Loaded(asked.WS, item.item);
     from.Take(weapon);
     Tell(gone);

@@ -150,7 +150,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::ListFor(const Player& viewer) {
     ForAll([&](std::int64_t account, const Fighter& fighter) {
         const auto known = realm_.accounts.OfId(account);
         list.ul.push_back({Player::KeyFor(viewer, account), static_cast<std::int16_t>(fighter.index),
-                           fighter.weapons, known ? known->name : ""});
+                           WeaponsOf(fighter), known ? known->name : ""});
     });
     return list;
 }
@@ -396,6 +396,7 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
     answer.UT = asked.UT;
     if (asked.UT == kPaysCoin && mayReturn) {
         realm_.Change(player, [&] { --coins; });
+        Rise(from);
         GetUp(from);
     } else if (asked.UT == kGivesUp) {
         from.decidesUntil = 0;
@@ -408,7 +409,7 @@ ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& as
 }
 
 void RaidMatch::GetUp(Fighter& fighter, const Player* knows) {
-    Rise(fighter);
+    fighter.isAlive = true;
     fighter.safeUntil = Now() + kSafeAgain;
     fighter.Put(PlaceToReturn(fighter), Now());
     SYNC_PLAYER_REVIVAL back;
@@ -441,12 +442,13 @@ void RaidMatch::Forget(Player& player) {
     Match::Forget(player);
 }
 
+// Who comes back has what he had, and no round more.
+void RaidMatch::Equip(Fighter& fighter) {
+    if (fighter.weapons.empty()) Match::Equip(fighter);
+}
+
 // His client has to learn anew who and what is there.
 std::vector<PlayerLoadingInfo> RaidMatch::Brief(Player& late) {
-    if (const auto his = away_.find(late.account.id); his != away_.end()) {
-        his->second->kit = KitOf(late);
-        Arm(*his->second);
-    }
     late.Tell(Hub::Game, ListFor(late), Connection::Weight::Ahead);
     std::vector<PlayerLoadingInfo> all;
     ForAll([&](std::int64_t account, const Fighter& fighter) {
@@ -471,6 +473,14 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     answer.RSI = Current();
     answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
     answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;
+    for (const EquipWeaponInfo& weapon : back.weapons) {
+        ANS_GET_DROP_ITEM& his = answer.RSI.WL.emplace_back();
+        his.ID = weapon.WID;
+        his.WS = weapon.ES;
+        his.CA = std::min(back.loaded[weapon.WID], back.rounds[weapon.WID]);
+        his.MA = back.rounds[weapon.WID] - his.CA;
+        his.MZ = weapon.MG;
+    }
     return answer;
 }
 
@@ -482,6 +492,7 @@ void RaidMatch::ComeBack(Fighter& fighter) {
         return After(kSees, [this] { CheckSides(); });
     }
     GetUp(fighter, fighter.player);
+    Count(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
 RaidSnapshotInfo RaidMatch::Current() const {

@@ -53,6 +53,7 @@ private:
     void HasLeft(int index) override;
     bool CanRaise() const override { return false; }
     void TellOfBreak(const Fighter& fighter) override;
+    void Equip(Fighter& fighter) override;
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
     void CheckSides() override;

@@ -172,7 +172,7 @@ void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
         if (std::ranges::count(now.BL, box) == 0) InteractItemElement::Deactivate(box);
     StageStart();
     ShowArms();
-    for (const RaiderSnapshotInfo& raider : now.RL) TakeOver(raider, now.SMT, now.RDW);
+    for (const RaiderSnapshotInfo& raider : now.RL) TakeOver(raider, now);
     UpdateScoreBoardGoalKil(now.SK);
     UpdateScoreBoardTeamKillCount(-1, now.TK);
     if (const auto boss = Stages().GetBossNpc(); boss && boss->_navMeshAgent)
@@ -180,20 +180,32 @@ void PVEMode::TakeOver(const RaidSnapshotInfo& now) {
     UpdateRanks();
 }
 
-void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, float safe, float decides) {
+void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo& now) {
     const bool isMine = IsLocal(raider.CI);
     if (isMine && raider.HP > 0) {
-        OnRecevieSetRespawn(raider.CI, raider.vPos, safe);
+        OnRecevieSetRespawn(raider.CI, raider.vPos, now.SMT);
+        TakeBack(now.WL);
+        _gamePlayer->SendChangeWeaponSlot(static_cast<eEquipSlot>(raider.WS));
     } else {  // monsters make room only for who comes back on his feet
         GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
         OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
     }
     if (raider.HP == 0) OnRecevieSetDie(raider.CI, raider.CI, 0, 1);
-    if (isMine && decides > 0) ShowReviveMenuUi(decides);
+    if (isMine && now.RDW > 0) ShowReviveMenuUi(now.RDW);
     for (const auto& [what, value] :
          {std::pair<int, int>(Health, raider.HP), {Kill, raider.KC}, {Death, raider.DC}, {Score, raider.S}})
         OnRecevieSetReplicationInfo(raider.CI, what, value);
     if (isMine) UpdateScoreBoardTeamKillCount(raider.KC, -1);
+}
+
+// What he had when his line broke, also what he had found, with as many rounds.
+void PVEMode::TakeBack(const std::vector<ANS_GET_DROP_ITEM>& weapons) {
+    for (const ANS_GET_DROP_ITEM& weapon : weapons) {
+        OnRecevieSetGetDropItem(0, 0, weapon.ID, weapon.WS, weapon.MA, weapon.CA, weapon.MZ, false);
+        const auto slot = static_cast<eEquipSlot>(weapon.WS);
+        if (slot == eEquipSlot::WEAPONSLOT_THROWN && weapon.CA == 0)
+            _gamePlayer->GetMy3rdPlayer()->weaponSlotMgr->SetEnable(false, slot);
+    }
 }
 
 void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }

@@ -104,7 +104,9 @@ private:
     void ShowArms();  // the local player's
     void PlayMusic();
     void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void TakeOver(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider, float safe, float decides);
+    void TakeOver(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider,
+                  const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
+    void TakeBack(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons);
     void OnCutSceneEnd();
     void SendGameFrame(float dt);
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);

@@ -1,7 +1,7 @@
 // Joining a match that runs.
 #pragma once
 
-#include "client/net/protocol/drop_item.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/match_phase.h"
 
 namespace QivServerCommon::GameProtocol {
@@ -110,6 +110,7 @@ struct RaidSnapshotInfo {
     std::vector<RaiderSnapshotInfo> RL;   // everybody who takes part, also who is away
     std::vector<MonsterSnapshotInfo> ML;  // the stage's, but for the dead
     std::vector<int> BL;                  // its boxes, but for the empty
+    std::vector<ANS_GET_DROP_ITEM> WL;    // what he carries who is back, as if he took it up now
     HAS_FIELDS(RaidSnapshotInfo)
 };
 

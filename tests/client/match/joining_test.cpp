@@ -330,7 +330,7 @@ TEST_F(Joining, BringsAGunThatNobodyHasSeenYet) {
     EXPECT_TRUE(Define::QivPVModelFactory().GetWeaponObject(model, QivPVModelFactory::WeaponHandType_Base));
 }
 
-// A mate who is hurt, one who has fallen, and one who has left while he loaded.
+// A mate who is hurt, one who has fallen, and one who has left while he loaded. He himself is as he was.
 TEST_F(Joining, FindsARaidAsItIsNow) {
     for (const bool stands : {true, false}) {
         SCOPED_TRACE(stands);
@@ -357,7 +357,15 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
             one.KC = static_cast<std::int16_t>(kills);
             one.vPos = glm::vec3(5 * index, 0, 0);
         };
-        add(Me, stands ? 100 : 0, 4);
+        add(Me, stands ? 70 : 0, 4);
+        constexpr int kPistol = static_cast<int>(eEquipSlot::WEAPONSLOT_PISTOL);
+        raid.RL[0].WS = kPistol;
+        for (const auto& [name, slot] : {std::pair("rifle", 0), {"pistol", kPistol}}) {
+            auto& weapon = raid.WL.emplace_back();
+            weapon.ID = items.at(name);
+            weapon.WS = slot;
+            weapon.CA = 3, weapon.MA = 7, weapon.MZ = 12;
+        }
         add(Mate, 40, 3);
         add(Foe, 0, 2);
         mode->OnReceiveIntrusionLoadingEnd(ToJson(now));
@@ -367,7 +375,14 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
         EXPECT_FALSE(Who(Mate)->IsDead);
         EXPECT_TRUE(Who(Foe)->IsDead);
         EXPECT_FALSE(Who(Foe2));
-        if (stands) EXPECT_TRUE(At("cross/dot")->Active());
+        if (stands) {
+            EXPECT_TRUE(At("cross/dot")->Active());
+            EXPECT_EQ(Who(Me)->replicationData._hp, 70);
+            const auto pistol = Player().GetCurWeapon();
+            ASSERT_TRUE(pistol);
+            EXPECT_EQ(pistol->weaponItemID, items.at("pistol"));
+            EXPECT_EQ(pistol->CurAmmo * 100 + pistol->CurMaxAmmo, 307);
+        }
         TearDown();
     }
 }

@@ -55,6 +55,24 @@ TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
     EXPECT_TRUE(record.starts_with(",0,0,0,0,")) << "monsters are no players: " << record;
 }
 
+// Who closes his game is neither healed nor armed by it.
+TEST_F(Raids, WhoComesBackIsAsHeWasWhenHeLeft) {
+    Begin({&anna, &bruno});
+    anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
+    bruno.Game("UPDATE_CHANGE_WEAPON_SLOT", "\"slot\":3");
+    Kill(bruno, 1001);
+    hubs->Left(bruno.game);
+    Wait(10);
+    Person back(*this, "Bruno");
+    back.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+    back.Game("ANS_INTRUSION_START");
+    const std::string now = back.Game("ANS_INTRUSION_LOADING_END");
+    for (const char* part : {R"("CI":1,"HP":60,)", R"("WID":1110000007,"WS":3)", R"("CA":21,"MA":90,"WS":0)"})
+        EXPECT_NE(now.find(part), std::string::npos) << part << " in " << now;
+    EXPECT_EQ(anna.Last("SYNC_USER_REPLICATION_INFO"),
+              R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":60})");
+}
+
 // A client that thinks for the monsters could set them at its own feet.
 TEST_F(Raids, WonFasterThanAnybodyCanTheyBringNoPrizes) {
     for (const bool isHonest : {false, true}) {
