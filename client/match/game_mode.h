@@ -7,6 +7,7 @@
 #include <glm/vec3.hpp>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -205,8 +206,10 @@ public:
     virtual void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                               const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot,
                               int maxAmmo, int curAmmo);
-    virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change);
-    bool IsTakingSomething() const { return _waitForGetDropAnsUID != 0; }  // and can't take more yet
+    // False while he is taking something else.
+    virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
+                                 int points = 0);
+    bool IsTakingSomething() const { return _find.has_value(); }
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
     virtual void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt);
@@ -282,6 +285,14 @@ protected:
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;
     bool IsLocal(int charIndex) const;  // whether it is the local player's
+    void EndFind(int uid, bool hasIt);
+    virtual void Pay(int /*points*/) {}
+
+    // What the local player is taking, until the servers have said whether he has it.
+    struct Find {
+        int uid = 0, points = 0;  // and what it costs him
+        bool isWeapon = true;     // then the answer says so, else a push
+    };
 
     engine::Owned<engine::Object> _listener;
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
@@ -294,5 +305,5 @@ protected:
     engine::RoutineHandle _coDieCamera;
     std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
         _sync_intrusion_start_player_info;
-    int _waitForGetDropAnsUID = 0;
+    std::optional<Find> _find;
 };

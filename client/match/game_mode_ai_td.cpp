@@ -198,7 +198,7 @@ void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSl
     PutDown(sender, _nextEquipSlot, _dropSlot);
     if (_aiLocalServer) _aiLocalServer->SendDropItem(sender, _nextEquipSlot, _dropSlot, _pos, _vel, _rot);
 }
-bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change) {
+bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int _guid, eEquipSlot _slot, bool _change, int) {
     if (_aiLocalServer)
         _aiLocalServer->SendGetDropItem(_guid, _slot, _change,
                                         [this](auto... answer) { OnRecevieSetGetDropItem(answer...); });

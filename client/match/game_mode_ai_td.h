@@ -45,7 +45,8 @@ public:
     void SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                       const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                       int curAmmo) override;
-    bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) override;
+    bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
+                         int points) override;
     void SendExplosion(int weaponItemID, const glm::vec3& place, const std::vector<int>& hurt) override;
     void SendSuicide() override;
 

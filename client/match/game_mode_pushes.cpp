@@ -598,9 +598,7 @@ void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
 }
 
 void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    const auto removed = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push);
-    DropItemElement::Remove(removed.GUID);
-    if (_waitForGetDropAnsUID == removed.GUID) _waitForGetDropAnsUID = 0;
+    DropItemElement::Remove(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
 }
 
 void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponItemID, int slot, int maxAmmo,

@@ -7,6 +7,7 @@
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/drop_item_element.h"
+#include "client/world/map/interact_item_element.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -54,23 +55,31 @@ void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eE
                                      _vel, _rot, maxAmmo, curAmmo);
 }
 
-bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change) {
-    if (_waitForGetDropAnsUID != 0) return false;
-    _waitForGetDropAnsUID = _guid;
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
+    if (_find) return false;
+    _find = {.uid = _guid, .points = points};
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
     const auto take = [mode, _guid, slots, changes = slots->changes](int result, int guid, int item, int slot,
                                                                      int maxAmmo, int ammo, int magazine,
                                                                      bool change) {
+        if (mode) mode->EndFind(_guid, result == 0);
         if (!mode || !slots) return;
-        if (mode->_waitForGetDropAnsUID == _guid) mode->_waitForGetDropAnsUID = 0;  // also if nobody has it
-        if (result != 0) DropItemElement::OfferAgain(_guid);
         change = (change && slots->changes == changes) ||          // else he has taken up another one since
                  slots->curSlot == static_cast<eEquipSlot>(slot);  // which this one replaces
         mode->OnRecevieSetGetDropItem(result, guid, item, slot, maxAmmo, ammo, magazine, change);
     };
     Game_Interwork::req_get_drop_item(_guid, static_cast<int>(_slot), _change, take);
     return true;
+}
+
+// What he didn't get is his to ask for again, if it is still there.
+void GameMode::EndFind(int uid, bool hasIt) {
+    if (!_find || _find->uid != uid) return;
+    const Find find = *std::exchange(_find, std::nullopt);
+    if (hasIt) return Pay(find.points);
+    DropItemElement::OfferAgain(uid);
+    InteractItemElement::OfferAgain(uid);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,

@@ -321,13 +321,14 @@ protected:
     void CheckGrenadeAmmo();
     void PlayPVGunFireSound();
     void UpdateDisplayDropItem();
+    std::optional<eEquipSlot> PlaceFor(int weaponItemID) const;
     void FindChangeEnableWeapon(int direction);
     void OnInteractDropItem(DropItemElement& item);
     void OnExitDropItem(DropItemElement& item);
     void OnInteractInteractItem(InteractItemElement& item);
     void OnExitInteractItme(InteractItemElement& item);
     void OnSlotEvent(eEquipSlot slot);
-    bool AskFor(int itemUID, eEquipSlot slot, bool change);
+    bool AskFor(int itemUID, eEquipSlot slot, bool change, int points = 0);
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true, _isFirstRespawn = false;

@@ -33,8 +33,7 @@ bool IsConsumable(int itemID) {
 bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     const bool isBomb = targetSlot == eEquipSlot::MODEITEMSLOT1;
     const auto slots = weaponSlotMgr();
-    if (!slots || (!isBomb && !IsMain(targetSlot) && targetSlot != eEquipSlot::WEAPONSLOT_PISTOL))
-        return false;
+    if (!slots || (!isBomb && !IsGun(targetSlot))) return false;
     const Weapon weapon = slots->GetPlayerWeapon(targetSlot);
     if (!weapon) return false;
     const glm::vec3 eye = Cameras::Eye(), ahead = Cameras::Ahead();
@@ -76,6 +75,21 @@ void GamePlayer::OnExitDropItem(DropItemElement& item) {
     UpdateDisplayDropItem();
 }
 
+// Where he can have it. None if he can't put down for it what he has there.
+std::optional<eEquipSlot> GamePlayer::PlaceFor(int weaponItemID) const {
+    using enum eEquipSlot;
+    const auto slots = weaponSlotMgr();
+    const WEAPONINFO* weapon = slots ? WeaponButeManager::GetWeaponInfo(weaponItemID) : nullptr;
+    if (!weapon) return std::nullopt;
+    const auto empty = slots->GetEmptySlotList();
+    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::count(empty, slot) > 0; };
+    const eEquipSlot own = weapon->equipSlot;
+    if (isEmpty(own)) return own;
+    if (own == WEAPONSLOT_MAIN_1 && isEmpty(WEAPONSLOT_MAIN_2)) return WEAPONSLOT_MAIN_2;
+    if (own == WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) return slots->curSlot;
+    return IsGun(own) ? std::optional(own) : std::nullopt;
+}
+
 // Nobody needs a second one of what he has rounds for.
 void GamePlayer::UpdateDisplayDropItem() {
     std::erase_if(_dropItemElements, [](const auto& each) { return !each; });
@@ -91,8 +105,10 @@ void GamePlayer::UpdateDisplayDropItem() {
         }
         return false;
     };
-    const auto offer =
-        std::ranges::find_if(_dropItemElements, [&](const auto& each) { return !has(each->ItemID()); });
+    const auto offer = std::ranges::find_if(_dropItemElements, [&](const auto& each) {
+        const int item = each->ItemID();
+        return IsConsumable(item) || (PlaceFor(item) && !has(item));
+    });
     const auto next = offer == _dropItemElements.end() ? nullptr : *offer;
     const auto last = std::exchange(_offered, next);
     if (last && last != next) last->OnExitBound();
@@ -117,32 +133,23 @@ bool GamePlayer::SendGetDropItem(int itemID, int itemUID) {
         auto* const raid = PVE::PVEMode::Now();
         return raid && raid->SendGetGameConsumable(itemUID);
     }
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
-    if (!weapon) {
+    if (!WeaponButeManager::GetWeaponInfo(itemID)) {
         QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
                          std::to_string(itemID));
         return false;
     }
-    const auto empty = slots->GetEmptySlotList();
-    const auto isEmpty = [&](eEquipSlot slot) { return std::ranges::find(empty, slot) != empty.end(); };
-    eEquipSlot slot = weapon->equipSlot;
-    bool change = true;
-    if (isEmpty(slot)) {
-        change = slot < slots->curSlot;
-    } else if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && isEmpty(eEquipSlot::WEAPONSLOT_MAIN_2)) {
-        slot = eEquipSlot::WEAPONSLOT_MAIN_2;
-        change = slots->curSlot > eEquipSlot::WEAPONSLOT_MAIN_2;
-    } else {
-        if (slot == eEquipSlot::WEAPONSLOT_MAIN_1 && IsMain(slots->curSlot)) slot = slots->curSlot;
-        if (!DropItem(slot)) return false;
-    }
-    return AskFor(itemUID, slot, change);
+    const auto place = PlaceFor(itemID);
+    if (!place) return false;
+    const Weapon old = slots->GetPlayerWeapon(*place);
+    const bool fillsGap = !old || !old->enable;
+    if (!fillsGap && !DropItem(*place)) return false;
+    return AskFor(itemUID, *place, !fillsGap || *place < slots->curSlot);
 }
 
-bool GamePlayer::AskFor(int itemUID, eEquipSlot slot, bool change) {
+bool GamePlayer::AskFor(int itemUID, eEquipSlot slot, bool change, int points) {
     const auto thumbs = MatchView::Now().thumbs;
     if (thumbs && change) thumbs->Clear();
-    return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change);
+    return Mode().SendGetDropItem(*_my3rdPlayer, itemUID, slot, change, points);
 }
 
 // ---- boxes: they stand in raids, where points open them ----
@@ -161,19 +168,13 @@ void GamePlayer::OnExitInteractItme(InteractItemElement& item) { item.OnExitBoun
 bool GamePlayer::SendGetInteractItem(int itemID, int itemUID, int cost) {
     auto* const raid = PVE::PVEMode::Now();
     auto* const record = dynamic_cast<PVE::PVE3rdPlayer*>(_my3rdPlayer.Get());
-    if (_bDead || !raid || !record || record->IsWaitPvePointByServerComfim() || record->_pvePoint < cost)
-        return false;
-    const WEAPONINFO* weapon = IsConsumable(itemID) ? nullptr : WeaponButeManager::GetWeaponInfo(itemID);
-    bool asked = false;
-    if (weapon) {
-        const auto& slots = *record->weaponSlotMgr;
-        const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
-        const bool change = !fillsGap || (weapon->equipSlot < slots.curSlot &&
-                                          slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
-        asked = AskFor(itemUID, weapon->equipSlot, change);
-    } else if (IsConsumable(itemID)) {
-        asked = raid->SendGetGameConsumable(itemUID);
-    }
-    if (asked) record->WaitPvePointByServerComfim(record->_pvePoint - cost);
-    return asked;
+    if (_bDead || !raid || !record || raid->IsTakingSomething() || record->_pvePoint < cost) return false;
+    if (IsConsumable(itemID)) return raid->SendGetGameConsumable(itemUID, cost);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
+    if (!weapon) return false;
+    const auto& slots = *record->weaponSlotMgr;
+    const bool fillsGap = !slots.GetPlayerWeapon(weapon->equipSlot);
+    const bool change =
+        !fillsGap || (weapon->equipSlot < slots.curSlot && slots.curSlot != eEquipSlot::WEAPONSLOT_MAIN_2);
+    return AskFor(itemUID, weapon->equipSlot, change, cost);
 }

@@ -391,7 +391,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     push.dp.GUID = nextDrop_++;
     push.dp.RM = kDropLives;
     push.dp.pos = Falling(victim.place);
-    if (!victim.weapons.empty()) {
+    if (!victim.weapons.empty() && IsGun(eEquipSlot{victim.weapons.front().ES})) {
         const auto& first = victim.weapons.front();
         push.dp.ID = first.WID;
         LayDown(push.dp.GUID, {first.WID, first.MG, first.CMA, victim.place});

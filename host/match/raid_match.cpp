@@ -620,12 +620,8 @@ bool RaidMatch::IsStageDone(int killed) const {
 void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     const auto found = boxes_.find(notice.UID);
     if (phase_ != Phase::Playing || found == boxes_.end() || !found->second.isFull || !from.isAlive ||
-        glm::distance(found->second.place, from.place) > kReach) {
-        SYNC_REMOVE_DROP_ITEM gone;  // or his client never takes anything again
-        gone.GUID = notice.UID;
-        from.player->Tell(Hub::Game, gone);
-        return TellFull(notice.UID, from.player);
-    }
+        glm::distance(found->second.place, from.place) > kReach)
+        return Refuse(from, notice.UID);
     Box& box = found->second;
     box.isFull = false;
     const auto effect = ItemFuncType{box.row->FuncType};
@@ -641,16 +637,18 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     FillAgain(notice.UID, [&box] { box.isFull = true; });
 }
 
+// His client waits until it knows what has become of it.
+void RaidMatch::Refuse(const Fighter& from, int box) const {
+    if (IsFull(box)) return from.player->Tell(Hub::Game, Full(box));
+    SYNC_REMOVE_DROP_ITEM gone;
+    gone.GUID = box;
+    from.player->Tell(Hub::Game, gone);
+}
+
 ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     const auto found = dropped_.find(asked.GUID);
     const Dropped item = found == dropped_.end() ? Dropped() : found->second;
-    ANS_GET_DROP_ITEM answer;
-    try {
-        answer = Match::PickUp(from, asked);
-    } catch (const Refusal&) {
-        TellFull(asked.GUID, from.player);
-        throw;
-    }
+    const ANS_GET_DROP_ITEM answer = Match::PickUp(from, asked);
     FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
     return answer;
 }
@@ -660,7 +658,7 @@ void RaidMatch::FillAgain(int number, std::function<void()> fill) {
     if (!IsOfMap(number)) return;
     InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
         fill();
-        TellFull(number);
+        if (IsOfMap(number)) Tell(Full(number));
     });
 }
 
@@ -670,13 +668,11 @@ bool RaidMatch::IsFull(int box) const {
     return goods == boxes_.end() ? dropped_.contains(box) : goods->second.isFull;
 }
 
-// To all, or to who has been told that he can't have it.
-void RaidMatch::TellFull(int box, Player* only) {
-    if (!IsOfMap(box) || !IsFull(box)) return;
+SYNC_ITEM_RESPAWN RaidMatch::Full(int box) const {
     SYNC_ITEM_RESPAWN again;
     again.UID = box;
     again.stageID = stages_[stage_].info.ID;
-    only ? only->Tell(Hub::Game, again) : Tell(again);
+    return again;
 }
 
 // ---- its end ----

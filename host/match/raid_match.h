@@ -93,7 +93,8 @@ private:
     void FillAgain(int number, std::function<void()> fill);
     bool IsOfMap(int box) const;
     bool IsFull(int box) const;
-    void TellFull(int box, Player* only = nullptr);
+    game::SYNC_ITEM_RESPAWN Full(int box) const;
+    void Refuse(const Fighter& from, int box) const;
     void BlowUpMonsters(Fighter& from, const std::vector<std::int16_t>& monsters);
     bool HurtMonster(Fighter& from, int number, int item, game::SYNC_MONSTER_DAMAGE hit);
     void KillMonster(Fighter& from, int number, Monster& monster);

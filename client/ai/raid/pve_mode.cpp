@@ -135,7 +135,7 @@ void PVEMode::Initialize() {
     if (!_gamePlayer) return;
     for (const AIGameUserData& user : _ansSYNC_STAGE_LIST_INFO().ul) {
         const Player player = Create3rdPlayer(user.UKey, user.CI);
-        static_cast<PVE3rdPlayer&>(*player).SetPvePoint(cStartPvePoint);
+        static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;
         const auto* seat = GameRoom::sData().Find(user.UKey);  // who is away has none
         player->Init(user.UKey, user.CI, kTeam, playerDatas()[user.UKey]._characterID,
                      seat ? seat->NN : user.NN, &user.equipWeaponInfos);
@@ -302,8 +302,10 @@ void PVEMode::RegisterPacketMessages() {
         });
 
     Listen(
-        "SYNC_ITEM_RESPAWN",
-        +[](Mode&, const SYNC_ITEM_RESPAWN& m) { Stages().ActiveInteractItem(m.stageID, m.UID, 0); });
+        "SYNC_ITEM_RESPAWN", +[](Mode& mode, const SYNC_ITEM_RESPAWN& m) {
+            mode.EndFind(m.UID, false);
+            Stages().ActiveInteractItem(m.stageID, m.UID, 0);
+        });
     Listen(
         "SYNC_STAGE_GET_ITEM", +[](Mode& mode, const SYNC_STAGE_GET_ITEM& m) { mode.OnStageGetItem(m); });
     Listen(

@@ -16,6 +16,7 @@ namespace MapTool::DataV2 {
 struct StageData;
 }
 namespace QivServerCommon::GameProtocol {
+struct ANS_GET_DROP_ITEM;
 struct ANS_PLAYER_REVIVAL;
 struct RaidSnapshotInfo;
 struct RaiderSnapshotInfo;
@@ -61,9 +62,9 @@ public:
     // ---- players ----
 
     void RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult);
-    void GiveUp();                            // for good: from now on he watches the others
-    std::vector<Player> GetUserRank() const;  // the best first
-    bool SendGetGameConsumable(int uid);      // false while another one is being taken
+    void GiveUp();                                        // for good: from now on he watches the others
+    std::vector<Player> GetUserRank() const;              // the best first
+    bool SendGetGameConsumable(int uid, int points = 0);  // false while he is taking something else
     bool HasMonsters() const override { return true; }
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& wi,
                                           const glm::vec3& Expos) override;
@@ -79,8 +80,6 @@ public:
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
-    void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
-                                 int currAmmo, int magazine, bool change) override;
     void OnReceiveGameEnd(int winTeam) override;
     void OnReceiveIntrusionLoadingEnd(const std::string& answer) override;
 
@@ -120,8 +119,8 @@ private:
 
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnStageGetItem(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
-    void Forget(int uid, bool hasIt);
-    void EndPayment(bool hasIt);
+    void Forget(int uid);
+    void Pay(int points) override;
     void HealEffect(int playerIndex, int changeValue);
     void AmmoPackEffect(int playerIndex);
 
@@ -143,7 +142,6 @@ private:
     float _updateSendingTime = 0, _lastSendingTime = 0;  // of the stage's clock, to the server
     OnRevival _onReciveRevivalPlayer;                    // of the last one who asked
     bool _isOut = false;                                 // he only watches
-    int _goodsOnTheirWay = 0;                            // what he is taking, if it is no weapon
     engine::Ref<SoundObject> _music;
 };
 

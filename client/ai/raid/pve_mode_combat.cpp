@@ -180,9 +180,9 @@ void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) 
 
 // ---- finds ----
 
-bool PVEMode::SendGetGameConsumable(int uid) {
-    if (_waitForGetDropAnsUID != 0) return false;
-    _waitForGetDropAnsUID = _goodsOnTheirWay = uid;
+bool PVEMode::SendGetGameConsumable(int uid, int points) {
+    if (_find) return false;
+    _find = {.uid = uid, .points = points, .isWeapon = false};
     UPDATE_STAGE_GET_ITEM take;
     take.UID = uid;
     QivSignalR::Manager::Notify(eHubType::game, take);
@@ -206,37 +206,23 @@ void PVEMode::OnStageGetItem(const SYNC_STAGE_GET_ITEM& push) {
         HealEffect(push.CI, push.TV);
         play("drop_item_hp");
     }
-    Forget(push.UID, IsLocal(push.CI));
+    if (IsLocal(push.CI)) EndFind(push.UID, true);
+    Forget(push.UID);
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID, false);
+    Forget(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID);
 }
 
-// Somebody has it, or nobody gets it any more. Whether a weapon is his says the answer.
-void PVEMode::Forget(int uid, bool hasIt) {
-    if (_waitForGetDropAnsUID == uid) _waitForGetDropAnsUID = 0;
-    if (_goodsOnTheirWay == uid) {
-        _goodsOnTheirWay = 0;
-        EndPayment(hasIt);
-    }
+// Somebody has it, or nobody gets it any more.
+void PVEMode::Forget(int uid) {
     if (!InteractItemElement::Deactivate(uid)) DropItemElement::Remove(uid);
+    if (_find && !_find->isWeapon) EndFind(uid, false);
 }
 
-void PVEMode::OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
-                                      int currAmmo, int magazine, bool change) {
-    GameMode::OnRecevieSetGetDropItem(resultCode, guid, weaponItemID, slot, maxAmmo, currAmmo, magazine,
-                                      change);
-    EndPayment(resultCode == 0);
-}
-
-// Whoever came too late keeps his points.
-void PVEMode::EndPayment(bool hasIt) {
+void PVEMode::Pay(int points) {
     const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    auto* const record = dynamic_cast<PVE3rdPlayer*>(mine.Get());
-    if (!record) return;
-    if (hasIt) record->UpdatePvePointServerComfim();
-    record->WaitPvePointByServerComfim(-1);
+    if (auto* const record = dynamic_cast<PVE3rdPlayer*>(mine.Get())) record->_pvePoint -= points;
 }
 
 void PVEMode::HealEffect(int playerIndex, int changeValue) {

@@ -41,12 +41,6 @@ void PVEGamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
 
 namespace PVE {
 
-// ---- as the match shows him ----
-
-void PVE3rdPlayer::UpdatePvePointServerComfim() {
-    if (IsWaitPvePointByServerComfim()) _pvePoint = std::exchange(_serverComfimPvePoint, -1);
-}
-
 // ---- as monsters see him ----
 
 glm::vec3 Player::GetPos() const { return _g3p ? _g3p->GetPos() : _pos; }

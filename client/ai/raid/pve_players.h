@@ -25,15 +25,7 @@ class PVE3rdPlayer : public Game3rdPlayer {
 public:
     using Game3rdPlayer::Game3rdPlayer;
 
-    bool IsWaitPvePointByServerComfim() const { return _serverComfimPvePoint != -1; }
-    void SetPvePoint(int point) { _pvePoint = point; }
-    void WaitPvePointByServerComfim(int point) { _serverComfimPvePoint = point; }
-    void UpdatePvePointServerComfim();
-
     int _pvePoint = 0;  // what boxes cost
-
-private:
-    int _serverComfimPvePoint = -1;  // what is left once the server has agreed
 };
 
 }  // namespace PVE

@@ -34,6 +34,7 @@ enum class eEquipSlot : int {
 inline bool IsMain(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 || slot == eEquipSlot::WEAPONSLOT_MAIN_2;
 }
+inline bool IsGun(eEquipSlot slot) { return IsMain(slot) || slot == eEquipSlot::WEAPONSLOT_PISTOL; }
 inline eEquipSlot OtherMain(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
                                                  : eEquipSlot::WEAPONSLOT_MAIN_1;

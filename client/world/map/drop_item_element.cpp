@@ -65,7 +65,9 @@ void DropItemElement::Init(const DropItem& dropItem) {
     TakeShape();
     if (!_object)
         Define::QivGVModelFactory().DownloadWeaponAssets(dropItem.ID, {this, &DropItemElement::TakeShape});
-    object.Add<SphereCollider>()->radius = 0.1f;
+    const auto zone = object.Add<SphereCollider>();
+    zone->radius = 0.1f;
+    _collider = zone;
     const auto body = object.Add<RigidBody>();
     body->interpolated = body->continuous = body->frozenRotation = true;
     body->AddForce(glm::vec3(dropItem.pos.vVel) * kPower + glm::vec3(0, -kDropPower, 0));
@@ -109,10 +111,9 @@ bool DropItemElement::OnClickChangeWeapon() {
             " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
         return false;
     }
-    const auto zone = Owner().Get<SphereCollider>();
     const OnPick take = _onClickChangeWeapon;  // what he puts down for it may end this offer
     const bool asked = take(_dropItem->ID, _dropItem->GUID);
-    if (asked && zone) zone->SetEnabled(false);
+    if (asked) _collider->SetEnabled(false);
     return asked;
 }
 
@@ -126,7 +127,7 @@ void DropItemElement::OnExitBound() {
 // It lies there until the frame ends, but nobody can come to it any more.
 void DropItemElement::End() {
     std::erase(ProcessState::Of<Lying>().elements, this);
-    if (const auto zone = Owner().Get<SphereCollider>()) zone->SetEnabled(false);
+    _collider->SetEnabled(false);
     OnExitBound();
     NotifyExitAll();  // whoever stands there is offered the next one
     Destroy(&Owner());
@@ -138,11 +139,8 @@ void DropItemElement::Remove(int uid) {
 }
 
 void DropItemElement::OfferAgain(int uid) {
-    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements)) {
-        if (!element || element->_dropItem->GUID != uid) continue;
-        element->NotifyExitAll();  // whoever stands there comes in anew
-        if (const auto zone = element->Owner().Get<SphereCollider>()) zone->SetEnabled(true);
-    }
+    for (const auto& element : std::vector(ProcessState::Of<Lying>().elements))
+        if (element && element->_dropItem->GUID == uid) element->OpenAgain();
 }
 
 void DropItemElement::ClearManagedElement() {

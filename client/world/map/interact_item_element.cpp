@@ -119,6 +119,11 @@ bool InteractItemElement::Deactivate(int guid) {
     return true;
 }
 
+void InteractItemElement::OfferAgain(int guid) {
+    for (const auto& element : std::vector(All()))
+        if (element && element->_dropItem && element->_dropItem->GUID == guid) element->OpenAgain();
+}
+
 void InteractItemElement::DeactivateStageItem(int stageID) {
     for (const auto& element : std::vector(All()))
         if (element && element->_stageID == stageID) element->DeactivateInteraction();

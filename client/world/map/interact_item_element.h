@@ -39,6 +39,7 @@ public:
                        const std::string& modelName);
     static bool Activate(int stageID, int spawnIndex, const DropItem& dropItem, int getCost);
     static bool Deactivate(int guid);
+    static void OfferAgain(int guid);  // somebody asked for what is in it, and didn't get it
     static void DeactivateStageItem(int stageID);
     static void RemoveAll();                     // with their match
     static std::vector<glm::vec3> FullOnes();    // where they stand

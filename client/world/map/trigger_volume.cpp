@@ -87,6 +87,11 @@ void TriggerVolume::NotifyExitAll() {
         if (object) Listener(object)->_OnTriggerExit(*this);
 }
 
+void TriggerVolume::OpenAgain() {
+    NotifyExitAll();
+    if (_collider) _collider->SetEnabled(true);
+}
+
 void TriggerVolume::Active(bool active) {
     Owner().SetActive(active);
     if (_collider) _collider->trigger = active;

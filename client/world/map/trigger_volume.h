@@ -29,6 +29,7 @@ public:
 
     void Active(bool active);
     void NotifyExitAll();
+    void OpenAgain();  // whoever stands there comes in anew
 
 protected:
     void OnTriggerEnter(engine::Collider& other) override;

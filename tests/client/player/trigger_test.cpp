@@ -70,10 +70,12 @@ struct Triggers : Armed {
         player->PlayerRule = BombGamePlayer::BombRule::Defense;
         return player;
     }
-    void SomebodyFallsWithHisGun() {
-        Push("SYNC_DIE", R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":7,"RM":20,"ID":)" +
-                             std::to_string(items.at("walrus")) + R"(,"pos":{"vP":{"x":0,"y":1,"z":0}}}})");
+    void SomebodyFallsWith(const std::string& weapon, int thing) {
+        Push("SYNC_DIE", Format(R"({"charIndex":2,"killerIndex":3,"dp":{"GUID":{0},"RM":20,"ID":{1},)", thing,
+                                items.at(weapon)) +
+                             R"("pos":{"vP":{"x":0,"y":1,"z":0}}}})");
     }
+    void SomebodyFallsWithHisGun() { SomebodyFallsWith("walrus", 7); }
     void Finger(const std::string& on, Touch::Phase phase) {
         stage.Touch(1, phase, Stage::PixelsOf(*At(on)));
     }
@@ -785,6 +787,21 @@ TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
     EXPECT_FALSE(take(8)) << "one at a time";
     stage.Frames(3);
     EXPECT_TRUE(take(8));
+}
+
+TEST_F(Triggers, AKnifeThatNobodyCanExchangeHidesNoGun) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("knife")->SetAmmo(0, 1, 1);
+    Floor();
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
+    SomebodyFallsWith("knife", 6), Play(2);
+    EXPECT_FALSE(At("take")->Active());
+    SomebodyFallsWithHisGun(), Play(2);
+    EXPECT_TRUE(At("take")->Active());
+    stage.Key('f', true), Play(0.1), stage.Key('f', false);
+    ASSERT_EQ(Times("ANS_GET_DROP_ITEM"), 1);
+    EXPECT_NE(servers.sent.back().text.find(R"("GUID":7)"), std::string::npos) << servers.sent.back().text;
 }
 
 // The host says both at once: he doesn't get it, and it is gone.

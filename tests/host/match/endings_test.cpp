@@ -92,6 +92,12 @@ TEST_F(Endings, InEliminationAFoundGunDecides) {
     EXPECT_EQ(Winner(bruno), 0);
 }
 
+TEST_F(Endings, WhoFallsWithNothingButAKnifeLeavesNothing) {
+    Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
+    bruno.Game("UPDATE_SUICIDE");
+    EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_DIE"), "ID"), "0");
+}
+
 // All begin anew with what they have brought; his client hears it a moment later.
 TEST_F(Endings, WhatIsDroppedAsARoundBeginsStaysInHisHands) {
     Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":5,"GT":60,"GRW":3})");

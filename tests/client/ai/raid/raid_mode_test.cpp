@@ -41,7 +41,7 @@ struct Raid : MatchRules {
         me = mode->GetGamePlayer().Get();
         record = dynamic_cast<PVE3rdPlayer*>(mode->Create3rdPlayer("mine", 0).Get());
         mode->Create3rdPlayer("other", 1)->ukey = "other";
-        record->SetPvePoint(PVEMode::cStartPvePoint);
+        record->_pvePoint = PVEMode::cStartPvePoint;
         me->SetMy3rdPlayer(record);
         me->SetDeadState(false);
     }
@@ -123,14 +123,24 @@ TEST_F(Raid, NobodyPaysForWhatAnotherOneTook) {
     Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1008})");
     EXPECT_EQ(record->_pvePoint, kCost);
 
+    ASSERT_TRUE(asksFor(1009));
+    Push("SYNC_ITEM_RESPAWN", R"({"UID":1009})");  // it is still there, but he isn't
+    EXPECT_EQ(record->_pvePoint, kCost);
+
     // A weapon is gone before the server says whose it is.
-    for (const int refusal : {1, 0}) {
-        record->WaitPvePointByServerComfim(0);
-        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1009})");
-        mode->OnRecevieSetGetDropItem(refusal, 1009, kRifle, 0, 90, 30, 30, false);
-        EXPECT_EQ(record->_pvePoint, refusal ? kCost : 0);
-        EXPECT_FALSE(record->IsWaitPvePointByServerComfim());
+    QivData::GameData::SetItemInfoTable(
+        R"([{"ID":5,"LinkID":110000005},{"ID":1210000001,"LinkID":210000001}])");
+    QivData::GameData::SetWeaponInfo(R"([{"ID":110000005,"Class":3}])");
+    WeaponButeManager::Initialize();
+    for (const char* answer : {R"({"RS":1,"GUID":1010})", R"({"GUID":1010,"ID":5})"}) {
+        servers.answers["FUNC_ANS_GET_DROP_ITEM"] = answer;
+        EXPECT_TRUE(me->SendGetInteractItem(kRifle, 1010, kCost));
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":1010})");
+        EXPECT_FALSE(asksFor(1011));
+        stage.Frames(3);
     }
+    EXPECT_EQ(record->_pvePoint, 0);
+    EXPECT_FALSE(asksFor(1011));
 }
 
 TEST_F(Raid, WhoIsOutWatchesThoseWhoStillPlay) {
