@@ -139,7 +139,6 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room) {
 
 void RaidMatch::Announce() {
     leader_ = fighters_.front()->index;
-    for (const auto& fighter : fighters_) fighter->health = kFullHealth;  // nobody has fallen
     for (const auto& viewer : fighters_) viewer->player->Tell(Hub::Game, ListFor(*viewer->player));
 }
 
@@ -246,8 +245,7 @@ glm::vec3 RaidMatch::StartOf(const Fighter& fighter) const {
 
 void RaidMatch::Rise(Fighter& fighter) {
     fighter.isAlive = true;
-    fighter.health = kFullHealth;
-    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
+    Heal(fighter);
     fighter.safeUntil = Now() + GameDefine::RESAWN_SUPERMODE_TIME_SEC;
     fighter.decidesUntil = 0;
     fighter.Put(StartOf(fighter), Now());
@@ -444,7 +442,14 @@ void RaidMatch::Forget(Player& player) {
 
 // Who comes back has what he had, and no round more.
 void RaidMatch::Equip(Fighter& fighter) {
-    if (fighter.weapons.empty()) Match::Equip(fighter);
+    if (!fighter.weapons.empty()) return;
+    Match::Equip(fighter);
+    Heal(fighter);
+}
+
+void RaidMatch::Heal(Fighter& fighter) const {
+    fighter.health = kFullHealth;
+    fighter.armour = IsArmoured(fighter) ? kFullArmour : 0;
 }
 
 // His client has to learn anew who and what is there.
@@ -508,7 +513,8 @@ RaidSnapshotInfo RaidMatch::Current() const {
         now.RL.push_back({static_cast<std::int16_t>(fighter.index),
                           static_cast<std::int16_t>(fighter.isAlive ? fighter.health : 0),
                           static_cast<std::int16_t>(fighter.kills), static_cast<std::int16_t>(fighter.deaths),
-                          fighter.Score(), weapon ? weapon->WID : 0, fighter.slot, fighter.place});
+                          fighter.Score(), weapon ? weapon->WID : 0, fighter.slot, fighter.place,
+                          static_cast<std::uint8_t>(fighter.armour)});
     });
     for (const auto& [number, monster] : stage.monsters)
         if (monster.health > 0)

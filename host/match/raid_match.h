@@ -54,6 +54,7 @@ private:
     bool CanRaise() const override { return false; }
     void TellOfBreak(const Fighter& fighter) override;
     void Equip(Fighter& fighter) override;
+    void Heal(Fighter& fighter) const;
     void Hurt(Fighter&, Fighter&, double, int, int) override {}  // players don't hurt each other
     void Die(Fighter& victim) override;
     void CheckSides() override;

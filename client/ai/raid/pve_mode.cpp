@@ -195,6 +195,7 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
     for (const auto& [what, value] :
          {std::pair<int, int>(Health, raider.HP), {Kill, raider.KC}, {Death, raider.DC}, {Score, raider.S}})
         OnRecevieSetReplicationInfo(raider.CI, what, value);
+    if (const Player player = Get3rdPlayer(raider.CI)) player->replicationData._ap = raider.AP;
     if (isMine) UpdateScoreBoardTeamKillCount(raider.KC, -1);
 }
 

@@ -91,6 +91,7 @@ struct RaiderSnapshotInfo {
     std::int16_t KC = 0, DC = 0;
     int S = 0, WID = 0, WS = 0;  // score, weapon in hand, its slot
     float3 vPos;
+    std::uint8_t AP = 0;  // armour
     HAS_FIELDS(RaiderSnapshotInfo)
 };
 
