@@ -96,7 +96,6 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& gameCamera) {
 void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent&) {
     Switch(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
-    _tempOriginCamPos = camera->Owner().Global().position;
     _diePlayer = Watched();
     _entered = World::now->clock.real;
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
@@ -106,8 +105,13 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (!_diePlayer) return;
     const auto body = _diePlayer->GetGvHitBox(eHitBoxType::Body);
     const auto model = body ? Ref<SceneObject>(&body->Owner()) : _diePlayer->GetTrans();
-    gameCamera->Owner().SetPosition(_diePlayer->GetEyePos());
-    if (model) gameCamera->Owner().SetRotation(Looking(model->Global().position - _tempOriginCamPos));
+    const glm::vec3 eye = _diePlayer->GetEyePos(), &way = _diePlayer->fallsTo;
+    gameCamera->Owner().SetPosition(eye);
+    // Never straight down: a body that passes below would turn the view right round.
+    constexpr float kAside = 0.8f;
+    const glm::vec3 toBody = model ? model->Global().position - eye : glm::vec3(0);
+    gameCamera->Owner().SetRotation(
+        Looking(way * std::max(glm::dot(toBody, way), kAside) + glm::vec3(0, toBody.y, 0)));
 
     // At first his head is still around the camera.
     constexpr float kClear = 2.2f;

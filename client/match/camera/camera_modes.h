@@ -37,7 +37,6 @@ public:
 
 private:
     engine::Ref<Game3rdPlayer> _diePlayer;
-    glm::vec3 _tempOriginCamPos{0};  // where he saw from when he died
     double _entered = 0;
 };
 

@@ -135,6 +135,7 @@ public:
     int ammoPerMagazine = 0, maxAmmo = 0;  // as the server counted last
     std::int16_t curZoomStep = 0, prevZoomStep = 0;
     CharPoseState PoseState = CharPoseState::Pose_Stand;
+    glm::vec3 fallsTo{0, 0, 1};  // level, from where he stood
     ReplicationData replicationData;
     std::shared_ptr<ActionManager::Passive> characterPassive;
     std::map<PlayerVoiceType, std::string> Voices;

@@ -305,8 +305,10 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int HitNode) {
     const bool isHead = HitNode == static_cast<int>(eHitBoxType::Head),
                ducks = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 ahead = Gv_Rotation() * glm::vec3(0, 0, 1);
-    PlayAnimation(!ducks && HasRoomToFall(-ahead) ? isHead ? DieFrontHead : DieFrontBody
-                  : HasRoomToFall(ahead)          ? ducks ? DieFrontCrouch : DieBackBody
-                                                  : DieFrontUnder,
+    const bool isBack = !ducks && HasRoomToFall(-ahead);
+    fallsTo = isBack ? -ahead : ahead;
+    PlayAnimation(isBack                 ? isHead ? DieFrontHead : DieFrontBody
+                  : HasRoomToFall(ahead) ? ducks ? DieFrontCrouch : DieBackBody
+                                         : DieFrontUnder,
                   1);
 }

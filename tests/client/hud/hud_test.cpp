@@ -678,17 +678,17 @@ TEST_F(Match, ABlowSwingsTheViewOutAndBack) {
     EXPECT_NEAR(seen[2], 0, 0.001f);
 }
 
-TEST_F(Match, TheDeadLookAtTheirBodyFromTheirEyes) {
+TEST_F(Match, TheDeadLookDownFromTheirEyesToWhereTheyFall) {
     Begin(ModeIndex_TeamDeath);
     Who(Me)->CreateGvViewer();
-    const auto eye = World::now->Find("eye");
-    eye->SetPosition({0, 4, 0});
+    Who(Me)->fallsTo = {1, 0, 0};
     auto& cameras = GameCameraManager::Instance();
     cameras.SetCameraMode(GameCameraManager::CameraState::DeadCam);
-    Who(Me)->GetTrans()->SetPosition({0, 0, 4});  // he falls
     cameras.Update();
-    EXPECT_EQ(eye->Global().position, Who(Me)->GetEyePos());
-    EXPECT_NEAR(ToAngles(eye->Global().rotation).x, 45, 0.01f) << "from where he was";
+    const Pose& eye = World::now->Find("eye")->Global();
+    EXPECT_EQ(eye.position, Who(Me)->GetEyePos());
+    EXPECT_NEAR(ToAngles(eye.rotation).y, 90, 0.01f) << "though his body is right below";
+    EXPECT_NEAR(ToAngles(eye.rotation).x, 80, 1);
 }
 
 TEST_F(Match, TheArrowsOfTheDeadDontFollowTheirFall) {
