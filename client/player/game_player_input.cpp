@@ -15,8 +15,10 @@ void GamePlayer::UpdateCheckInput() {
     UpdateCheckInputPC(isAllowed);
     UpdateCheckInputMobile(isAllowed);
     if (std::exchange(_isBlowLetGo, false)) LetBlowGo();  // after the press that it may have come with
-    if (!isAllowed) _wish = {};
-    FulfilWish();
+    if (isAllowed)
+        FulfilWish();
+    else
+        _wish = {};
 }
 
 // A key that may not speak any more, since a menu is open or he is dead, comes up as well.
