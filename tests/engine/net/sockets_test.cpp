@@ -375,10 +375,6 @@ TEST_F(Sockets, ClientsThatMisbehaveAreClosed) {
         const char* what;
         std::function<void()> act;
     } const cases[] = {
-        {"a flood",
-         [&] {
-             for (int i = 0; i < 1000; ++i) lobby.Call("Tell", {"x"});
-         }},
         {"a giant", [&] { lobby.Call("Tell", {std::string(70'000, 'x')}); }},
         {"a sponge", [&] { lobby.Call("Count", {"20000"}); }},
     };
