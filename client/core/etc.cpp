@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr std::int64_t kDay = 86400;
-
 // Texts by number of the string table, the longest unit first; less than the shortest has one of its own.
 struct Words {
     int forGood;
@@ -22,12 +20,10 @@ struct Words {
 std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words) {
     if (seconds == -1) return UILabelEx::GetString(words.forGood);
     if (applyRealtime) seconds -= static_cast<std::int64_t>(engine::World::now->clock.real);
-    // Of what was put on for 30 days a moment is gone at once, and still these are 30 days.
-    constexpr std::int64_t kMoment = 60;
-    if (applyRealtime && seconds >= kDay - kMoment) seconds += kMoment;
     for (const auto& unit : words.units) {
         if (!unit.text || seconds < unit.seconds) continue;
-        const std::int64_t count = seconds / unit.seconds;
+        // Of what was put on for 30 days some is gone at once, and still these are 30 days.
+        const std::int64_t count = (seconds + (applyRealtime ? unit.seconds / 2 : 0)) / unit.seconds;
         std::string text = UILabelEx::GetString(unit.text);
         const auto* table = QivData::GameData::getStringInfoTable();
         if (count == 1 && table) table->GetItem(unit.one, text);  // not every table has that one
@@ -40,9 +36,9 @@ std::string InWords(std::int64_t seconds, bool applyRealtime, const Words& words
 
 std::string Utils::Etc::GetRemainTime(std::int64_t seconds, bool applyRealtime) {
     return InWords(seconds, applyRealtime,
-                   {1031, {{1032, 110843, kDay}, {1033, 110844, 3600}, {1034, 110845, 60}}, 100943});
+                   {1031, {{1032, 110843, 86400}, {1033, 110844, 3600}, {1034, 110845, 60}}, 100943});
 }
 
 std::string Utils::Etc::GetRemainHourTime(std::int64_t seconds, bool applyRealtime) {
-    return InWords(seconds, applyRealtime, {403, {{400, 110843, kDay}, {401, 110844, 3600}, {}}, 402});
+    return InWords(seconds, applyRealtime, {403, {{400, 110843, 86400}, {401, 110844, 3600}, {}}, 402});
 }

@@ -9,8 +9,8 @@ namespace Utils {
 
 struct Etc {
     // How long something still lasts, in words: whole days, else hours, else minutes. -1 is for good. With
-    // `applyRealtime` the number is a moment on the clock that began with the program, and a day counts
-    // as a whole one until a minute of it has gone.
+    // `applyRealtime` the number is a moment on the clock that began with the program, and what is left until
+    // then is told to the nearest of them.
     static std::string GetRemainTime(std::int64_t seconds, bool applyRealtime = false);
     static std::string GetRemainHourTime(std::int64_t seconds, bool applyRealtime = false);  // days or hours
 

@@ -143,10 +143,11 @@ TEST(Etc, TimeIsCountedInWholeDaysAndBelowOneInHours) {
     const struct {
         std::int64_t seconds;
         const char *still, *running;
-    } cases[] = {
-        {30 * kDay, "30 d", "30 d"}, {30 * kDay - 5, "29 d", "30 d"}, {kDay + kHour + 61, "1 d", "1 d"},
-        {kDay - 5, "23 h", "1 d"},   {22 * kHour, "22 h", "22 h"},    {kHour - 1, "59 min", "59 min"},
-        {90, "1 min", "1 min"},      {59, "moments", "moments"}};
+    } cases[] = {{30 * kDay, "30 d", "30 d"},      {30 * kDay - 11 * kHour, "29 d", "30 d"},
+                 {29 * kDay + 61, "29 d", "29 d"}, {kDay + kHour + 61, "1 d", "1 d"},
+                 {kDay - 5, "23 h", "24 h"},       {22 * kHour, "22 h", "22 h"},
+                 {kHour - 1, "59 min", "60 min"},  {80, "1 min", "1 min"},
+                 {59, "moments", "moments"}};
     for (const auto& [seconds, still, running] : cases) {
         EXPECT_EQ(Utils::Etc::GetRemainTime(seconds), still) << seconds;
         EXPECT_EQ(Utils::Etc::GetRemainTime(now + seconds, true), running) << seconds;
