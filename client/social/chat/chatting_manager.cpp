@@ -32,6 +32,12 @@ bool IsInRoom() {
     return room != 0 && room != -1;
 }
 
+// Whoever is in no room has no team, and not everybody has a clan.
+bool HasHearers(ChattingType type) {
+    if (type == ChattingType::GroupMessage) return IsInRoom();
+    return type != ChattingType::ClanMessage || !MyClanInfo::Instance().Ukey.empty();
+}
+
 }  // namespace
 
 // ---- what the player says ----
@@ -45,8 +51,10 @@ void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array types{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                       ChattingType::ClanMessage, ChattingType::WhisperMessage};
     const auto current = std::ranges::find(types, _currentChattingType);
-    const std::size_t at = current == types.end() ? 0 : current - types.begin();
-    ChangeChattingType_Command(types[(at + (up ? 1 : types.size() - 1)) % types.size()]);
+    std::size_t at = current == types.end() ? 0 : current - types.begin();
+    do at = (at + (up ? 1 : types.size() - 1)) % types.size();
+    while (!HasHearers(types[at]));
+    ChangeChattingType_Command(types[at]);
 }
 
 ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& message) {
@@ -94,9 +102,9 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CheckChattingRule(now)) return false;
     const Chatting_Struct line = ReadLine(message);
     if (line.Message.empty()) return true;  // there was nothing to say
-    if (line.type == ChattingType::GroupMessage && !IsInRoom())
+    if (line.type == ChattingType::GroupMessage && !HasHearers(line.type))
         return ShowSystemLine(UILabelEx::GetString(110371)), false;
-    if (line.type == ChattingType::ClanMessage && MyClanInfo::Instance().Ukey.empty())
+    if (line.type == ChattingType::ClanMessage && !HasHearers(line.type))
         return OnGetChattingExeption(ChattingException::NoGuild), false;
     if (line.type == ChattingType::WhisperMessage && line.toUser.empty())
         return OnGetChattingExeption(ChattingException::CantFindID), false;

@@ -11,6 +11,7 @@
 #include "client/social/buddy/buddy_menu_ui.h"
 #include "client/social/chat/chatting_manager.h"
 #include "client/social/chat/lobby_chatting_ui.h"
+#include "client/social/clan/my_clan_info.h"
 #include "client/social/mail/mail_box_ui.h"
 #include "client/social/profile/profile.h"
 #include "client/social/profile/profile_ui.h"
@@ -123,6 +124,22 @@ TEST_F(Chat, ALineGoesToWhomItIsMeantFor) {
         EXPECT_EQ(Sent("UPDATE_USER_CHAT"), now.sent ? Lines{now.sent} : Lines{});
         stage.Advance(1);
     }
+}
+
+TEST_F(Chat, WhoIsOfferedToBeWrittenToCanHearIt) {
+    const auto offered = [this] {
+        std::string types;
+        do {
+            chat.ChangeChattingType_Scroll(true);
+            types += std::to_string(static_cast<int>(chat.CurrentChattingType()));
+        } while (chat.CurrentChattingType() != ChattingType::NormalMessage);
+        return types;
+    };
+    EXPECT_EQ(offered(), "41") << "whispers; he has neither a team nor a clan";
+    GameRoom::currentRoomInfo().RN = 12;
+    EXPECT_EQ(offered(), "241");
+    MyClanInfo::Instance().Ukey = "herons";
+    EXPECT_EQ(offered(), "2341");
 }
 
 TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
