@@ -8,6 +8,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/items/events/attendance.h"
 #include "client/items/events/open_event_manager.h"
+#include "client/items/shop/grow_up_item_list.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/game_room_ui.h"
 #include "client/lobby/rooms/room_errors.h"
@@ -30,7 +31,7 @@ using namespace engine;
 using QivSignalR::GameHub;
 
 FIELDS(LobbyMain, UiContents, nickName, levelText, expText, clanName, levelProgressBar, storeBtn, specialBtn,
-       clanRoot, clanMarkUI, trainingHint, quickPlayHint, lobbyEventUI)
+       clanRoot, clanMarkUI, trainingHint, quickPlayHint, packageNews, lobbyEventUI)
 METHODS(LobbyMain, OnClickUiBtn_QuickPlay, OnClickUiBtn_Roomlist, OnClickUiBtn_Training, OnClickUiBtn_Profile,
         OnClickUiBtn_QuickStore, OnClickUiBtn_PackageShop, OnClickUiBtn_Clan)
 REGISTER_COMPONENT(LobbyMain)
@@ -123,6 +124,7 @@ void LobbyMain::UpdateUI_Clan() {
 void LobbyMain::ShowGuidButton() {
     trainingHint->SetActive(levelValue < 4);
     quickPlayHint->SetActive(levelValue == 4 || levelValue == 5);
+    if (packageNews) packageNews->SetActive(GrowUpItemList::HasReward());
 }
 
 // ---- into a match ----

@@ -14,6 +14,7 @@ public:
     engine::Ref<engine::ProgressBar> levelProgressBar;                // within the level
     engine::Ref<engine::SceneObject> storeBtn, specialBtn, clanRoot;  // not on every platform
     engine::Ref<engine::SceneObject> trainingHint, quickPlayHint;     // show beginners where to begin
+    engine::Ref<engine::SceneObject> packageNews;                     // a reward waits there
     engine::Ref<ClanMarkUI> clanMarkUI;
     engine::Ref<LobbyEventUI> lobbyEventUI;
     HAS_FIELDS(LobbyMain)

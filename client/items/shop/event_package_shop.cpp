@@ -28,7 +28,7 @@ using QivServerCommon::LobbyProtocol::PackageInfo;
 FIELDS(NormalPackageList, void, categoryBtnList, itemGridRoot, _emptyList, _pages)
 FIELDS(EventPackageShop, UiContents, packageCategoryBtnList, packageInfoRoot, packageBannerLoader,
        packageNameTxt, packageExplainTxt, packagePriceTxt, packagePriceIcon, packageBuyButton, _ownedText,
-       growUpRewardList, dailyRewardRoot, dailyRewardList, normalPackageRoot, buyPopup)
+       _growUpNews, growUpRewardList, dailyRewardRoot, dailyRewardList, normalPackageRoot, buyPopup)
 METHODS(NormalPackageList, SetCategory)
 METHODS(EventPackageShop, SetPackageCategory, OnClickUiBtn_BuyPackage)
 REGISTER_COMPONENT(NormalPackageList)
@@ -157,6 +157,7 @@ void EventPackageShop::SetPackageCategory(int page) {
 }
 
 void EventPackageShop::Refresh() {
+    if (_growUpNews) _growUpNews->SetActive(GrowUpItemList::HasReward());
     if (currentPage == Normal_Package) return normalPackageRoot->InitNormalPackageList();
     const bool grows = currentPage == GrowUp_Package;
     const auto packages =

@@ -46,6 +46,7 @@ public:
     engine::Ref<engine::Sprite> packagePriceIcon;
     engine::Ref<engine::Button> packageBuyButton;
     engine::Ref<engine::SceneObject> _ownedText;
+    engine::Ref<engine::SceneObject> _growUpNews;  // a reward waits there
     engine::Ref<GrowUpItemList> growUpRewardList;
     engine::Ref<engine::SceneObject> dailyRewardRoot;
     std::vector<engine::Ref<GrowUpItem>> dailyRewardList;

@@ -74,6 +74,21 @@ const GrowUpItemList::PackageInfo* GrowUpItemList::Bought(int packageGroup) {
     return found == open.end() ? nullptr : &*found;
 }
 
+bool GrowUpItemList::CanClaim(int packageGroup, int level) {
+    const auto* bought = Bought(packageGroup);
+    const auto* levels = GameData::getExpInfoTable();
+    const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
+    return bought && reached && reached->Level >= level && std::ranges::count(bought->LSL, level) == 0;
+}
+
+bool GrowUpItemList::HasReward() {
+    const auto* packages = GameData::getPackageInfoTable();
+    constexpr auto kGrows = QivData::PackageInfoTable::PackageType::GrowUpPackage;
+    return packages && std::ranges::any_of(packages->GetPackagesByPackageType(kGrows), [](const auto* row) {
+               return CanClaim(row->PackageGroup, row->GetLevel);
+           });
+}
+
 void GrowUpItemList::InitPackageItems(int packageGroup) {
     currentPackageGroup = packageGroup;
     rewardItemIDs.clear();
@@ -94,12 +109,10 @@ void GrowUpItemList::SetLevelItemInfo(int level) {
     _rightBtn->SetEnabled(rewardItemIDs.contains(level + level_Inc));
 
     const auto* bought = Bought(currentPackageGroup);
-    const auto* levels = GameData::getExpInfoTable();
-    const auto* reached = levels ? levels->LevelOf(MyInfo::Instance().CurExp) : nullptr;
     const bool isReceived =  // all of it, once nothing more is to come
         bought ? std::ranges::count(bought->LSL, level) > 0
                : std::ranges::count(MyInfo::Instance().CurrentPackageList, currentPackageGroup) > 0;
-    levelRewardBtn->SetEnabled(bought && !isReceived && reached && reached->Level >= level);
+    levelRewardBtn->SetEnabled(CanClaim(currentPackageGroup, level));
     GrowUpItem::Show(itemInfoUIList, found->second, isReceived);
 }
 
@@ -108,10 +121,5 @@ void GrowUpItemList::OnClickUIBtn_LevelRewardBtn() {
 }
 
 void GrowUpItemList::LevelRewardCallback(const PackageInfo&) {
-    PopupManager::Reward(100931, 100925, {this, &GrowUpItemList::GetLevelReward});
-}
-
-void GrowUpItemList::GetLevelReward() {
-    SetLevelItemInfo(currentLevel);
-    if (!Bought(currentPackageGroup)) growUpRewardCompleteCallback();
+    PopupManager::Reward(100931, 100925, growUpRewardCompleteCallback);
 }

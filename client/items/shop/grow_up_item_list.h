@@ -40,7 +40,7 @@ public:
     int level_Max = 30, level_Inc = 1;  // the last level with a reward, and how far they are apart
     HAS_FIELDS(GrowUpItemList)
 
-    engine::Handler<> growUpRewardCompleteCallback;
+    engine::Handler<> growUpRewardCompleteCallback;  // something has been claimed
 
     void InitPackageItems(int packageGroup);
     void OnClickUIBtn_LeftBtn() { SetLevelItemInfo(currentLevel - level_Inc); }
@@ -48,11 +48,12 @@ public:
     void OnClickUIBtn_LevelRewardBtn();
 
     static const PackageInfo* Bought(int packageGroup);  // none if it brings nothing more
+    static bool HasReward();                             // one that waits to be claimed
 
 private:
+    static bool CanClaim(int packageGroup, int level);
     void SetLevelItemInfo(int level);
     void LevelRewardCallback(const PackageInfo& info);
-    void GetLevelReward();
 
     std::map<int, std::vector<PackageReward>> rewardItemIDs;  // by level
     int currentLevel = 0, currentPackageGroup = -1;

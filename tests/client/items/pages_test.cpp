@@ -229,10 +229,12 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
     servers.Push("LobbyHub", "SYNC_PACKAGE_REWARD", R"({"PI":{"GID":5,"IC":false,"LD":0,"LSL":[]}})");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("offer/buyIt"));
+    EXPECT_TRUE(At("levels/news")->Active());
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":false,"LD":0,"LSL":[1]}})";
     Tap("growth/claim");
     Tap("one/okay");
     EXPECT_FALSE(CanTouch("growth/claim"));
+    EXPECT_FALSE(At("levels/news")->Active());
     EXPECT_TRUE(At("growth/gifts/gift1/received")->Active());
     Tap("growth/after");
     EXPECT_FALSE(CanTouch("growth/claim")) << "not reached";
