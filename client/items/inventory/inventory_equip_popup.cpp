@@ -22,7 +22,7 @@ using Utils::Etc;
 FIELDS(InventoryUiStatus, void, _value, _slider)
 FIELDS(WeaponStats, void, StatRoot, magazineRoot, PowerStat, SpeedStat, ControlStat, AccuracyStat, AmmoLable)
 FIELDS(InventoryEquipPopup, UiContents, ItemTextureLoader, ItemName, ItemDesc, SetLable, DateLable, stats,
-       btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk, acquisitionLabel, pieceProgressLabel,
+       btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk, pieceGoalLabel, acquisitionLabel, pieceProgressLabel,
        pieceProgressBar)
 FIELDS(InventoryEquipPremium, InventoryEquipPopup, BuffDescRoot, _toolTipUi)
 METHODS(InventoryEquipPopup, OnClickUiBtn_EquipMainWeapon1, OnClickUiBtn_EquipMainWeapon2,
@@ -135,6 +135,8 @@ void InventoryEquipPopup::ShowPiece(const ItemBase& piece) {
     const auto* row = table ? table->GetByItemID(piece.itemID) : nullptr;
     if (!row) return;
     stats.Show(row->GetItemCode);
+    const auto* goal = QivData::GameData::ItemOf(row->GetItemCode);
+    if (pieceGoalLabel && goal) pieceGoalLabel->SetStringID(goal->NameStringID);
     DateLable->SetText("");
     constexpr int kSources = 101126;  // their texts follow
     const auto sources = table->GetAcquisitions(row->ID);

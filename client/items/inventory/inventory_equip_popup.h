@@ -38,7 +38,8 @@ public:
     WeaponStats stats;
     engine::Ref<engine::SceneObject> btnMainWeaponEquip, btnEquip, btnUnEquip, btnOk;
 
-    // Of pieces: where they come from, and how many there are of those it takes.
+    // Of pieces: what they make, where they come from, and how many there are of those it takes.
+    engine::Ref<UILabelEx> pieceGoalLabel;
     std::vector<engine::Ref<UILabelEx>> acquisitionLabel;
     engine::Ref<engine::Label> pieceProgressLabel;
     engine::Ref<engine::ProgressBar> pieceProgressBar;
