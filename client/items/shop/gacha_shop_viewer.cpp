@@ -158,9 +158,7 @@ void PremiumGachaShopViewer::OnBuyResult(int result) {
     const bool isPoor = result == eRtn_ShopItem_Not_Enough_Goods ||
                         result == eRtn_DB_ShopItem_Not_Enough_Gold || result == eRtn_ShopItem_Not_Enough_Cash;
     if (!isPoor) return PopupManager::Refuse(620, Shop::ReasonOf(result));
-    const auto* money = GameData::ItemOf(row->PriceType);
-    const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
+    const auto [title, text] = Shop::ShortageOf(row->PriceType);
     const auto more = [priceType = row->PriceType] { Shop::Open().onLinkToBilling(priceType); };
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, Format(UILabelEx::GetString(100550), name),
-                                  Format(UILabelEx::GetString(100551), name, name), {this, more}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {this, more}, {});
 }

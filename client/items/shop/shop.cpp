@@ -148,6 +148,15 @@ int Shop::ReasonOf(int result) {
     }
 }
 
+Shop::Shortage Shop::ShortageOf(int priceType) {
+    if (priceType == ItemManager::GetFixedItemID(eFixedItem::RandomboxTicket))
+        return {UILabelEx::GetString(100984), UILabelEx::GetString(100985)};
+    const auto* money = QivData::GameData::ItemOf(priceType);
+    const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
+    return {engine::Format(UILabelEx::GetString(100550), name),
+            engine::Format(UILabelEx::GetString(100551), name, name)};
+}
+
 void Shop::ShowPaymentFailed(int code) {
     constexpr int kCancelled = -100;
     if (const auto lobby = LobbyScene::instance()) lobby->SetUserEventClose(false);

@@ -41,8 +41,13 @@ public:
     static bool IsOwned(int itemID);             // not what everybody has some of
     static void AskToBuy(const Row& row);        // whoever has it already is told so first
     static int ReasonOf(int result);             // why it could not be bought: a text
-    static void ShowPaymentFailed(int code);     // as the platform's store says it
-    static void NotePurchase(int shopItemID);    // some packages can be had only once
+    // What is said to whoever hasn't enough of what he would pay with.
+    struct Shortage {
+        std::string title, text;
+    };
+    static Shortage ShortageOf(int priceType);
+    static void ShowPaymentFailed(int code);   // as the platform's store says it
+    static void NotePurchase(int shopItemID);  // some packages can be had only once
 
     static bool IsMeSelected(const Row& row);
     static bool ServerTimeCheck(const Row& row);

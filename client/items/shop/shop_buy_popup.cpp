@@ -145,13 +145,9 @@ bool ShopBuyPopup::CanBuyItem() {
     if (CheckBalance() >= 0) return true;
     linkBillingRoot->SetActive(true);
     PriceInfoRoot->SetActive(false);
-    const int priceType = Held()->PriceType;
-    const int purse = ItemManager::GetFixedItemIndexByItemID(priceType);
-    const bool isTicket = purse == static_cast<int>(eFixedItem::RandomboxTicket);
-    const auto* money = GameData::ItemOf(priceType);
-    const std::string name = money ? UILabelEx::GetString(money->NameStringID) : "";
-    linkBillingTitle->text = Format(UILabelEx::GetString(isTicket ? 100984 : 100550), name);
-    linkBillingDesc->text = Format(UILabelEx::GetString(isTicket ? 100985 : 100551), name, name);
+    const auto [title, text] = Shop::ShortageOf(Held()->PriceType);
+    linkBillingTitle->text = title;
+    linkBillingDesc->text = text;
     return false;
 }
 
@@ -192,11 +188,11 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
 void ShopBuyPopup::OnBuyDone(int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
     using QivData::PackageInfoTable::PackageType;
-    constexpr int kAllByMail = 100923, kSomeByMail = 100924;
+    constexpr int kAllByMail = 100923, kComesLater = 100924;
     std::string words = UILabelEx::GetString(651);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
         const bool isAll = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
-        words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kSomeByMail);
+        words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kComesLater);
     }
     ShowResult(true, words);
     Shop::Open().onRefreshViewer();  // it is his now, however he closes this
