@@ -130,8 +130,9 @@ void BombGamePlayer::DonePlaceC4(const glm::vec3& Pos, const glm::vec3& Rot) {
 
 void BombGamePlayer::PutAwayC4() {
     const auto slots = _bDead || !_my3rdPlayer ? nullptr : weaponSlotMgr();
-    if (!slots || slots->curSlot != kC4Slot || ChangePreWeapon()) return;
-    SendChangeWeaponSlot(slots->GetFirstEquipSlot());
+    if (!slots || slots->curSlot != kC4Slot) return;
+    if (WantedSlot() != kC4Slot) return SendChangeWeaponSlot(WantedSlot());
+    if (!ChangePreWeapon()) SendChangeWeaponSlot(slots->GetFirstEquipSlot());
 }
 
 // ---- defusing ----

@@ -381,13 +381,13 @@ void GamePlayer::TakeUp(eEquipSlot slot) {
     PlayPVAnimation(PV_ANIM_IDX_SELECT, GameOption::Now().ReloadRateDefault);
 }
 
-// A number names a weapon. Where that is in his hands or missing, the other main weapon is meant.
+// A number names a weapon. Where he has that or it is missing, the other main weapon is meant.
 void GamePlayer::UpdateInputWeaponSlot(int key) {
     const auto entry = weaponSlotTargetByKey.find(key);
-    const auto slots = _bDead || entry == weaponSlotTargetByKey.end() ? nullptr : weaponSlotMgr();
-    if (!slots) return;
+    if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second, other = IsMain(slot) ? OtherMain(slot) : slot;
-    WantWeapon(!slots->IsEnableTargetSlot(slot) && slots->IsEnableTargetSlot(other) ? other : slot);
+    const bool isMeant = slot != WantedSlot() && CanTakeUp(slot);
+    WantWeapon(isMeant || !CanTakeUp(other) ? slot : other);
 }
 
 void GamePlayer::WantWeapon(eEquipSlot slot) {
@@ -395,6 +395,7 @@ void GamePlayer::WantWeapon(eEquipSlot slot) {
     const auto slots = weaponSlotMgr();
     ++slots->changes;
     _wish = {slot == slots->curSlot ? eEquipSlot::None : slot};
+    if (IsMain(slot)) weaponSlotTargetByKey['1'] = slot;
     FulfilWish();
     MatchView::Now().slotsChanged();  // they show which one comes
 }
@@ -405,7 +406,6 @@ void GamePlayer::FulfilWish() {
     const Wish wish = std::exchange(_wish, {});
     if (wish.weapon != eEquipSlot::None) {
         if (ChangeWeaponSlot(wish.weapon) == eEquipSlot::None) return;
-        if (IsMain(wish.weapon)) weaponSlotTargetByKey['1'] = wish.weapon;
         _wish.then = wish.then;
     } else if (wish.then == Wish::Deed::Scope) {
         OnCommandOn_WeaponSpecial();

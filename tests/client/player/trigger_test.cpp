@@ -208,9 +208,11 @@ TEST_F(Triggers, FulfilTheLastWish) {
     Connect();
     Begin(ModeIndex_TeamDeath);
     for (const char* weapon : {"pistol", "knife", "frag", "rifle"}) Hold(weapon);
-    const GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
+    GameWeaponSlotMgr& slots = *Who(Me)->weaponSlotMgr;
+    slots.Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("rifle"), 90, 30, 30);
+    auto main = eEquipSlot::WEAPONSLOT_MAIN_1;  // that he asked for last
     int selected = 0;
-    Who(Me)->weaponSlotMgr->OnSelectSlot.Add({this, [&](eEquipSlot) { ++selected; }});
+    slots.OnSelectSlot.Add({this, [&](eEquipSlot) { ++selected; }});
     double rises = 0;
     const auto wait = [&](double seconds) {  // with arms that take their time
         for (double passed = 0; passed < seconds; passed += frame, rises -= frame) {
@@ -248,12 +250,15 @@ TEST_F(Triggers, FulfilTheLastWish) {
         long thrown = 0;
         for (auto presses = 1 + random() / 8 % 5; presses > 0; --presses) {
             const auto slot = random() / 8 % 6;
-            if (slot == 1 || slot == 5 || slot == static_cast<unsigned>(Player().WantedSlot())) {
+            const auto wanted = Player().WantedSlot();
+            if (slot == 5 || slot == static_cast<unsigned>(wanted)) {
                 press('q', "live/swap");
                 asked = slots.curSlot;
             } else {
-                press("1 234"[slot], "weapons/slot" + std::to_string(slot));
                 asked = static_cast<eEquipSlot>(slot);
+                if (IsMain(asked)) main = byThumb ? asked : main == wanted ? OtherMain(main) : main;
+                if (IsMain(asked)) asked = main;
+                press("11234"[slot], "weapons/slot" + std::to_string(slot));
             }
             then = Nothing, thrown = throws();
             pause();
@@ -266,7 +271,7 @@ TEST_F(Triggers, FulfilTheLastWish) {
         wait(1);
         SCOPED_TRACE(story);
         ASSERT_EQ(slots.curSlot, asked);
-        ASSERT_EQ(Player().GetZoomStep() > 0, asked == eEquipSlot::WEAPONSLOT_MAIN_1 && then == Scope);
+        ASSERT_EQ(Player().GetZoomStep() > 0, IsMain(asked) && then == Scope);
         ASSERT_EQ(throws() > thrown, asked == eEquipSlot::WEAPONSLOT_THROWN && then == Shot);
         Player().GetCurWeapon()->SetAmmo(90, 30, 30);
         Player().ExitZoom();
@@ -616,17 +621,22 @@ TEST_F(Triggers, WhoDefusesWhileAGunIsOnItsWayToHimNeedsOnePull) {
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
-// He may have taken it up again before the server said so.
+// He may have taken it up again before the server said so, and have asked for another weapon since.
 TEST_F(Triggers, ABombThatTicksIsInNoHand) {
     Begin(ModeIndex_BombMatch);
-    const auto rifle = Hold("rifle");
+    const auto pistol = Hold("pistol"), rifle = Hold("rifle");
     Hold("c4");
-    Push("SYNC_GET_DROP_C4", R"({"CI":0})");
-    Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
-    stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
-    EXPECT_NE(Player().GetCurWeapon(), rifle);
-    Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
-    EXPECT_EQ(Player().GetCurWeapon(), rifle);
+    for (const bool asks : {false, true}) {
+        Push("SYNC_GET_DROP_C4", R"({"CI":0})");
+        Player().SendChangeWeaponSlot(eEquipSlot::WEAPONSLOT_MAIN_1);
+        stage.Key('q', true), Frames(0.04), stage.Key('q', false), Frames(0.04);
+        EXPECT_NE(Player().GetCurWeapon(), rifle);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Select;
+        if (asks) stage.Key('2', true), Frames(0.04), stage.Key('2', false), Frames(0.04);
+        Push("SYNC_FINISH_SETUP_C4", R"({"bombTime":40,"SI":1})");
+        EXPECT_EQ(Player().GetCurWeapon(), asks ? pistol : rifle);
+        PvSMB::_curAnimState() = PV_ANIM_STATE::Idle;
+    }
 }
 
 TEST_F(Triggers, HoldABlowBackForAsLongAsAFingerStays) {
