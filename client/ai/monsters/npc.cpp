@@ -134,11 +134,11 @@ void NPC::PutAt(const glm::vec3& place) {
     _behind = seen - object.Global().position;
 }
 
-// It only hurries or slows down: nobody sees it leap, or walk backwards.
+// It only hurries or slows down: nobody sees it leap, or walk backwards. The dead lie where they fell.
 void NPC::CatchUp(float dt) {
     constexpr float kHaste = 0.8f;  // of its speed
     const float left = glm::length(_behind);
-    if (left == 0 || !_modelObj || !_navMeshAgent) return;
+    if (left == 0 || _isDead || !_modelObj || !_navMeshAgent) return;
     const float step = kHaste * static_cast<float>(_monsterData->MoveSpeed) * dt;
     _behind *= 1 - std::min(step / left, 1.0f);
     _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind);

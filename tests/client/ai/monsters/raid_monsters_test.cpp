@@ -284,18 +284,26 @@ TEST_F(RaidMonsters, CatchUpWithTheirLeadersOnesWhereSomethingHeldThemUp) {
 // News of where they are may come late, and be metres away from where one sees them.
 TEST_F(RaidMonsters, NeverLeapOnTheScreen) {
     PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
-    const auto& monster = Begin(kDrifter, {{0, 0, 45}});
+    auto& monster = Begin(kDrifter, {{0, 0, 45}});
     Run(1);
-    for (const float aside : {6.f, -6.f}) {
-        glm::vec3 seen = PlaceOf(monster);
+    const auto isSaidToBe = [&](float aside) {
         const glm::vec3 start = monster.GetPos() + glm::vec3(aside, 0, 0);
         Manager::Instance().AddSyncInfo(std::make_shared<SyncMove>(kMonster, 0, start, glm::vec3(0, 0, 30)));
         Run(0.02);
         EXPECT_LT(glm::distance(monster.GetPos(), start), 0.2f);
+    };
+    for (const float aside : {6.f, -6.f}) {
+        glm::vec3 seen = PlaceOf(monster);
+        isSaidToBe(aside);
         for (int frame = 0; frame < 150; ++frame, Run(0.02))
             EXPECT_LT(glm::distance(std::exchange(seen, PlaceOf(monster)), PlaceOf(monster)), 0.2f);
         EXPECT_LT(glm::distance(PlaceOf(monster), monster.GetPos()), 0.1f);
     }
+    isSaidToBe(6);
+    monster.ChangeState(eAiState::dead, nullptr);
+    const glm::vec3 falls = PlaceOf(monster);
+    Run(1);
+    EXPECT_EQ(PlaceOf(monster), falls);
 }
 
 TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
