@@ -199,14 +199,14 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
     if (isMine) UpdateScoreBoardTeamKillCount(raider.KC, -1);
 }
 
-// What he had when his line broke, also what he had found, with as many rounds.
+// Only what he had when his line broke, also what he had found, with as many rounds.
 void PVEMode::TakeBack(const std::vector<ANS_GET_DROP_ITEM>& weapons) {
-    for (const ANS_GET_DROP_ITEM& weapon : weapons) {
-        OnRecevieSetGetDropItem(0, 0, weapon.ID, weapon.WS, weapon.MA, weapon.CA, weapon.MZ, false);
-        const auto slot = static_cast<eEquipSlot>(weapon.WS);
-        if (slot == eEquipSlot::WEAPONSLOT_THROWN && weapon.CA == 0)
-            _gamePlayer->GetMy3rdPlayer()->weaponSlotMgr->SetEnable(false, slot);
-    }
+    constexpr int kThrown = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
+    for (int slot = 0; slot <= kThrown; ++slot)
+        _gamePlayer->GetMy3rdPlayer()->weaponSlotMgr->Remove(static_cast<eEquipSlot>(slot));
+    for (const ANS_GET_DROP_ITEM& weapon : weapons)
+        if (weapon.WS != kThrown || weapon.CA > 0)
+            OnRecevieSetGetDropItem(0, 0, weapon.ID, weapon.WS, weapon.MA, weapon.CA, weapon.MZ, false);
 }
 
 void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }

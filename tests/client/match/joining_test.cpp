@@ -344,6 +344,8 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
         list.SI.resize(2);
         list.SI[0].ID = 1;
         list.SI[1].ID = 2;
+        constexpr auto kLaidDown = eEquipSlot::WEAPONSLOT_MAIN_2;
+        Who(Me)->weaponSlotMgr->InitByServerData({{static_cast<int>(kLaidDown), items.at("walrus"), 90, 30}});
         RaidSnapshotInfo& raid = now.RSI;
         raid = {};
         raid.SID = 2;
@@ -382,6 +384,7 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
             ASSERT_TRUE(pistol);
             EXPECT_EQ(pistol->weaponItemID, items.at("pistol"));
             EXPECT_EQ(pistol->CurAmmo * 100 + pistol->CurMaxAmmo, 307);
+            EXPECT_FALSE(Who(Me)->weaponSlotMgr->GetPlayerWeapon(kLaidDown));
         }
         TearDown();
     }
