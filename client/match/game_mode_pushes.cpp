@@ -382,14 +382,12 @@ glm::vec3 OpenWay(const glm::vec3& place, glm::vec3 way) {
 void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /*superModeTime*/) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    player->Set_Gv_EnableLookIK(true);
     const glm::quat rotation = Looking(OpenWay(vPos, GetLookPosOnSpawn(player->team, charIndex) - vPos));
     if (IsLocal(charIndex)) {
         RespawnLocal(*player, vPos, rotation);
     } else {
         player->OnRespawn(vPos, rotation);
         OnVisibleGVModel(player, true);
-        player->SetAnimLayerWeight(1, 1);
     }
     SetTeam(*player);
     player->replicationData._hp = 100;
@@ -544,8 +542,6 @@ void GameMode::OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponInd
     if (IsLocal(killerIndex) && victim != killer && !IsSameTeam(*victim, *killer)) CountMultiKill();
     SetTeam(*victim);
     victim->OnDie(killer->GetPos(), killWeaponIndex, hitNode);
-    victim->SetAnimLayerWeight(1, 0);
-    victim->Set_Gv_EnableLookIK(false);
 }
 
 void GameMode::SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {

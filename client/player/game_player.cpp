@@ -101,7 +101,6 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     const glm::vec3 place = ground ? ground.point : pos;
     _PlayerObj->Owner().SetPosition(place);
     _PlayerObj->_Velocity = {0, 0, 0};
-    _my3rdPlayer->SetGoalPos(place, {0, 0, 0});
 
     PvPlayerViewer& viewer = Mode().GetPvPlayerViewer();
     Cameras::Instance().SetPlayer(m_nPlayerIndex, Cameras::CameraState::PlayCam);
@@ -110,7 +109,6 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
 
     Face(rot);
     _my3rdPlayer->OnRespawn(place, rot);
-    _my3rdPlayer->SetAnimLayerWeight(1, 1);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
     InitVars();
     m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;

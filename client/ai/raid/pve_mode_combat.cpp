@@ -111,8 +111,6 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
         SayInChat(kHasFallen, victim->strUserName);
     }
     victim->OnDie(victim->GetPos(), killWeaponIndex, hitNode);
-    victim->SetAnimLayerWeight(1, 0);
-    victim->Set_Gv_EnableLookIK(false);
     if (_gameHud) UpdateRanks();
 }
 

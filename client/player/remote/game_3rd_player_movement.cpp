@@ -141,13 +141,13 @@ void Game3rdPlayer::FadeBeforeEyes() {
 // Hands and feet on the rungs, and the gun away.
 void Game3rdPlayer::ClimbLadders() {
     constexpr float kClimbs = 1, kFalls = 8;  // a second; who goes aside has got off
-    const bool rises = std::abs(m_vVel.y) > kClimbs && m_vVel.y > -kFalls;
+    const bool rises = std::abs(m_vVel.y) > kClimbs, falls = m_vVel.y < -kFalls;
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
     const auto stands = [&] {
         return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));
     };
     const bool holds = _climbs && std::hypot(m_vVel.x, m_vVel.z) < kClimbs && !stands();
-    const bool climbs = (rises || holds) && LadderTrigger::Holds(knees);
+    const bool climbs = !falls && (rises || holds) && LadderTrigger::Holds(knees);
     if (climbs) PlayClimbing(rises ? m_vVel.y : 0);
     if (std::exchange(_climbs, climbs) == climbs) return;
     SetAnimLayerWeight(1, climbs ? 0 : 1);
@@ -214,7 +214,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     isParticipate = true;
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
-    SetAnimLayerWeight(1, 1);  // he may have died on a ladder
+    SetAnimLayerWeight(1, 1);
     PlayAnimation(GVAnimType::Default, 1);
     const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Walls());
     Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
@@ -270,6 +270,7 @@ void Game3rdPlayer::OnDie(const glm::vec3& attackPos, int /*attackWeaponIndex*/,
     IsDead = true;
     _climbs = false;
     SetGVWeaponRender(false);
+    SetAnimLayerWeight(1, 0);
     Set_Gv_EnableLookIK(false);
     const Hit ground = CastRay(m_vCurPos + glm::vec3(0, 0.5f, 0), {0, -1, 0}, kUnlimited, Walls());
     m_vGoalPos = ground ? ground.point : m_vCurPos;

@@ -225,6 +225,10 @@ TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     EXPECT_FALSE(shows());
     other.SetGoalPos({0, 2, 0}, {0, 0, 0}), Pass(0.3);
     EXPECT_FALSE(shows()) << "he rests on it";
+    other.SetGoalPos({0, 1.5f, 0}, {0, -9, 0}), Pass(0.1);
+    EXPECT_TRUE(shows()) << "he has let go";
+    other.SetGoalPos({0, 2, 0}, {0, 6, 0}), Pass(0.1);
+    EXPECT_FALSE(shows());
     other.SetGoalPos({3, 2, 0}, {6, 0, 0}), Pass(0.3);
     EXPECT_TRUE(shows()) << "he has got off";
 }
