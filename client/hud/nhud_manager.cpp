@@ -25,7 +25,6 @@
 #include "client/hud/nhud_util.h"
 #include "client/items/events/notification_manager.h"
 #include "client/lobby/rooms/game_room.h"
-#include "client/match/camera/game_camera_manager.h"
 #include "client/match/match_view.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -148,15 +147,20 @@ bool NHUDManager::NeedsPointer() const {
 
 bool NHUDManager::TakesKeys() const {
     const auto front = Front();
-    return (front && front->TakesKeys()) || PopupManager::IsActiveIssueToken();
+    return (front && front->TakesKeys()) || IsCovered();
+}
+
+// Fingers don't find what a loading picture or a cut scene hides; neither do keys.
+bool NHUDManager::IsCovered() const {
+    const auto panel = Owner().Get<Panel>();
+    return (panel && panel->alpha == 0) || PopupManager::IsActiveIssueToken();
 }
 
 // Escape closes what is in front. Where nothing is, the menu comes.
 void NHUDManager::OnFrame() {
-    const Controls& hands = Controls::Now();
-    if (!hands.Pressed(keys::Escape) || PopupManager::IsActiveIssueToken()) return;
-    if (const auto front = Front()) return front->OnBack();
-    if (hands.locked || hands.byFinger || GameCameraManager::isObserverTeam()) MatchView::Now().menuWanted();
+    if (!Controls::Now().Pressed(keys::Escape) || IsCovered()) return;
+    const auto front = Front();
+    front ? front->OnBack() : MatchView::Now().menuWanted();
 }
 
 void NHUDManager::LoadEndGameScene() {

@@ -31,6 +31,7 @@ public:
     bool MakeRoom(const NHUDWindow& next);  // false where a question lies in front
     bool NeedsPointer() const;
     bool TakesKeys() const;
+    bool IsCovered() const;  // by what is no part of it
 
     // What players, raiders and observers see.
     void SetBasicHUD();

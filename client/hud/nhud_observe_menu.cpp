@@ -250,7 +250,7 @@ void NHUDObserveMenu::CheckKeyPress() {
     const Controls& hands = Controls::Now();
     if (hands.Pressed('t')) ChangeObserverView(true);
     if (hands.Pressed('y')) ChangeObserverView(false);
-    if (hands.Pressed('h') && _helpPopup) _helpPopup->Show();
+    if (hands.Pressed('h') && _helpPopup) _helpPopup->ShowByKey();
     if (hands.Pressed(keys::CapsLock) && _currentObserveMode == CameraState::ObserveGV)
         _turnsByMouse = !_turnsByMouse;
     if (!hands.locked) return;

@@ -5,9 +5,9 @@
 
 #include "client/ai/raid/pve_mode.h"
 #include "client/ai/raid/pve_user_viewer.h"
-#include "client/core/ui/popup_manager.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/data/tables/map_data_manager.h"
+#include "client/hud/nhud_manager.h"
 #include "client/hud/nhud_map.h"
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_tab_board.h"
@@ -194,12 +194,10 @@ bool NHUDZombieReviveMenu::TakesAnswer() const {
     return IsRevivePopupActive() && Now() > _askedAt + kNotices;
 }
 
-// Fingers don't find what a cut scene hides; neither do keys.
 void NHUDZombieReviveMenu::OnFrame() {
-    if (const auto* mode = hud::Mode(); mode && mode->phase == GameMode::Phase::Ready) return;
     const Controls& controls = Controls::Now();
-    const bool isEntered = controls.Pressed(keys::Return) && !PopupManager::IsActiveIssueToken();
-    if (isEntered || controls.Pressed('h')) OnClickReviveBtn();
+    const bool isWanted = controls.Pressed(keys::Return) || controls.Pressed('h');
+    if (isWanted && !NHUDManager::instance()->IsCovered()) OnClickReviveBtn();
 }
 
 void NHUDZombieReviveMenu::OnClickReviveBtn() {

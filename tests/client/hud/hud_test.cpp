@@ -363,6 +363,23 @@ TEST_F(Match, KeysOpenNothingInPlaceOfTheMenuOrItsOptions) {
     }
 }
 
+TEST_F(Match, KeysCloseNothingBeforeItWasSeen) {
+    GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
+    Begin(ModeIndex_TeamDeath, 2);
+    const auto press = [&](int key) {
+        for (const bool down : {true, false}) stage.Key(key, down), stage.Frames(1);
+    };
+    MatchView::Now().unveiled(false);  // it still loads
+    press(keys::Escape);
+    EXPECT_TRUE(At("watching/all/help")->Active());
+    MatchView::Now().unveiled(true);
+    press(keys::Escape);
+    EXPECT_FALSE(At("watching/all/help")->Active());
+    press(keys::Escape);
+    press('h');
+    EXPECT_TRUE(At("menu/choices")->Active()) << "help comes in place of nothing else";
+}
+
 // To read what was said before, and to say it to others.
 TEST_F(Match, AFingerInTheChatLeavesItOpen) {
     using enum Touch::Phase;
@@ -1006,11 +1023,11 @@ TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     stage.Advance(2);
     EXPECT_TRUE(chat->_TextInput->Focused());
     chat->SendChatting();
-    mode->phase = GameMode::Phase::Ready;
+    MatchView::Now().unveiled(false);
     chat->HideChatting();
     enter();
     EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 0) << "a cut scene hides the question";
-    mode->phase = GameMode::Phase::Playing;
+    MatchView::Now().unveiled(true);
     enter();
     EXPECT_FALSE(chat->isChattingShow);
     EXPECT_EQ(Times("ANS_PLAYER_REVIVAL"), 1);
