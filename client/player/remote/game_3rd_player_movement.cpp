@@ -214,7 +214,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     isParticipate = true;
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
-    SetAnimLayerWeight(1, 1);
+    if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->RebindAnimator();  // he lay
     PlayAnimation(GVAnimType::Default, 1);
     const Hit hit = CastRay(pos + glm::vec3(0, 1, 0), {0, -1, 0}, kUnlimited, Walls());
     Stand(hit ? hit.point : GetPos(), rot, CharPoseState::Pose_Stand);
