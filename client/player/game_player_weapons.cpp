@@ -141,7 +141,7 @@ void GamePlayer::OnCommandOn_WeaponSpecial() {
 }
 
 void GamePlayer::OnZoomKeyDown() {
-    const WEAPONINFO& weapon = *CurWeaponInfo();
+    const WEAPONINFO& weapon = *WantedWeaponInfo();
     const WEAPON_HANDACT act = GetHandAct();
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
     if (act == HANDACT_IDLE_TO_ZOOM) return;

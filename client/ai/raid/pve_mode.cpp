@@ -184,8 +184,7 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
     const bool isMine = IsLocal(raider.CI);
     if (isMine && raider.HP > 0) {
         OnRecevieSetRespawn(raider.CI, raider.vPos, now.SMT);
-        TakeBack(now.WL);
-        _gamePlayer->SendChangeWeaponSlot(static_cast<eEquipSlot>(raider.WS));
+        TakeBack(now.WL, static_cast<eEquipSlot>(raider.WS));
     } else {  // monsters make room only for who comes back on his feet
         GameMode::OnRecevieSetRespawn(raider.CI, raider.vPos, 0);
         OnRecevieSetWeaponInfo(raider.CI, raider.WID, raider.WS, true);
@@ -200,13 +199,14 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
 }
 
 // Only what he had when his line broke, also what he had found, with as many rounds.
-void PVEMode::TakeBack(const std::vector<ANS_GET_DROP_ITEM>& weapons) {
+void PVEMode::TakeBack(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEquipSlot held) {
     constexpr int kThrown = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
-    for (int slot = 0; slot <= kThrown; ++slot)
-        _gamePlayer->GetMy3rdPlayer()->weaponSlotMgr->Remove(static_cast<eEquipSlot>(slot));
+    const auto slots = _gamePlayer->weaponSlotMgr();
+    for (int slot = 0; slot <= kThrown; ++slot) slots->Remove(static_cast<eEquipSlot>(slot));
     for (const ANS_GET_DROP_ITEM& weapon : weapons)
         if (weapon.WS != kThrown || weapon.CA > 0)
             OnRecevieSetGetDropItem(0, 0, weapon.ID, weapon.WS, weapon.MA, weapon.CA, weapon.MZ, false);
+    _gamePlayer->SendChangeWeaponSlot(slots->GetPlayerWeapon(held) ? held : slots->GetFirstEquipSlot());
 }
 
 void PVEMode::PlayMusic() { _music = Define::SoundMgr().PlayBgm("bossraid_bgm"); }

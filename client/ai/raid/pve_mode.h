@@ -105,7 +105,8 @@ private:
     void TakeOver(const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
     void TakeOver(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& raider,
                   const QivServerCommon::GameProtocol::RaidSnapshotInfo& now);
-    void TakeBack(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons);
+    void TakeBack(const std::vector<QivServerCommon::GameProtocol::ANS_GET_DROP_ITEM>& weapons,
+                  eEquipSlot held);
     void OnCutSceneEnd();
     void SendGameFrame(float dt);
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);

@@ -332,8 +332,10 @@ TEST_F(Joining, BringsAGunThatNobodyHasSeenYet) {
 
 // A mate who is hurt, one who has fallen, and one who has left while he loaded. He himself is as he was.
 TEST_F(Joining, FindsARaidAsItIsNow) {
-    for (const bool stands : {true, false}) {
-        SCOPED_TRACE(stands);
+    constexpr int kPistol = static_cast<int>(eEquipSlot::WEAPONSLOT_PISTOL),
+                  kThrown = static_cast<int>(eEquipSlot::WEAPONSLOT_THROWN);
+    for (const auto& [stands, held] : {std::pair(true, kPistol), {true, kThrown}, {false, kPistol}}) {
+        SCOPED_TRACE(Format("{0}, {1}", stands, held));
         MapTool::DataV2::MapDataManager::LoadDone(R"({"_dataList":[{"_mapID":75,"_stageDataList":[
             {"_id":1,"_spawnPointDataList":[{"_type":1,"_vbspt":0},{"_type":1,"_vbspt":1},{"_type":1,"_vbspt":2},{"_type":1,"_vbspt":3}]},
             {"_id":2,"_stageNumber":1}]}]})");
@@ -360,13 +362,12 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
             one.vPos = glm::vec3(5 * index, 0, 0);
         };
         add(Me, stands ? 70 : 0, 4);
-        constexpr int kPistol = static_cast<int>(eEquipSlot::WEAPONSLOT_PISTOL);
-        raid.RL[0].WS = kPistol;
-        for (const auto& [name, slot] : {std::pair("rifle", 0), {"pistol", kPistol}}) {
+        raid.RL[0].WS = held;
+        for (const auto& [name, slot] : {std::pair("rifle", 0), {"pistol", kPistol}, {"frag", kThrown}}) {
             auto& weapon = raid.WL.emplace_back();
             weapon.ID = items.at(name);
             weapon.WS = slot;
-            weapon.CA = 3, weapon.MA = 7, weapon.MZ = 12;
+            if (slot != kThrown) weapon.CA = 3, weapon.MA = 7, weapon.MZ = 12;
         }
         add(Mate, 40, 3);
         add(Foe, 0, 2);
@@ -380,10 +381,10 @@ TEST_F(Joining, FindsARaidAsItIsNow) {
         if (stands) {
             EXPECT_TRUE(At("cross/dot")->Active());
             EXPECT_EQ(Who(Me)->replicationData._hp, 70);
-            const auto pistol = Player().GetCurWeapon();
-            ASSERT_TRUE(pistol);
-            EXPECT_EQ(pistol->weaponItemID, items.at("pistol"));
-            EXPECT_EQ(pistol->CurAmmo * 100 + pistol->CurMaxAmmo, 307);
+            const auto weapon = Player().GetCurWeapon();
+            ASSERT_TRUE(weapon);
+            EXPECT_EQ(weapon->weaponItemID, items.at(held == kPistol ? "pistol" : "rifle"));
+            EXPECT_EQ(weapon->CurAmmo * 100 + weapon->CurMaxAmmo, 307);
             EXPECT_FALSE(Who(Me)->weaponSlotMgr->GetPlayerWeapon(kLaidDown));
         }
         TearDown();
