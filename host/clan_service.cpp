@@ -110,6 +110,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
     if (!realm_.allowances.Take(kAsks, "clans asked by " + player.account.key))
         throw Refusal{eRtn_DB_Too_Many_Request};
+    realm_.clans.Remove(player.account.id);  // he may have asked before
     // Strangers keep nobody out: whoever has waited longest makes room.
     if (const auto waiting = realm_.clans.In(clan, true);
         info->JT != kAtOnce && waiting.size() >= kMostWaiting) {

@@ -39,12 +39,6 @@ std::uint64_t ReadNumber(std::string_view text) {
 
 Task<std::string> WorkOut(std::function<std::string()> work) { co_return work(); }
 
-struct Turn {
-    explicit Turn(bool& isTaken) : isTaken(isTaken) { isTaken = true; }
-    ~Turn() { isTaken = false; }
-    bool& isTaken;
-};
-
 }  // namespace
 
 class ClientLine : public Connection, public std::enable_shared_from_this<ClientLine> {
@@ -109,7 +103,10 @@ public:
         return true;
     }
     // His client asks again when it comes back.
-    void Forget(std::string_view number) { had_ = std::min(had_, ReadNumber(number) - 1); }
+    void Forget(std::string_view number) {
+        had_ = std::min(had_, ReadNumber(number) - 1);
+        hadBeforeBreak_ = std::min(hadBeforeBreak_, had_);
+    }
 
     void Beat() {
         beats_ = true;
@@ -154,6 +151,13 @@ public:
         allowance_ = std::min(allowance_ + Hear(now) * rate, 2 * rate) - 1;
         return std::max(0.0, -allowance_ / rate);
     }
+
+    // While a call is worked on.
+    struct Turn {
+        explicit Turn(ClientLine& line) : line(line) { line.isWorking = true; }
+        ~Turn() { line.isWorking = false; }
+        ClientLine& line;
+    };
 
     const std::string token;
     Socket socket;
@@ -363,7 +367,7 @@ Task<> HubServer::Listen(LinePtr line, std::shared_ptr<WebSocket> socket) {
 }
 
 Task<> HubServer::Take(LinePtr line, std::string_view text) {
-    const Turn turn(line->isWorking);
+    const ClientLine::Turn turn(*line);
     if (const double wait = line->Hold(timers_.Now()); wait > 0) {
         if (!std::exchange(line->hasErred, true)) log_("a client sends too many messages, they have to wait");
         co_await Pause(Milliseconds(int(wait * 1000 / limits_.hurry)));
@@ -393,9 +397,10 @@ Task<> HubServer::Take(LinePtr line, std::string_view text) {
             co_await Pause(kLater);
             continue;
         }
-        while (isWorkingOut_) co_await Pause(kGlance);
+        while (!worker_.expired()) co_await Pause(kGlance);
         if (line->over || (line->socket && line->socket->HasGone())) co_return line->Forget(call.number);
-        const Turn next(isWorkingOut_);
+        const auto worker = std::make_shared<char>();
+        worker_ = worker;
         line->workedOut = co_await asio::co_spawn(slowly_, WorkOut(std::move(work)), asio::use_awaitable);
     }
 }

@@ -49,7 +49,7 @@ private:
     std::unordered_map<std::string, LinePtr> lines_;  // by token
     std::deque<std::weak_ptr<ClientLine>> offered_;   // the oldest first
     simdjson::dom::parser parser_;
-    bool isWorkingOut_ = false;
+    std::weak_ptr<void> worker_;           // one at a time
     engine::asio::thread_pool slowly_{1};  // for what would hold everybody up; ends before all that it uses
 };
 

@@ -167,6 +167,13 @@ TEST_F(Harm, NobodyWaitsForThePasswordsOfThoseWhoHaveGone) {
     EXPECT_GT(isFree, kCrowd / 2);
 }
 
+TEST_F(Harm, TheServersEndWhileAPasswordIsWorkedOut) {
+    RawClient anna(port, "AuthHub");
+    anna.Tell("ANS_XJ_REGISTER", R"({"Email":"anna@b.example","PW":"secret","NN":"Anna"})");
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    host.reset();
+}
+
 TEST_F(StillHost, RightPasswordsAreFewAtOnce) {
     Line auth("authhub");
     int workedOut = 0;
@@ -201,7 +208,8 @@ TEST_F(StillHost, StrangersKeepNoFriendOut) {
         Person each(*this, name);
         Line hisBuddy("buddyhub"), hisClan("clanhub");
         EXPECT_EQ(Code(ask(each, hisBuddy, "ANS_REQUEST_BUDDY", R"("NN":"Anna")")), "0") << name;
-        EXPECT_EQ(Code(ask(each, hisClan, "ANS_CLAN_JOIN", R"("CU":"c1")")), "0") << name;
+        for (int again = 0; again < 2; ++again)
+            EXPECT_EQ(Code(ask(each, hisClan, "ANS_CLAN_JOIN", R"("CU":"c1")")), "0") << name;
     }
     const std::string friends = ask(anna, buddy, "ANS_BUDDY_LIST", "\"x\":0");
     const std::string waiting = ask(anna, clan, "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
