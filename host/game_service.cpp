@@ -580,9 +580,8 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ
     return answer;
 }
 
-// Whose client was sent away while it loaded hasn't given up: in the lobby he is asked whether he comes back.
 void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
-    if (player.room && player.room->match) return Remove(player, player.room->match->HasMissed(player));
+    if (player.room && player.room->match) return Remove(player);
     if (Room* const his = player.room ? nullptr : RoomToReturnTo(player)) his->match->Forget(player);
 }
 

@@ -214,11 +214,13 @@ void GameMode::RegisterPacketMessages() {
         +[](Mode& mode, const SYNC_INTRUSION_START_PLAYER_INFO& m) { mode.OnIntrusionStartPlayerInfo(m); });
 }
 
+// The match has begun while he loaded: he comes late, then.
 void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
-    constexpr int kBegunWithoutHim = 300436, kAwayTooLong = 200173;
+    constexpr int kAwayTooLong = 200173;
     const auto client = Define::QivClient();
-    if (client->UserSceneStays == QivClient::eLoading) client->LeaveMatch(kBegunWithoutHim);
-    if (client->UserSceneStays == QivClient::eGame) client->EndSession("", kAwayTooLong);
+    if (phase != Phase::Loading) return client->EndSession("", kAwayTooLong);
+    GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
+    if (client->UserSceneStays == QivClient::eGame) SendIntrusionLoadingEnd();
 }
 
 // ---- who is in ----

@@ -45,11 +45,10 @@ public:
     void Leave(Player& player, bool mayReturn = false);
     // For somebody who has lost his line here: none if he hasn't, or if there is no place left for him.
     std::optional<int> TeamToReturnTo(const Player& player) const;
-    bool HasMissed(const Player& player) const;  // it has begun without him, and he hasn't been in yet
-    void WaitFor(const Player& player);          // he is on his way back
-    virtual void Forget(Player& player);         // he doesn't want it back
-    int Kept(int team) const;        // places, for those who are awaited and aren't in the room yet
-    bool IsSomebodyAwaited() const;  // of those who have lost their lines
+    void WaitFor(const Player& player);   // he is on his way back
+    virtual void Forget(Player& player);  // he doesn't want it back
+    int Kept(int team) const;             // places, for those who are awaited and aren't in the room yet
+    bool IsSomebodyAwaited() const;       // of those who have lost their lines
     // What the client of somebody who comes late has to load: everybody, with what he wears.
     virtual std::vector<game::PlayerLoadingInfo> Brief(Player& late);
     // Somebody whose client has loaded comes into the running match.

@@ -141,11 +141,6 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     return team == kObservers ? std::nullopt : team;
 }
 
-bool Match::HasMissed(const Player& player) const {
-    const auto his = away_.find(player.account.id);
-    return his != away_.end() && his->second->played == 0;
-}
-
 int Match::Kept(int team) const {
     int places = 0;
     for (const auto& [account, fighter] : away_) {

@@ -8,6 +8,7 @@
 #include "client/login/my_info.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/match/game_mode_adapter.h"
+#include "client/match/in_game_loading_scene.h"
 #include "client/net/protocol/room_info.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/social/buddy/buddy_interwork.h"
@@ -85,9 +86,7 @@ void Line::Trouble(std::minstd_rand& random) {
         case 0:
             return relay_.Cut();
         case 1:
-            relay_.Refuse(true);
-            relay_.Cut();
-            break;
+            return Break(random() % 10);
         case 2:
             relay_.Refuse(true);
             relay_.Kill();  // his game doesn't know yet that it is dead
@@ -98,6 +97,13 @@ void Line::Trouble(std::minstd_rand& random) {
     }
     isWhole_ = false;
     mends_ = Now() + random() % 10;
+}
+
+void Line::Break(double seconds) {
+    relay_.Refuse(true);
+    relay_.Cut();
+    isWhole_ = false;
+    mends_ = Now() + seconds;
 }
 
 void Line::Go() {
@@ -400,10 +406,16 @@ void Player::GoToMatch() {
     };
     const std::vector<Way> ways{{"start"}, {"one/okay"}, {"two/cancel"}, {"BtnQp"},
                                 {"close"}, {"again"},    {"rows/row1"}};
-    if (random_() % 4 == 0) {  // his game dies in the count
+    const auto mishap = random_() % 4;
+    if (mishap == 0) {  // his game dies in the count
         const auto counts = [] { return !!tools::Reach("gameroom_new/cancel"); };
         Walk(ways, "to a count", [&] { return isThere() || counts(); });
         if (counts()) Restart(), GoHome(false);
+    }
+    if (mishap == 1) {  // his line breaks while the match loads, and the others begin
+        Walk(ways, "to a match that loads", [&] { return isThere() || InGameLoadingScene::IsUp(); });
+        Say("loses his line");
+        line_.Break(5 + random_() % 15);
     }
     Walk(ways, "to a match", isThere);
     SelfPlay::Begin(SelfPlay::Deed::Fight);

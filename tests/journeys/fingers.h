@@ -39,6 +39,7 @@ public:
     Line(const Line&) = delete;
 
     void Trouble(std::minstd_rand& random);
+    void Break(double seconds);
     void Go();  // in each frame
     void Mend();
     bool Works() const;  // and whoever didn't know that it was dead has noticed

@@ -187,18 +187,24 @@ TEST_F(WaysOut, WhoHasLeftHearsNoMoreOfHisComingLate) {
     EXPECT_EQ(Said(), "");
 }
 
-TEST_F(WaysOut, WhoLoadsTooSlowlyHearsThatTheMatchHasBegun) {
-    const std::pair<void (WaysOut::*)(), const char*> stages[] = {{&WaysOut::Load, "300436"},
-                                                                  {&WaysOut::Play, "200173"}};
-    for (const auto& [reach, says] : stages) {
-        Connect();
+TEST_F(WaysOut, AMatchThatHasBegunWhileHeLoadedTakesHimLate) {
+    const auto comesIn = [&] {
+        return std::ranges::count(servers.sent, "FUNC_ANS_INTRUSION_LOADING_END", &HubStandIn::Sent::method);
+    };
+    Connect();
+    for (const auto& [reach, asks] : {std::pair(&WaysOut::Load, 0), {&WaysOut::Wait, 1}}) {
         (this->*reach)();
+        GameRoom::ans_intrusion_start() = nullptr;
         servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
-        stage.Frames(2);
-        EXPECT_NE(Said().find(says), std::string::npos) << Said();
-        PressOkay();
-        EnterEmptyScene();
+        stage.Frames(1);
+        EXPECT_TRUE(GameRoom::ans_intrusion_start());
+        EXPECT_EQ(comesIn(), asks) << "not before he has loaded";
+        EXPECT_EQ(Said(), "");
     }
+    GameModeAdapter::Instance().GameMode()->phase = GameMode::Phase::Playing;
+    servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
+    stage.Frames(2);
+    EXPECT_NE(Said().find("200173"), std::string::npos) << Said();
 }
 
 // Its end may reach him anywhere on the way to the lobby.

@@ -468,10 +468,8 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
     }
 }
 
-// His client leaves a match that has begun while it loaded, or signs in anew; he is asked in the lobby.
 TEST_F(Endings, WhoHasNeverComeInHasNotLostAndMayStillCome) {
-    enum Way { WaitsInRoom, Loads, SignsIn };
-    for (const Way way : {WaitsInRoom, Loads, SignsIn}) {
+    for (const bool signsIn : {false, true}) {
         anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
         bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
         anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1");
@@ -479,11 +477,10 @@ TEST_F(Endings, WhoHasNeverComeInHasNotLostAndMayStillCome) {
         bruno.game.brokenAt = timers->Now();
         anna.Game("UPDATE_LOADING_END");
         Wait(30);
-        if (way == Loads) bruno.Game("UPDATE_EXIT_WORLD");
-        if (way == SignsIn) hubs->Left(bruno.game), hubs->Came(bruno.game);
+        if (signsIn) hubs->Left(bruno.game), hubs->Came(bruno.game);
         EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_ROOM_LIST"), "GST"), "1") << "his place is kept";
         EXPECT_EQ(Winner(anna), -100);
-        bruno.Game(way == WaitsInRoom ? "UPDATE_LEAVE_WAITING_ROOM" : "UPDATE_EXIT_WORLD", "\"RN\":1");
+        bruno.Game(signsIn ? "UPDATE_EXIT_WORLD" : "UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
         EXPECT_EQ(Winner(anna), 0);
         EXPECT_EQ(Record(bruno), (std::vector{0, 0, 0}));
         Wait(1);
