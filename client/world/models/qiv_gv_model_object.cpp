@@ -63,12 +63,15 @@ void QivGVModelObject::SetLookIKActive(bool on) {
     if (_AimIK) _AimIK->SetEnabled(on);
 }
 
-// After the look that he has by now, not the one he will have: so both go the same way round.
+// After the look that he has by now, not the one he will have: so both go the same way round. Hands that aim
+// never rest, so the feet needn't get there exactly.
 void QivGVModelObject::TurnLowerBody(float seconds) {
-    constexpr float kPace = 14, kThere = 1;
+    constexpr float kPace = 14, kThere = 3;
     const float from = Heading(Owner().Global().rotation), turn = TurnTo(from, Heading(_lookRot));
-    if (_goalLookRotDelta >= 1 && std::abs(turn) < kThere) return ForceClampLowerBody();
     Owner().SetRotation(FromAngles({0, from + turn * (1 - std::exp(-kPace * seconds)), 0}));
+    if (std::abs(TurnTo(from, Heading(_goalLookRot))) > kThere) return;
+    _turnsLowerBody = false;
+    ShowTurn(0);
 }
 
 void QivGVModelObject::ForceClampLowerBody() {

@@ -198,7 +198,7 @@ TEST_F(OtherPlayers, MoveTheirLegsWhereTheyGo) {
     const std::tuple<float, float, glm::vec2> cases[] = {
         {7, 0, {1, 0}}, {7, 90, {0, 1}}, {1.5f, 90, {0, 0.5f}}, {7, 180, {-1, 0}}, {-7, 180, {1, 0}}};
     for (const auto& [speed, look, legs] : cases)
-        EXPECT_LT(glm::distance(run(speed, look), legs), 0.02f) << speed << " " << look;
+        EXPECT_LT(glm::distance(run(speed, look), legs), 0.06f) << speed << " " << look;
     EXPECT_LT(most, 0.3f) << "no foot leaps";
 }
 

@@ -170,8 +170,23 @@ TEST_F(Models, FeetFollowOnceTheLookIsTooFarAside) {
         figure->SetLookRot(FromAngles({0, look, 0}), isMove);
         stage.Advance(0.6);
         const float yaw = ToAngles(figure->Owner().Global().rotation).y;
-        EXPECT_NEAR(TurnTo(feet, yaw), 0, 0.1) << why;
+        EXPECT_NEAR(TurnTo(feet, yaw), 0, 3) << why;
     }
+}
+
+TEST_F(Models, FeetStandStillAgainWhileHandsStillAim) {
+    const auto figure = factory.GetCharacterGVModel(kRanger);
+    const auto aim = [&] {
+        for (const float hand : {119, 121, 120, 122, 118, 120}) {
+            figure->SetLookRot(FromAngles({0, hand, 0}), false);
+            stage.Advance(0.1);
+        }
+        return ToAngles(figure->Owner().Global().rotation).y;
+    };
+    aim();
+    const float feet = aim();
+    EXPECT_NEAR(feet, 120, 5);
+    EXPECT_EQ(aim(), feet);
 }
 
 }  // namespace
