@@ -1020,6 +1020,8 @@ TEST_F(Match, NobodyRevivesBeforeHeHasSeenTheQuestion) {
     stage.Frames(1);
     enter();
     EXPECT_TRUE(chat->isChattingShow);
+    const auto widget = [&](const char* name) -> Widget& { return *At(name)->Get<Widget>(); };
+    EXPECT_FALSE(hud::Meet(widget("offer/plate"), widget("writing/back"))) << "he reads what he writes";
     stage.Advance(2);
     EXPECT_TRUE(chat->_TextInput->Focused());
     chat->SendChatting();
