@@ -97,7 +97,7 @@ void DeadCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
     Switch(pvCamera, false, camera, true);
     camera->Owner().SetParent({});
     _diePlayer = Watched();
-    _entered = World::now->clock.real;
+    _entered = World::now->clock.game;  // as he falls
     if (_diePlayer) Define::QivClient()->GetGameMode()->OnVisibleGVModel(_diePlayer, true);
 }
 
@@ -118,7 +118,7 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
     constexpr double kFallen = 0.8;  // seconds, wherever he lies
     const auto head = _diePlayer->GetGvHitBox(eHitBoxType::Head);
     const bool isClear =
-        !head || World::now->clock.real - _entered > kFallen ||
+        !head || World::now->clock.game - _entered > kFallen ||
         glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
     _diePlayer->SetGVModelRender(isClear);
 }
