@@ -68,10 +68,11 @@ struct Choices {
 
 // What an administrator leaves there would be closed to the player whose files they are.
 void BecomeOwner(const fs::path& data) {
+    if (geteuid() != 0) return;
     fs::path place = data;
-    while (!fs::exists(place)) place = place.parent_path();
     struct stat kept;
-    if (geteuid() != 0 || stat(place.c_str(), &kept) != 0 || kept.st_uid == 0) return;
+    while (stat(place.c_str(), &kept) != 0) place = place.parent_path();
+    if (kept.st_uid == 0) return;
     const passwd* const owner = getpwuid(kept.st_uid);
     const int joined = owner ? initgroups(owner->pw_name, owner->pw_gid) : setgroups(0, nullptr);
     if (joined != 0 || setgid(owner ? owner->pw_gid : kept.st_gid) != 0 || setuid(kept.st_uid) != 0)
