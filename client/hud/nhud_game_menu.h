@@ -14,6 +14,8 @@ class Toggle;
 
 class NHUDGameMenu : public NHUDWindow {
 public:
+    NHUDGameMenu() : NHUDWindow(Kind::Choice) {}
+
     engine::Ref<engine::SceneObject> Buttons, Keys;  // Keys: what they do, beside the buttons
     HAS_FIELDS(NHUDGameMenu)
 
@@ -30,6 +32,8 @@ private:
 
 class NHUDOption : public NHUDWindow {
 public:
+    NHUDOption() : NHUDWindow(Kind::Choice) {}
+
     std::vector<engine::Ref<engine::Toggle>> _GraphicQuality;  // the best first
     std::vector<engine::Ref<engine::Toggle>> _WorldLight, _ModelLight, _Sound, _Effect,
         _PostProc;                                      // on, then off

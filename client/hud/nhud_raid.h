@@ -66,8 +66,6 @@ public:
 
 class NHUDZombieTabBoard : public NHUDWindow {
 public:
-    NHUDZombieTabBoard() : NHUDWindow(Kind::Glance) {}
-
     engine::Ref<engine::Grid> _userSlotGrid;
     engine::Ref<NHUDWideMap> _minimap;
     HAS_FIELDS(NHUDZombieTabBoard)

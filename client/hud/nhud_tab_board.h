@@ -26,8 +26,6 @@ public:
 
 class NHUDTabBoard : public NHUDWindow {
 public:
-    NHUDTabBoard() : NHUDWindow(Kind::Glance) {}
-
     engine::Ref<engine::SceneObject> TMTDRoot, DMRoot;  // for two teams, and for everybody alone
     engine::Ref<engine::Grid> RedslotRoot, BlueslotRoot, DMslotRoot;
     engine::Ref<UILabelEx> MapNameText;

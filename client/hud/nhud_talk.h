@@ -20,8 +20,6 @@ public:
 
 class NHUDMobileRadioMessage : public NHUDWindow {
 public:
-    NHUDMobileRadioMessage() : NHUDWindow(Kind::Glance) {}
-
     // Five, each on its button. While they show, the keys that take up weapons choose one of them.
     std::vector<engine::Ref<engine::Label>> MessageUILabels;
     std::vector<engine::Ref<UIButtonContainer>> TabButtonList;

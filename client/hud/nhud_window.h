@@ -15,7 +15,7 @@ public:
     const Kind kind;
     HAS_FIELDS(NHUDWindow)
 
-    explicit NHUDWindow(Kind what = Kind::Choice) : kind(what) {}
+    explicit NHUDWindow(Kind what = Kind::Glance) : kind(what) {}
 
     virtual bool IsOpen() const { return UiRoot && UiRoot->Active(); }
     virtual void Close() { Hide(); }

@@ -363,18 +363,24 @@ TEST_F(Match, KeysOpenNothingInPlaceOfTheMenuOrItsOptions) {
     }
 }
 
-TEST_F(Match, KeysCloseNothingBeforeItWasSeen) {
+TEST_F(Match, AWatchersHelpGoesOnceItWasSeen) {
     GameRoom::sData().Set(MyInfo::Instance().UKey, {}).TI = 2;
     Begin(ModeIndex_TeamDeath, 2);
     const auto press = [&](int key) {
-        for (const bool down : {true, false}) stage.Key(key, down), stage.Frames(1);
+        for (const bool down : {true, false})
+            stage.Key(key, down), stage.Frames(1), QivInputManager::OnUpdate();
     };
-    MatchView::Now().unveiled(false);  // it still loads
+    const auto help = At("watching/all/help");
+    for (const int key : {keys::Escape, keys::Tab}) {
+        MatchView::Now().unveiled(false);  // it still loads
+        press(key);
+        EXPECT_TRUE(help->Active());
+        MatchView::Now().unveiled(true);
+        press(key);
+        EXPECT_FALSE(help->Active());
+        press('h');
+    }
     press(keys::Escape);
-    EXPECT_TRUE(At("watching/all/help")->Active());
-    MatchView::Now().unveiled(true);
-    press(keys::Escape);
-    EXPECT_FALSE(At("watching/all/help")->Active());
     press(keys::Escape);
     press('h');
     EXPECT_TRUE(At("menu/choices")->Active()) << "help comes in place of nothing else";
