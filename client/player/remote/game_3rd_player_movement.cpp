@@ -140,14 +140,15 @@ void Game3rdPlayer::FadeBeforeEyes() {
 
 // Hands and feet on the rungs, and the gun away.
 void Game3rdPlayer::ClimbLadders() {
-    constexpr float kClimbs = 1, kFalls = 8;  // a second; who goes aside has got off
-    const bool rises = std::abs(m_vVel.y) > kClimbs, falls = m_vVel.y < -kFalls;
+    constexpr float kClimbs = 1, kFlies = 8;  // a second; who goes aside has got off
+    const float aside = std::hypot(m_vVel.x, m_vVel.z), speed = std::abs(m_vVel.y);
+    const bool rises = speed > std::max(aside, kClimbs);
     const glm::vec3 knees = m_vCurPos + glm::vec3(0, 0.5f, 0);
     const auto stands = [&] {
         return CastRay(knees, {0, -1, 0}, 0.8f, World::now->layers.Mask({"WorldModel"}));
     };
-    const bool holds = _climbs && std::hypot(m_vVel.x, m_vVel.z) < kClimbs && !stands();
-    const bool climbs = !falls && (rises || holds) && LadderTrigger::Holds(knees);
+    const bool holds = _climbs && aside < kClimbs && !stands();
+    const bool climbs = speed < kFlies && (rises || holds) && LadderTrigger::Holds(knees);
     if (climbs) PlayClimbing(rises ? m_vVel.y : 0);
     if (std::exchange(_climbs, climbs) == climbs) return;
     SetAnimLayerWeight(1, climbs ? 0 : 1);

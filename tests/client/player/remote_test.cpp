@@ -231,6 +231,8 @@ TEST_F(OtherPlayers, PutTheirGunAwayOnALadder) {
     EXPECT_FALSE(shows());
     other.SetGoalPos({3, 2, 0}, {6, 0, 0}), Pass(0.3);
     EXPECT_TRUE(shows()) << "he has got off";
+    other.SetGoalPos({0, 1, 0}, {7, -5, 0}), Pass(0.2);
+    EXPECT_TRUE(shows()) << "he runs down past it";
 }
 
 TEST_F(OtherPlayers, HaveNoVoiceForNumbersThatMeanNone) {
