@@ -294,7 +294,10 @@ struct RandomRaids : StillHost {
                 one.until = now + 2;
                 return;
             }
-            EXPECT_TRUE(IsOver() || one.losses > kMostLosses) << one.name << " can't come back: " << answer;
+            if (one.losses > kMostLosses) return;
+            for (Raider& other : raiders) other.isStillUntil = 0;  // or his line holds back that it is over
+            Listen();
+            EXPECT_TRUE(IsOver()) << one.name << " can't come back: " << answer;
             return;
         }
         one.is = Raider::Is::Loading;
