@@ -10,6 +10,7 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/qiv_world.h"
+#include "engine/animation/animator.h"
 #include "engine/core/maths.h"
 #include "engine/physics/casts.h"
 #include "engine/render/camera.h"
@@ -121,6 +122,9 @@ void DeadCameraMode::Update(const Camera&, const Camera& gameCamera) {
         !head || World::now->clock.game - _entered > kFallen ||
         glm::distance(head->Owner().Global().position, gameCamera->Owner().Global().position) > kClear;
     _diePlayer->SetGVModelRender(isClear);
+    const auto figure = _diePlayer->GetTrans();
+    if (const auto animator = figure ? figure->GetBelow<Animator>() : nullptr)
+        animator->animateUnseen = !isClear;  // he falls meanwhile
 }
 
 // ---- fixed ones ----
