@@ -57,6 +57,11 @@ void ChattingManager::ChangeChattingType_Scroll(bool up) {
     ChangeChattingType_Command(types[at]);
 }
 
+void ChattingManager::ResumeChattingType() {
+    ChangeChattingType_Command(HasHearers(_currentChattingType) ? _currentChattingType
+                                                                : ChattingType::NormalMessage);
+}
+
 ChattingManager::Chatting_Struct ChattingManager::ReadLine(const std::string& message) {
     if (!Whispers(message))
         return {_currentChattingType == ChattingType::WhisperMessage ? whisperTargetUser : "", message,

@@ -30,7 +30,7 @@ void LobbyChattingUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc)
                                      : std::exchange(chat.draft, {}));
     chat._TypeChangeCall = {this, &LobbyChattingUI::OnChattingTypeChange};
     chat.SetLobbyWindow({this, &LobbyChattingUI::AddMessage});
-    OnChattingTypeChange(chat.CurrentChattingType());
+    chat.ResumeChattingType();
 }
 
 bool LobbyChattingUI::Show() {

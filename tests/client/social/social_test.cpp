@@ -140,6 +140,11 @@ TEST_F(Chat, WhoIsOfferedToBeWrittenToCanHearIt) {
     EXPECT_EQ(offered(), "241");
     MyClanInfo::Instance().Ukey = "herons";
     EXPECT_EQ(offered(), "2341");
+
+    chat.ChangeChattingType_Command(ChattingType::GroupMessage);
+    GameRoom::currentRoomInfo().RN = -1;
+    Open<LobbyChattingUI>("ui_lobby/chattingpopup_new");
+    EXPECT_EQ(chat.CurrentChattingType(), ChattingType::NormalMessage) << "his team is gone";
 }
 
 TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
