@@ -141,10 +141,10 @@ TEST_F(Chat, WhoIsOfferedToBeWrittenToCanHearIt) {
     MyClanInfo::Instance().Ukey = "herons";
     EXPECT_EQ(offered(), "2341");
 
-    chat.ChangeChattingType_Command(ChattingType::GroupMessage);
-    GameRoom::currentRoomInfo().RN = -1;
+    chat.ChangeChattingType_Command(ChattingType::ClanMessage);
+    MyClanInfo::Instance().Ukey.clear();
     Open<LobbyChattingUI>("ui_lobby/chattingpopup_new");
-    EXPECT_EQ(chat.CurrentChattingType(), ChattingType::NormalMessage) << "his team is gone";
+    EXPECT_EQ(chat.CurrentChattingType(), ChattingType::NormalMessage) << "he has left his clan";
 }
 
 TEST_F(Chat, WhispersGoOnUntilTheirNameIsDeleted) {
