@@ -4,6 +4,7 @@
 #include "client/core/ui/popup_manager.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/inventory_equip_popup.h"
+#include "client/items/shop/shop.h"
 #include "client/lobby/lobby_scene.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -53,12 +54,12 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto confirmed = std::exchange(_onClickEvent, {});
     if (_enough) return confirmed();
-    const bool isGold = _valueType == static_cast<int>(eFixedItem::Point1);
-    const std::string money = UILabelEx::GetString(isGold ? 200027 : 200028);
-    const auto shop = isGold ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, Format(UILabelEx::GetString(100550), money),
-                                  Format(UILabelEx::GetString(100551), money),
-                                  {LobbyScene::instance().Get(), shop}, {});
+    const auto money = static_cast<eFixedItem>(_valueType);
+    const auto shop =
+        money == eFixedItem::Point1 ? &LobbyScene::OnClickUiBtn_store_GP : &LobbyScene::OnClickUiBtn_store_CP;
+    const auto [title, text] = Shop::ShortageOf(ItemManager::GetFixedItemID(money));
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, title, text, {LobbyScene::instance().Get(), shop},
+                                  {});
 }
 
 // ---- a day ----

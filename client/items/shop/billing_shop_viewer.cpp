@@ -147,10 +147,9 @@ void BuyGpPopup::ShowOffer(const Shop::Row& row) {
         ItemManager::Instance().GetFixedItemCountByIdx(ItemManager::GetFixedItemIndexByItemID(row.PriceType));
     const int left = money - row.Price;
     ShowRoot(left < 0 ? impossibleRoot : possibleRoot);
-    const auto* item = GameData::ItemOf(row.PriceType);
-    const std::string name = item ? UILabelEx::GetString(item->NameStringID) : "";
-    impossibleTitle->text = Format(UILabelEx::GetString(100550), name);
-    impossibleDesc->text = Format(UILabelEx::GetString(100551), name, name);
+    const auto [title, text] = Shop::ShortageOf(row.PriceType);
+    impossibleTitle->text = title;
+    impossibleDesc->text = text;
     current->text = Format("{0:N0}", money);
     buyPrice->text = Format("{0:N0}", row.Price);
     payTotal->text = Format("{0:N0}", left);
