@@ -6,6 +6,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/sub_loading.h"
 #include "client/hud/nhud_cross_hair.h"
 #include "client/hud/nhud_game_menu.h"
 #include "client/hud/nhud_kills.h"
@@ -150,10 +151,10 @@ bool NHUDManager::TakesKeys() const {
     return (front && front->TakesKeys()) || IsCovered();
 }
 
-// Fingers don't find what a loading picture or a cut scene hides; neither do keys.
+// Fingers find nothing while it loads, behind a cut scene or without a line; neither do keys.
 bool NHUDManager::IsCovered() const {
     const auto panel = Owner().Get<Panel>();
-    return (panel && panel->alpha == 0) || PopupManager::IsActiveIssueToken();
+    return (panel && panel->alpha == 0) || SubLoading::IsUp() || PopupManager::IsActiveIssueToken();
 }
 
 // Escape closes what is in front. Where nothing is, the menu comes.

@@ -54,6 +54,7 @@ struct SubLoading::State {
 SubLoading::Hold SubLoading::HoldFor(const std::string& text) { return State::Now().Take({text}); }
 SubLoading::Hold SubLoading::HoldForLine() { return State::Now().Take({"Reconnecting!!!", true}); }
 void SubLoading::Clear() { State::Now().held.clear(); }
+bool SubLoading::IsUp() { return State::Now().told.has_value(); }
 
 void SubLoading::Update() {
     State& state = State::Now();

@@ -23,6 +23,7 @@ public:
     [[nodiscard]] static Hold HoldForLine();
     static void Clear();   // frees the player, whoever still waits
     static void Update();  // in each frame
+    static bool IsUp();
 
     void Leave();   // to the login
     void OnBack();  // the back key: the same, but in a match it is pressed for the menu

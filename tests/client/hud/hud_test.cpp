@@ -2,6 +2,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/ui/popup_manager.h"
+#include "client/core/ui/sub_loading.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/map_data_manager.h"
 #include "client/hud/nhud_bomb_timer.h"
@@ -355,6 +356,11 @@ TEST_F(Match, KeysOpenNothingInPlaceOfTheMenuOrItsOptions) {
         }
         return isOpen;
     };
+    auto line = SubLoading::HoldForLine();
+    stage.Frames(1);
+    EXPECT_FALSE(opens(keys::Escape, "menu/choices")) << "no finger could close it";
+    line.reset();
+    stage.Frames(1);
     for (const auto& [button, isFree] :
          {std::pair("pause", false), {"buttons/options", false}, {"page/done", true}}) {
         Tap(button);
