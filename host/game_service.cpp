@@ -52,11 +52,12 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
                 &GameService::Allow, &GameService::ChangeTeam, &GameService::ShowDress,
                 &GameService::StartCount, &GameService::CancelCount, &GameService::EndCount,
                 &GameService::LogIn, &GameService::UseSupply, &GameService::EndTraining,
-                &GameService::StartLate, &GameService::ComeLate, &GameService::LeaveMatch);
-    AddMatch(methods, &Match::Enter, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate,
-             &Match::Zoom, &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire,
-             &Match::Stab, &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp,
-             &Match::Fall, &Match::Call, &Match::Drop, &Match::PickUp, &Match::Break, &Match::MoveThing,
+                &GameService::StartLate, &GameService::ComeLate, &GameService::EnterMatch,
+                &GameService::LeaveMatch);
+    AddMatch(methods, &Match::EndLoading, &Match::Move, &Match::ChangePose, &Match::Animate, &Match::Zoom,
+             &Match::Reload, &Match::EndReload, &Match::ChangeWeapon, &Match::Fire, &Match::Stab,
+             &Match::Throw, &Match::HitByGrenade, &Match::FireLauncher, &Match::BlowUp, &Match::Fall,
+             &Match::Call, &Match::Drop, &Match::PickUp, &Match::Break, &Match::MoveThing,
              &BombMatch::StartPlanting, &BombMatch::StopPlanting, &BombMatch::EndPlanting,
              &BombMatch::StartDefusing, &BombMatch::StopDefusing, &BombMatch::EndDefusing,
              &BombMatch::DropBomb, &BombMatch::TakeBomb, &BombMatch::FindBomb, &RaidMatch::MoveMonster,
@@ -578,6 +579,13 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupply(Player& player, const game::REQ
     answer.V = match->HealthOf(asked.CI);
     answer.RS = 0;
     return answer;
+}
+
+// Where it has begun without him, his client may have been told before it listened.
+void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& notice) {
+    Match* const match = player.room ? player.room->match.get() : nullptr;
+    Fighter* const fighter = match ? match->Find(player) : nullptr;
+    fighter ? match->Enter(*fighter, notice) : player.Tell(Hub::Game, game::SYNC_FORCED_EXIT_WORLD());
 }
 
 void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {

@@ -48,6 +48,7 @@ private:
     game::ANS_INTRUSION_START StartLate(Player& player, const game::REQ_INTRUSION_START& asked);
     game::ANS_INTRUSION_LOADING_END ComeLate(Player& player, const game::REQ_INTRUSION_LOADING_END& asked);
     game::ANS_USE_SUPPLY_ITEM UseSupply(Player& player, const game::REQ_USE_SUPPLY_ITEM& asked);
+    void EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& notice);
     void LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD& notice);
     template <class... Handlers>
     void AddMatch(Methods& methods, Handlers... handlers);

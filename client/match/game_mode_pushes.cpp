@@ -219,6 +219,7 @@ void GameMode::OnMsgSCForcedExitWorld(Hub&, const Push&) {
     constexpr int kAwayTooLong = 200173;
     const auto client = Define::QivClient();
     if (phase != Phase::Loading) return client->EndSession("", kAwayTooLong);
+    if (GameRoom::ans_intrusion_start()) return;  // he knows
     GameRoom::ans_intrusion_start() = std::make_unique<GameRoom::IntrusionStart>();
     if (client->UserSceneStays == QivClient::eGame) SendIntrusionLoadingEnd();
 }

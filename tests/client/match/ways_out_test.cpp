@@ -195,7 +195,7 @@ TEST_F(WaysOut, AMatchThatHasBegunWhileHeLoadedTakesHimLate) {
     for (const auto& [reach, asks] : {std::pair(&WaysOut::Load, 0), {&WaysOut::Wait, 1}}) {
         (this->*reach)();
         GameRoom::ans_intrusion_start() = nullptr;
-        servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
+        for (int again = 0; again < 2; ++again) servers.Push("GameHub", "SYNC_FORCED_EXIT_WORLD", "{}");
         stage.Frames(1);
         EXPECT_TRUE(GameRoom::ans_intrusion_start());
         EXPECT_EQ(comesIn(), asks) << "not before he has loaded";

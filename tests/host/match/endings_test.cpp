@@ -458,6 +458,8 @@ TEST_F(Endings, AGameThatEndsWithoutAWordDuringTheCountIsNotWaitedFor) {
         gone->Game("UPDATE_LOADING_END");
         EXPECT_EQ(waits.Heard(begins), returns);
         EXPECT_EQ(gone->Heard("SYNC_FORCED_EXIT_WORLD"), !returns);
+        gone->Game("UPDATE_ENTER_WORLD");
+        EXPECT_EQ(gone->Heard("SYNC_FORCED_EXIT_WORLD"), !returns) << "his client may not have listened";
         EXPECT_EQ(SmallHost::Field(gone->Game("ANS_LOGIN", "\"roomID\":1"), "loginResult"),
                   returns ? "true" : "false");
         Wait(10);
