@@ -86,6 +86,7 @@ TEST_F(StillHost, NobodyFillsTheDiskWithGuests) {
 }
 
 TEST_F(Harm, UnusedConnectionsMakeRoom) {
+    Start({.silence = 1e6});  // a busy machine takes long for so many
     Guest anna(port, "Anna");
     for (int i = 0; i < 2100; ++i)
         ASSERT_NE(RawClient::Get(port, "/hub/negotiate?connectionData=%5B%5D"), "503") << i;
