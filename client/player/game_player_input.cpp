@@ -1,5 +1,7 @@
 // The local player's hands: what the thumbs on the screen, the keys and the mouse's buttons tell him to do.
 // The mouse's way turns his eyes, see game_player_look.cpp.
+#include <map>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/match_view.h"
@@ -21,11 +23,14 @@ void GamePlayer::UpdateCheckInput() {
         _wish = {};
 }
 
-// A key that may not speak any more, since a menu is open or he is dead, comes up as well.
+// In the order in which they went down, however many did in one frame. A key that may not speak any more,
+// since a menu is open or he is dead, comes up as well.
 void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     const Controls& hands = Controls::Now();
     isAllowed = isAllowed && hands.locked;
-    for (const MatchKey& row : MatchKeys()) {
+    std::multimap<long, MatchKey> rows;
+    for (const MatchKey& row : MatchKeys()) rows.emplace(hands.Turn(row.key), row);
+    for (const auto& [turn, row] : rows) {
         const bool isDown = isAllowed && hands.Held(row.key);
         const bool wasDown = isDown ? !_keysDown.insert(row.key).second : _keysDown.erase(row.key) > 0;
         if (isDown && !wasDown && row.pressed) row.pressed(*this);

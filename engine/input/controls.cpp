@@ -20,6 +20,10 @@ bool Controls::Released(int key) const {
     const auto found = keys_.find(key);
     return found != keys_.end() && found->second.released == frame_;
 }
+long Controls::Turn(int key) const {
+    const auto found = keys_.find(key);
+    return found == keys_.end() ? 0 : found->second.turn;
+}
 
 float Controls::Axis(std::string_view name) const {
     if (name == "Mouse X") return moved_.x;
@@ -58,16 +62,22 @@ void Controls::BeginFrame() {
     Set(keys::Mouse0, buttonHeld_ || (!locked && std::ranges::any_of(fingers_, isDown)));
 }
 
+// No press overtakes another one: the last has to win.
 void Controls::BeginKeys() {
     std::vector<int> changed;
     for (const auto& [key, down] : std::exchange(keyChanges_, {})) {
-        if (std::ranges::find(changed, key) != changed.end()) {
+        const auto comesFirst = [&, key = key, down = down](const std::pair<int, bool>& waiting) {
+            return waiting.first == key || (down && waiting.second);
+        };
+        if (std::ranges::find(changed, key) != changed.end() ||
+            std::ranges::any_of(keyChanges_, comesFirst)) {
             keyChanges_.emplace_back(key, down);  // not before the next frame
             continue;
         }
         bool& held = key == keys::Mouse0 ? buttonHeld_ : keys_[key].held;
         if (held == down) continue;
         changed.push_back(key);
+        if (down) keys_[key].turn = ++turns_;
         if (key == keys::Mouse0)
             held = down;
         else

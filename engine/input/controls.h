@@ -21,6 +21,7 @@ public:
     bool Pressed(int key) const;  // went down in this frame
     bool Held(int key) const;     // is down
     bool Released(int key) const;
+    long Turn(int key) const;  // which press of all it was that it last went down with
 
     // "Mouse X", "Mouse Y" (in the mouse's own steps since the last frame, right and up are more),
     // "Mouse ScrollWheel"; others are 0.
@@ -54,6 +55,7 @@ private:
     struct State {
         bool held = false;
         long pressed = -1, released = -1;  // in which frame
+        long turn = 0;
     };
     void Set(int key, bool down);
     void BeginKeys();
@@ -67,7 +69,7 @@ private:
     glm::vec2 pointer_{0, 0};
     glm::vec2 moved_{0, 0}, nextMoved_{0, 0};
     float wheel_ = 0, nextWheel_ = 0;
-    long frame_ = 0;
+    long frame_ = 0, turns_ = 0;
 };
 
 }  // namespace engine

@@ -621,6 +621,27 @@ TEST_F(Triggers, WhoDefusesWhileAGunIsOnItsWayToHimNeedsOnePull) {
     EXPECT_EQ(player->playerBombState, BombGamePlayer::PLAYER_BOMB_DEFUSE);
 }
 
+TEST_F(Triggers, OfWeaponsThatAreAskedForFastTheLastOneComes) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    for (const char* weapon : {"rifle", "pistol", "knife", "frag"}) Hold(weapon);
+    frame = 1.0 / 15;
+    for (const int seed : Seeds(200)) {
+        std::minstd_rand random(static_cast<unsigned>(seed));
+        std::string keys;
+        for (auto left = 1 + random() % 8; left > 0; --left) {
+            keys += static_cast<char>('1' + random() % 4);
+            stage.Key(keys.back(), true);
+            if (random() % 4 == 0) Frames(frame);
+            stage.Key(keys.back(), false);
+            if (random() % 4 == 0) Frames(frame);
+        }
+        Frames(1);
+        const int slot = keys.back() == '1' ? 0 : keys.back() - '0';
+        EXPECT_EQ(static_cast<int>(Who(Me)->weaponSlotMgr->curSlot), slot) << "SEED=" << seed << " " << keys;
+    }
+}
+
 // He may have taken it up again before the server said so, and have asked for another weapon since.
 TEST_F(Triggers, ABombThatTicksIsInNoHand) {
     Begin(ModeIndex_BombMatch);
