@@ -292,6 +292,11 @@ protected:
     struct Find {
         int uid = 0, points = 0;  // and what it costs him
         bool isWeapon = true;     // then the answer says so, else a push
+
+        // What he has put down for it is his again if he doesn't get it.
+        eEquipSlot slot = eEquipSlot::None;
+        int laidDown = 0;
+        int changes = 0;  // of weapons, by then
     };
 
     engine::Owned<engine::Object> _listener;

@@ -585,10 +585,13 @@ void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot,
 
 void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem& drop) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player)
-        _gamePlayer->UpdateDropWeaponSlot(static_cast<eEquipSlot>(dropSlot));
-    else if (player)
+    const auto slot = static_cast<eEquipSlot>(dropSlot);
+    if (player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player) {
+        if (_find && _find->slot == slot) _find->laidDown = drop.GUID;
+        _gamePlayer->UpdateDropWeaponSlot(slot);
+    } else if (player) {
         player->RemoveWeapon();
+    }
     DropItemElement::Create(drop);
 }
 

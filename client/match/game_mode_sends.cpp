@@ -57,9 +57,9 @@ void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eE
 
 bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change, int points) {
     if (_find) return false;
-    _find = {.uid = _guid, .points = points};
     const Ref<GameMode> mode = this;
     const Ref<GameWeaponSlotMgr> slots = sender.weaponSlotMgr.get();
+    _find = {.uid = _guid, .points = points, .slot = _slot, .changes = slots->changes};
     const auto take = [mode, _guid, slots, changes = slots->changes](int result, int guid, int item, int slot,
                                                                      int maxAmmo, int ammo, int magazine,
                                                                      bool change) {
@@ -78,6 +78,8 @@ void GameMode::EndFind(int uid, bool hasIt) {
     if (!_find || _find->uid != uid) return;
     const Find find = *std::exchange(_find, std::nullopt);
     if (hasIt) return Pay(find.points);
+    if (const auto mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr; mine && find.laidDown != 0)
+        SendGetDropItem(*mine, find.laidDown, find.slot, mine->weaponSlotMgr->changes == find.changes);
     DropItemElement::OfferAgain(uid);
     InteractItemElement::OfferAgain(uid);
 }

@@ -464,7 +464,12 @@ void Match::LayDown(int number, Dropped thing) {
     constexpr double kFalls = 3;  // and rolls: clients count from then on
     thing.until = Now() + kDropLives;
     dropped_[number] = thing;
-    InThisRound(kDropLives + kFalls, [this, number] { dropped_.erase(number); });
+    InThisRound(kDropLives + kFalls, [this, number] {
+        if (dropped_.erase(number) == 0) return;
+        SYNC_REMOVE_DROP_ITEM gone;  // where frames are slow, it would lie there for longer
+        gone.GUID = number;
+        Tell(gone);
+    });
 }
 
 void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {

@@ -820,6 +820,46 @@ TEST_F(Triggers, WhoDidntGetAThingCanTakeTheNext) {
     EXPECT_TRUE(take(8));
 }
 
+// It may have vanished, or be another one's, while his wish was on its way.
+TEST_F(Triggers, WhoDidntGetAGunKeepsHisOwn) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    Hold("knife");
+    Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_2, items.at("smg"), 90, 30, 30);
+    Floor();
+    Player().GetPlayerObject()->Owner().SetPosition({0, 1, -1});
+    for (const bool changesHisMind : {false, true}) {
+        const int own = Hold("rifle")->weaponItemID;
+        SomebodyFallsWithHisGun(), Play(2);
+        servers.failing = {"FUNC_ANS_GET_DROP_ITEM"};
+        servers.Say("GameHub", HubLink::News::Dropped);
+        stage.Key('f', true), Play(0.1), stage.Key('f', false);
+        Push("SYNC_DROP_ITEM",
+             Format(R"({"dp":{"GUID":9,"RM":20,"ID":{1}},"charIndex":{0},"NEWSI":1,"dropWSI":0})", int{Me},
+                    own));
+        if (changesHisMind) stage.Key('3', true), Play(0.1), stage.Key('3', false);
+        Play(0.1);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":7})");
+        servers.Say("GameHub", HubLink::News::Up);
+        servers.failing.clear();
+        servers.answers["FUNC_ANS_GET_DROP_ITEM"] =
+            Format(R"({"GUID":9,"WS":0,"ISCW":{0},"CA":12,"MA":34,"ID":{1}})",
+                   changesHisMind ? "false" : "true", own);
+        Play(0.1);
+        Push("SYNC_REMOVE_DROP_ITEM", R"({"GUID":9})"), Play(0.1);
+        const auto kept = Who(Me)->weaponSlotMgr->GetPlayerWeapon(eEquipSlot::WEAPONSLOT_MAIN_1);
+        ASSERT_TRUE(kept);
+        EXPECT_EQ(kept->weaponItemID, own);
+        EXPECT_EQ(kept->CurAmmo, 12);
+        EXPECT_EQ(Player().GetCurWeapon() == kept, !changesHisMind);
+        const auto asked = std::ranges::find(servers.sent.rbegin(), servers.sent.rend(),
+                                             "FUNC_ANS_GET_DROP_ITEM", &HubStandIn::Sent::method);
+        ASSERT_NE(asked, servers.sent.rend());
+        EXPECT_NE(asked->text.find(changesHisMind ? R"("ISCW":false)" : R"("ISCW":true)"), std::string::npos)
+            << asked->text;
+    }
+}
+
 TEST_F(Triggers, AKnifeThatNobodyCanExchangeHidesNoGun) {
     Connect();
     Begin(ModeIndex_TeamDeath);

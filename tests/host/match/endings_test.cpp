@@ -92,6 +92,16 @@ TEST_F(Endings, InEliminationAFoundGunDecides) {
     EXPECT_EQ(Winner(bruno), 0);
 }
 
+TEST_F(Endings, AGunThatNobodyTakesIsGoneForAllAtOnce) {
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":40,"GT":600,"GRW":1})");
+    bruno.Game("UPDATE_SUICIDE");
+    const std::string thing = SmallHost::Field(anna.Last("SYNC_DIE"), "GUID");
+    Wait(20);
+    EXPECT_EQ(anna.Last("SYNC_REMOVE_DROP_ITEM"), "");
+    Wait(4);
+    EXPECT_EQ(anna.Last("SYNC_REMOVE_DROP_ITEM"), "SYNC_REMOVE_DROP_ITEM {\"GUID\":" + thing + "}");
+}
+
 TEST_F(Endings, WhoFallsWithNothingButAKnifeLeavesNothing) {
     Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     bruno.Game("UPDATE_SUICIDE");
