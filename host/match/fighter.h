@@ -13,6 +13,7 @@
 #include <set>
 #include <vector>
 
+#include "client/data/tables/harm.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_info.h"
 #include "host/players.h"
@@ -101,7 +102,7 @@ struct Fighter {
     double Played(double now, double lasted) const {  // seconds, of those that the match has lasted
         return played + (since ? std::min(now - *since, lasted) : 0);
     }
-    int Score() const { return 300 * (kills + bombs) + 100 * assists; }
+    int Score() const { return QivData::Harm::Score(kills + bombs, assists); }
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
 

@@ -172,7 +172,8 @@ protected:
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);
     static void CountAttack(Fighter& from, int kind, std::size_t hits, std::size_t all);  // for his record
     bool IsArmoured(const Fighter& fighter) const;
-    int Wound(Fighter& victim, int node, double damage) const;
+    int Wound(Fighter& victim, int node, double damage,
+              QivData::Harm::Kind kind = QivData::Harm::Kind::Bullet) const;
     static game::SYNC_USER_REPLICATION_INFO CountOf(const Fighter& fighter,
                                                     game::eUserReplicationInfoType what, int value);
     void Count(const Fighter& fighter, game::eUserReplicationInfoType what, int value);
@@ -213,7 +214,6 @@ private:
     // ---- fighting ----
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;
-    double TakenByArmour(const Fighter& victim, int node, double damage) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);
     void Remember(Fighter& attacker, int node);
     Fighter* HelperAgainst(const Fighter& victim, const Fighter& attacker) const;

@@ -10,6 +10,7 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivServerCommon::Protocol::Define::GameDefine;
+namespace Harm = QivData::Harm;
 
 namespace host {
 
@@ -17,8 +18,7 @@ namespace {
 
 constexpr int kDropLives = 20;    // seconds
 constexpr float kReachSlack = 5;  // positions are a moment old
-constexpr int kHead = static_cast<int>(eHitBoxType::Head), kForeArm = static_cast<int>(eHitBoxType::ForeArm);
-constexpr double kWear = 2;  // points of armour for each of damage that it takes
+constexpr int kHead = static_cast<int>(eHitBoxType::Head);
 
 // Places in the record of weapons. Of most classes it counts what hit, and behind it all.
 constexpr int kShotsByClass[] = {10, 8, 6, 0, 2, 4};
@@ -276,9 +276,9 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
     if (!from.Explodes(item, place, index, Now()))
         return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
-    const bool isMate = victim != &from && !AreEnemies(*victim, from);
-    Hurt(*victim, from, WeaponRow(item)->BlastAt(victim->GapTo(place, Now())) * (isMate ? 0.2 : 1), item,
-         kBody);
+    const bool isOwn = victim == &from || !AreEnemies(*victim, from);
+    const double damage = WeaponRow(item)->BlastAt(victim->GapTo(place, Now()));
+    Hurt(*victim, from, isOwn ? damage * Harm::ShareOfMates(Harm::Kind::Blast) : damage, item, kBody);
 }
 
 void Match::Fall(Fighter& from, const UPDATE_SUICIDE&) {
@@ -292,9 +292,7 @@ const QivData::CostumeTable::Info* Match::ArmourOf(const Fighter& fighter, eEqui
     for (const int worn : fighter.kit.BID) {
         const auto* item = realm_.facts.items.GetItem(worn);
         const auto* costume = item ? realm_.facts.costumes.GetItem(item->LinkID) : nullptr;
-        if (costume && eEquipSlot{costume->EquipSlot} == slot &&
-            ItemFuncType{costume->FuncType} == ItemFuncType::ReduceDamageByShiled)
-            return costume;
+        if (costume && eEquipSlot{costume->EquipSlot} == slot && Harm::ShareOf(*costume) > 0) return costume;
     }
     return nullptr;
 }
@@ -304,20 +302,12 @@ bool Match::IsArmoured(const Fighter& fighter) const {
            ArmourOf(fighter, eEquipSlot::BOOT);
 }
 
-// A helmet guards the head, a vest the body and arms, boots the legs, until they are worn out.
-double Match::TakenByArmour(const Fighter& victim, int node, double damage) const {
-    const auto slot = node == kHead      ? eEquipSlot::HELMET
-                      : node <= kForeArm ? eEquipSlot::ARMOR
-                                         : eEquipSlot::BOOT;
-    const auto* armour = victim.armour > 0 ? ArmourOf(victim, slot) : nullptr;
-    return armour ? damage * std::clamp(armour->FuncValue, 0, 100) / 100 : 0;
-}
-
 // What he loses by it, after his armour has taken its part.
-int Match::Wound(Fighter& victim, int node, double damage) const {
-    const double taken = TakenByArmour(victim, node, damage);
-    victim.armour = std::max(victim.armour - static_cast<int>(taken * kWear), 0);
-    const int dealt = std::clamp(static_cast<int>(damage - taken), 0, victim.health);
+int Match::Wound(Fighter& victim, int node, double damage, Harm::Kind kind) const {
+    const Harm::Wound wound =
+        Harm::Through(ArmourOf(victim, Harm::GuardOf(node)), victim.armour, kind, damage);
+    victim.armour = wound.armour;
+    const int dealt = std::clamp(static_cast<int>(wound.damage), 0, victim.health);
     victim.health -= dealt;
     return dealt;
 }
@@ -326,7 +316,8 @@ void Match::Hurt(Fighter& victim, Fighter& attacker, double damage, int weapon, 
     if (damage <= 0 || !victim.isAlive || Now() < victim.safeUntil) return;
     if (const auto by = attacker.player->account.id; by != victim.lastAttacker)
         victim.attackerBefore = std::exchange(victim.lastAttacker, by);
-    const int dealt = Wound(victim, node, damage);
+    const auto* row = WeaponRow(weapon);
+    const int dealt = Wound(victim, node, damage, row ? Harm::KindOf(row->Class) : Harm::Kind::Blast);
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);

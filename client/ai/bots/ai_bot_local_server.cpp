@@ -6,6 +6,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/harm.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/game_mode.h"
 #include "client/match/qiv_scene_manager.h"
@@ -20,26 +21,11 @@
 using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using QivData::GameData;
+namespace Harm = QivData::Harm;
 
 namespace {
 
 std::int16_t Short(int number) { return static_cast<std::int16_t>(number); }
-
-// What a helmet, vest or boots take of a hit there.
-float TakenByArmour(const AIBotGame3rdPlayer& victim, int hitNode, float damage) {
-    if (victim.replicationData._ap <= 0) return 0;
-    const auto node = static_cast<eHitBoxType>(hitNode);
-    const eEquipSlot slot = node == eHitBoxType::Head      ? eEquipSlot::HELMET
-                            : node <= eHitBoxType::ForeArm ? eEquipSlot::ARMOR
-                                                           : eEquipSlot::BOOT;
-    const auto* costume = GameData::CostumeOf(GameMode::playerDatas()[victim.ukey].GetCostumeItemID(slot));
-    const bool shields = costume && costume->FuncType == static_cast<int>(ItemFuncType::ReduceDamageByShiled);
-    return shields ? damage * static_cast<float>(costume->FuncValue) / 100 : 0;
-}
-
-int Worn(const AIBotGame3rdPlayer& victim, float by) {
-    return std::max(0, victim.replicationData._ap - static_cast<int>(by * 2));
-}
 
 }  // namespace
 
@@ -92,22 +78,12 @@ AIBotLocalServer::Player AIBotLocalServer::PlayerOf(int charIndex) const {
 
 // ---- hits ----
 
-// Only what explodes can hurt one's own team, and that much less.
-bool AIBotLocalServer::CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const {
-    if (!weapon || !attacker || !victim || victim->IsDead || IsOver(_gameMode->phase)) return false;
-    const bool isBlast =
-        weapon->nWeaponClass == WEAPON_CLASS_THROWN || weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
-    return isBlast || !_gameMode->IsSameTeam(*attacker, *victim);
-}
-
 void AIBotLocalServer::HitCharacter(const Player& attacker, const Player& victim, int weaponIndex,
                                     int hitNode) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!CanHurt(weapon, attacker, victim)) return;
+    if (!weapon || !attacker || !victim) return;
     const float distance = glm::distance(attacker->GetPos(), victim->GetPos());
-    const float damage = WeaponButeManager::GetDamage(*weapon, distance, hitNode);
-    const float taken = TakenByArmour(*victim, hitNode, damage);
-    Damage(victim, attacker, damage - taken, weaponIndex, hitNode, Worn(*victim, taken));
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, hitNode), weaponIndex, hitNode);
 }
 
 void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int weaponIndex,
@@ -120,34 +96,34 @@ void AIBotLocalServer::HitKnife(const Game3rdPlayer& sender, int attackType, int
 
     const Player attacker = PlayerOf(sender.playerIndex), victim = PlayerOf(hitCharIndex);
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!CanHurt(weapon, attacker, victim)) return;
-    const float damage = WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode);
-    const float dealt = damage - TakenByArmour(*victim, hitNode, damage);
-    Damage(victim, attacker, dealt, weaponIndex, hitNode, Worn(*victim, dealt));  // a blade ruins armour
+    if (!weapon || !attacker || !victim) return;
+    Damage(victim, attacker, WeaponButeManager::GetKnifeDamage(*weapon, attackType, hitNode), weaponIndex,
+           hitNode);
 }
 
 void AIBotLocalServer::HitGrenade(const Player& attacker, const Player& victim, const glm::vec3& boomPos,
                                   int weaponIndex) {
-    constexpr float kOwnTeam = 0.2f;
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
-    if (!CanHurt(weapon, attacker, victim)) return;
     constexpr int kBody = static_cast<int>(eHitBoxType::Body);
-    const float damage =
-        WeaponButeManager::GetDamage(*weapon, glm::distance(boomPos, victim->GetPos()), kBody);
-    const bool own = _gameMode->IsSameTeam(*attacker, *victim);
-    Damage(victim, attacker, own ? damage * kOwnTeam : damage, weaponIndex, kBody,
-           victim->replicationData._ap);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponIndex);
+    if (!weapon || !attacker || !victim) return;
+    const float distance = glm::distance(boomPos, victim->GetPos());
+    Damage(victim, attacker, WeaponButeManager::GetDamage(*weapon, distance, kBody), weaponIndex, kBody);
 }
 
-void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, float damage, int weaponIndex,
-                              int hitNode, int armour) {
-    if (damage <= 0 || victim->IsSuperMode()) return;
+void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex,
+                              int hitNode) {
+    const auto kind = Harm::KindOf(WeaponButeManager::GetWeaponInfo(weaponIndex)->nWeaponClass);
+    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= Harm::ShareOfMates(kind);
+    if (damage <= 0 || victim->IsDead || victim->IsSuperMode() || IsOver(_gameMode->phase)) return;
     const Player& before = victim->LastAttacker;
     if (before && !_gameMode->IsSameTeam(*before, *victim))  // neither a mate nor he himself helps an enemy
         victim->SetAssistant(before);
     victim->LastAttacker = attacker;
     const int health = victim->replicationData._hp;
-    const int dealt = std::min(health, static_cast<int>(damage));
+    const int worn = GameMode::playerDatas()[victim->ukey].GetCostumeItemID(Harm::GuardOf(hitNode));
+    const Harm::Wound wound =
+        Harm::Through(GameData::CostumeOf(worn), victim->replicationData._ap, kind, damage);
+    const int dealt = std::min(health, static_cast<int>(wound.damage));
     SYNC_DAMAGE push;
     push.victimCharIndex = Short(victim->playerIndex);
     push.attackerIndex = Short(attacker->playerIndex);
@@ -155,7 +131,7 @@ void AIBotLocalServer::Damage(const Player& victim, const Player& attacker, floa
     push.hitNodeType = Short(hitNode);  // it is heard where he was hit
     push.health = Short(std::max(0, health - dealt));
     push.WID = weaponIndex;
-    push.AC = static_cast<std::uint8_t>(std::clamp(armour, 0, 255));
+    push.AC = static_cast<std::uint8_t>(std::clamp(wound.armour, 0, 255));
     Send(push);
     if (victim && attacker && victim->replicationData._hp <= 0) Die(victim, attacker, weaponIndex, hitNode);
 }
@@ -213,7 +189,7 @@ void AIBotLocalServer::Tell(const Game3rdPlayer& player, int type, int value) {
 void AIBotLocalServer::Count(const Player& victim, const Player& killer) {
     const auto tellScore = [this](const Player& player) {
         const ReplicationData& data = player->replicationData;
-        Tell(*player, Score, data._kill * 300 + data._assist * 100);
+        Tell(*player, Score, Harm::Score(data._kill, data._assist));
     };
     if (killer != victim && !_gameMode->IsSameTeam(*killer, *victim))  // a mate's death is no feat
         Tell(*killer, Kill, killer->replicationData._kill + 1);

@@ -66,10 +66,8 @@ private:
     void SendLater(double waitTime, std::string key, std::string json);
 
     Player PlayerOf(int charIndex) const;
-    bool CanHurt(const WEAPONINFO* weapon, const Player& attacker, const Player& victim) const;
     void HitCharacter(const Player& attacker, const Player& victim, int weaponIndex, int hitNode);
-    void Damage(const Player& victim, const Player& attacker, float damage, int weaponIndex, int hitNode,
-                int armour);
+    void Damage(const Player& victim, const Player& attacker, double damage, int weaponIndex, int hitNode);
     void Die(const Player& victim, const Player& attacker, int weaponIndex, int hitNode);
     void Count(const Player& victim, const Player& killer);
     void Tell(const Game3rdPlayer& player, int type, int value);

@@ -1,7 +1,6 @@
 #include "client/ai/zombieraid/abr_game_mode.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numeric>
 
 #include "client/ai/raid/raid_view.h"
@@ -261,9 +260,7 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
         const float distance = glm::length(way);
         if (distance > wi.fRange) continue;
         const Hit wall = CastRay(Expos, way, distance, World::now->layers.Mask({"WorldModel"}));
-        if (KeepsBlastOff(wall)) continue;
-        const float part = std::max(0.0f, 1 - distance * 0.01f * wi.fDamageFactorByDistance);
-        if (std::ceil(wi.fAmmoDamage * part) < 1) continue;
+        if (KeepsBlastOff(wall) || !BlastHurts(wi, distance)) continue;
         hurt.push_back(static_cast<std::int16_t>(uid));
         zombie->OnHit(wi.weaponItemID, attacker, eHitBoxType::Body, 0, -1);
     }

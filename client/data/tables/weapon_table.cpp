@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "client/data/tables/harm.h"
+
 namespace QivData::WeaponInfo {
 FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName, KillLogBundleName,
        SoundBundleName, KillLogIcon, HudIcon, Status_Damage, Status_Speed, Status_Recoil, Status_Accuracy,
@@ -61,7 +63,5 @@ double Info::StabRange(int blow) const {
     return NumberOf(blow == kHeavyBlow ? KnifeBigshotRange : KnifeNormalRange, 0, 0);
 }
 
-double Info::BlastAt(double distance) const {
-    return Range > 0 ? AmmoDamage * std::max(1 - distance / Range, 0.0) : 0;
-}
+double Info::BlastAt(double distance) const { return Harm::BlastAt(AmmoDamage, Range, distance); }
 }  // namespace QivData::WeaponInfo

@@ -1,8 +1,7 @@
 // Whom an explosion hurts.
 #pragma once
 
-#include <algorithm>
-
+#include "client/data/tables/harm.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/physics/casts.h"
 
@@ -15,6 +14,5 @@ inline bool KeepsBlastOff(const engine::Hit& hit) {
 
 // Whether any of its damage is left so far away.
 inline bool BlastHurts(const WEAPONINFO& weapon, float distance) {
-    const float part = std::max(0.0f, 1 - distance * 0.01f * weapon.fDamageFactorByDistance);
-    return part * weapon.fAmmoDamage >= 1;
+    return QivData::Harm::BlastAt(weapon.fAmmoDamage, weapon.fRange, distance) >= 1;
 }
