@@ -7,11 +7,12 @@ namespace host {
 
 namespace {
 
-constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
-constexpr double kHeard = 1.5;   // seconds that a line may be behind over which something has just come
-constexpr float kFastest = 20;   // units a second; falling has no limit
-constexpr double kFuse = 3;      // seconds from a throw to its bang …
-constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
+constexpr double kSlack = 0.85;   // of the time between shots: some characters shoot a little faster
+constexpr double kHeard = 1.5;    // seconds that a line may be behind over which something has just come
+constexpr float kFastest = 20;    // units a second; falling has no limit
+constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
+constexpr double kFuse = 3;       // seconds from a throw to its bang …
+constexpr double kLandsBy = 12;   // … and until nothing that was thrown or fired still flies
 constexpr float kLongestThrow = 120 + kReach, kLongestShot = 150;  // from where he was last heard of
 
 }  // namespace
@@ -32,15 +33,16 @@ double TimeToLoad(const Weapon& weapon) {
 // His client puts him there as soon as it hears of it.
 void Fighter::Put(const glm::vec3& there, double now) {
     place = start = there;
-    walked = started = now;
+    walked = started = arrives = now;
     way = 0;
     hasStrayed = false;
     trail = {{now, there}};
 }
 
-// What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
-// to wait: nobody stands still for ever because of a mistake.
-bool Fighter::Walk(const glm::vec3& to, double now) {
+// What a slow line holds back comes all at once, after nothing has come for as long. The others see one step
+// after the other, so that nobody is beside them and gone again in a moment. Who is refused only has to wait:
+// nobody stands still for ever because of a mistake.
+std::optional<double> Fighter::Walk(const glm::vec3& to, double now) {
     constexpr float kNear = 8;       // he has moved on since he was put there
     constexpr double kArrives = 20;  // later than that nobody leaps back to it
     const double passed = now - std::exchange(walked, now);
@@ -53,12 +55,14 @@ bool Fighter::Walk(const glm::vec3& to, double now) {
     const bool isThere = length <= way,
                isAtStart = now - started <= kArrives && glm::distance(to, start) <= kNear;
     hasStrayed = !isThere && !isAtStart;
-    if (hasStrayed) return false;
+    if (hasStrayed) return std::nullopt;
     way = isThere ? way - length : 0;
     place = to;
-    trail.emplace_back(now, to);
+    const double setsOut = std::max(arrives - kAtOnce, now);
+    arrives = std::min(std::max(arrives, now) + length / kFastest, now + kHeard);
+    trail.emplace_back(setsOut, to);
     while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
-    return true;
+    return setsOut - now;
 }
 
 // As near as they can have seen each other: whoever shoots aims at where the line shows somebody.
@@ -124,7 +128,8 @@ bool Fighter::Use(int item, const Weapon& weapon) {
     return true;
 }
 
-// Those that arrive together come out one after the other, as fast as the weapon shoots and is loaded.
+// Those that arrive together come out one after the other, as fast as the weapon shoots and is loaded, and
+// not before the others have seen him where he shoots.
 std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazine, double now) {
     Gun& gun = guns[item];
     const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
@@ -132,7 +137,7 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double wait = std::max(gun.again - now, 0.0);
+    const double wait = std::max({gun.again - now, arrives - kAtOnce - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
     gun.again = lastShot + PauseAfter(weapon);

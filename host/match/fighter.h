@@ -75,6 +75,7 @@ struct Fighter {
     double walked = 0;                               // … since then
     bool hasStrayed = false;                         // he says he is where he can't be …
     double strayed = 0;                              // … for so many seconds
+    double arrives = 0;                              // when the others can have seen him walk there
     double safeUntil = 0;                            // after he came back
     std::map<int, int> rounds;                       // left, by weapon …
     std::map<int, int> loaded;                       // … and how many of them are in its magazine
@@ -108,7 +109,8 @@ struct Fighter {
 
     // ---- where he is: all times are the host's, `now` is one of them ----
     void Put(const glm::vec3& place, double now);
-    bool Walk(const glm::vec3& place, double now);  // answers whether he can have got there
+    // The seconds until the others see it; none if he can't have got there.
+    std::optional<double> Walk(const glm::vec3& place, double now);
     float GapTo(const glm::vec3& from, double now) const;
     std::vector<glm::vec3> LastPlaces(double seconds, double now) const;
 

@@ -82,6 +82,14 @@ void Match::InThisRound(double seconds, const Fighter& who, std::function<void(F
     });
 }
 
+void Match::InThisLife(double seconds, Fighter& who, std::function<void(Fighter& still)> action) {
+    if (seconds <= 0) return action(who);
+    After(seconds, [this, index = who.index, since = who.started, action = std::move(action)] {
+        Fighter* const still = At(index);
+        if (still && still->isAlive && still->started == since) action(*still);
+    });
+}
+
 Fighter* Match::Find(const Player& player) const {
     for (const auto& fighter : fighters_)
         if (fighter->player == &player) return fighter.get();
@@ -291,18 +299,21 @@ bool Match::IsOnMap(const glm::vec3& place) const {
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     const glm::vec3 before = from.place;
-    if (!IsOnMap(notice.vPos) || !from.Walk(notice.vPos, Now())) return;
+    const auto wait = IsOnMap(notice.vPos) ? from.Walk(notice.vPos, Now()) : std::nullopt;
+    if (!wait) return;
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);
     const bool hasMoved = std::exchange(from.moves, moves) || from.place != before;
     const bool stops = hasMoved && !moves;  // that has to arrive: he may stay there
-    const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
-        push.vPos = notice.vPos;
-        push.vVel = notice.vVel;
-        push.rot = notice.rot;
-    };
-    Relay<SYNC_VELOCITY_ROTATION>(from, fill,
-                                  stops ? Connection::Weight::Kept : Connection::Weight::Fleeting);
+    InThisLife(*wait, from, [this, notice, stops](Fighter& mover) {
+        const auto fill = [&](SYNC_VELOCITY_ROTATION& push) {
+            push.vPos = notice.vPos;
+            push.vVel = notice.vVel;
+            push.rot = notice.rot;
+        };
+        Relay<SYNC_VELOCITY_ROTATION>(mover, fill,
+                                      stops ? Connection::Weight::Kept : Connection::Weight::Fleeting);
+    });
 }
 void Match::ChangePose(Fighter& from, const UPDATE_PLAYER_POS_STATE& notice) {
     from.pose = notice.state;

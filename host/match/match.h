@@ -137,6 +137,7 @@ protected:
     void After(double seconds, std::function<void()> action);  // not if the match is over by then
     void InThisRound(double seconds, std::function<void()> action);
     void InThisRound(double seconds, const Fighter& who, std::function<void(Fighter& still)> action);
+    void InThisLife(double seconds, Fighter& who, std::function<void(Fighter& still)> action);  // 0: at once
     Fighter* At(int index) const;
     int Living(int team) const;
 

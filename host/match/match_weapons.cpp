@@ -153,7 +153,10 @@ const Weapon* Match::Use(Fighter& from, int item) {
 
 void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
     const auto wait = from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, Now());
-    if (wait) *wait > 0 ? InThisRound(*wait, from, std::move(shoot)) : shoot(from);
+    if (wait)
+        InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
+            if (phase_ == Phase::Playing) shoot(still);
+        });
 }
 
 void Match::AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {

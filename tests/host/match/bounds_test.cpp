@@ -55,6 +55,7 @@ TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
 
     anna.game.late = 5;  // nothing has come for so long
     for (int i = 1; i <= 50; ++i) Go(anna, -5 - 1.6f * static_cast<float>(i), 0);
+    Wait(2);
     EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 50);
 }
 
@@ -67,6 +68,35 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     EXPECT_FALSE(moves(95)) << "she has stood there for seconds";
     for (int i = 0; i < 60; ++i, Wait(0.1)) moves(95);
     EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
+}
+
+// In one packet she comes to him from far away, shoots, and is back where nobody sees her.
+TEST_F(Bounds, NobodyIsHitFromWhereNobodyWasSeen) {
+    const auto isSeenAt = [&](int x) {
+        return SmallHost::Field(bruno.Last("SYNC_VELOCITY_ROTATION"), "x").starts_with(std::to_string(x));
+    };
+    for (const bool isBackBefore : {false, true}) {
+        Go(anna, -15, 0);
+        Wait(10);
+        bruno.Heard("");
+        anna.game.late = 5;
+        Go(anna, 3, 0);
+        if (isBackBefore) Go(anna, -15, 0);
+        Shoot(anna, 8);
+        if (!isBackBefore) Go(anna, -15, 0);
+        Wait(0.7);
+        EXPECT_TRUE(isSeenAt(3));
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 0);
+        Wait(1);
+        EXPECT_TRUE(isSeenAt(-15));
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
+    }
+    Wait(10);
+    Go(anna, 3, 0);
+    Shoot(anna, 8);
+    anna.Game("UPDATE_SUICIDE");  // as if he had been faster
+    Wait(3);
+    EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 0) << "the dead don't shoot";
 }
 
 TEST_F(Bounds, NobodyFiresTwoGunsAtOnceOrBlowsUpOneGrenadeEverywhere) {
@@ -129,6 +159,7 @@ TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
             Go(anna, place.x, place.y);
             ++arrived;
         }
+        Wait(2);
         EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), arrived) << "seed " << seed;
     }
 }

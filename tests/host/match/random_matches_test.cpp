@@ -299,7 +299,7 @@ struct RandomMatch {
         Go(one, one.Me().place + glm::vec3(random.Real(-2, 2), 0, random.Real(-2, 2)));
     }
     void Go(Client& one, glm::vec3 place) {  // a copy: it may be that of somebody who leaves
-        constexpr float kSpeed = 8, kStep = 0.5f;
+        constexpr float kSpeed = 8, kStep = 0.25f;
         for (;;) {
             glm::vec3& mine = one.Me().place;
             const glm::vec3 way = place - mine;
