@@ -134,15 +134,19 @@ void GameRoom::AI_FUNC_SYNC_GAME_START() {
     for (const auto& [slot, items] : slots)
         if (const auto item = mine.GetItemByEquipInfo(slot)) items.Remove(item->itemID);
 
+    // Both teams draw the same main weapons in the same order, also the player, who then takes his own: what he
+    // carries decides no match.
+    Items mainsOf[] = {mains, mains};
     const std::string& myKey = MyInfo::Instance().UKey;
     std::vector<Equipment> all;
     for (const std::string& key : _aiPlayers()) {
+        Items& ofTeam = mainsOf[sData().Get(key).TI == 1];
+        const int first = ofTeam.GetNextItem(), second = ofTeam.GetNextItem();
         if (key == myKey) continue;
         Equipment& bot = all.emplace_back();
         bot.UKey = key;
         bot.CID = characters.GetNextItem();
-        bot.BID.clear();
-        for (const auto& [slot, items] : slots) bot.BID.push_back(items.GetNextItem());
+        bot.BID = {first, second, pistols.GetNextItem(), knives.GetNextItem(), thrown.GetNextItem()};
     }
     Equipment& me = all.emplace_back();
     me.UKey = myKey;

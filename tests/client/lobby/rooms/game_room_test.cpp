@@ -227,6 +227,8 @@ TEST_F(Rooms, BotsFillTheTrainingRoom) {
     ASSERT_EQ(equipped.size(), 10u);
     EXPECT_EQ(equipped[0].BID.size(), 5u);
     EXPECT_NE(equipped[0].BID[0], equipped[1].BID[0]);
+    for (std::size_t foe = 1; foe < 5; ++foe)
+        EXPECT_EQ(equipped[foe].BID[0], equipped[foe + 4].BID[0]) << "one of his mates has the same";
     EXPECT_EQ(GameMode::playerDatas().at("botUkey_blue_0")._characterID, equipped[0].CID);
     GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);
     EXPECT_EQ(heard, Lines{"exit"});
