@@ -108,7 +108,9 @@ void NavAgent::Advance(float seconds) {
     const glm::vec3 before = position_;
     float way = 0;
     if (walks) {
-        const float pace = glm::length(glm::vec3(velocity.x, 0, velocity.z));
+        // What threw it aside is no speed of its own.
+        const float pace =
+            std::min(glm::length(OnLink() ? velocity : glm::vec3(velocity.x, 0, velocity.z)), speed);
         const float wanted = std::min(speed, std::sqrt(2 * acceleration * rest) + 0.01f);  // brakes in time
         const float change = acceleration * seconds;
         way = std::min((pace + std::clamp(wanted - pace, -change, change)) * seconds, rest);

@@ -69,12 +69,12 @@ void AIBotController::OnUpdate() {
         _curState = _nextState;
         EnterState();
     }
-    if (_curState == eAIBotState::Move && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
+    const bool climbs = _navAgent->OnLink() && _navAgent->crossesLinks;
+    if (_curState == eAIBotState::Move && !climbs && (_navAgent->RemainingDistance() <= 3 || IsHeldUp()))
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (!_navAgent->Enabled()) return;
     constexpr float kClimbs = 6;  // as fast as others
-    const bool climbs = _navAgent->OnLink();
     _navAgent->speed = climbs ? kClimbs : levelTable.RunMoveSpeed;
     gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
@@ -132,6 +132,7 @@ void AIBotController::LeaveState() {
 void AIBotController::EnterState() {
     const bool walks = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
     if (_navAgent->Enabled() != walks) _navAgent->SetEnabled(walks);
+    _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // who fights stays on his ground
     switch (_curState) {
         case eAIBotState::Idle:
             if (!curTargetPoint) curTargetPoint = StartOf(gamePlayer->team);

@@ -100,6 +100,24 @@ TEST(NavMesh, KnowsStairsSlopesAndTheNearestGround) {
     EXPECT_NEAR(edge.z, -9, 0.6f);
 }
 
+// Along the line between two pieces of the mesh, from one pillar to the next.
+TEST(NavMesh, NobodyIsThrownAsideOnStraightWays) {
+    Ground ground;
+    ground.Add({-30, -1, -30}, {30, 0, 30});
+    for (const glm::vec2 pillar : {glm::vec2(10.5f, -7.5f), {16, 12.5f}, {-6, -17.5f}})
+        ground.Add({pillar.x, 0, pillar.y}, {pillar.x + 5, 5, pillar.y + 5});
+    const auto mesh = ground.Build();
+    for (float stride = 0.05f; stride < 0.4f; stride += 0.01f) {
+        glm::vec3 at(10, 0.05f, -8.5f);
+        for (int step = 0; step < 10 / stride; ++step) {
+            const glm::vec3 before = at, way = glm::vec3(2, 0.05f, 2) - at;
+            at = mesh->Walk(at, at + way * (stride / glm::length(way)));
+            ASSERT_LT(glm::distance(at, before), stride + 0.01f) << before.x << " " << before.z;
+        }
+        EXPECT_TRUE(Near(at, {4, 0, -0.5f}, 0.5f)) << stride;
+    }
+}
+
 TEST(NavMesh, ReadsWhatItWroteAndNothingElse) {
     const std::string bytes = Halls()->Write();
     const NavPath path = NavMesh::Read(bytes)->FindPath({-20, 0, -10}, {-20, 0, 10});
@@ -145,6 +163,13 @@ TEST_F(Navigation, AgentsKnowTheirWayAtOnceAndWalkIt) {
     EXPECT_FALSE(agent->HasPath());
     EXPECT_FALSE(agent->Warp({500, 0, 0}));
     EXPECT_FALSE(agent->SetDestination({500, 0, 0}));
+}
+
+TEST_F(Navigation, AgentsThatWereThrownAsideWalkOnAsBefore) {
+    agent->SetDestination({20, 0, -10});
+    agent->velocity = {150, 0, 0};
+    stage.Advance(1);
+    EXPECT_TRUE(Near(At(), {-10, 0, -10}, 0.3f)) << At().x;
 }
 
 TEST_F(Navigation, AgentsThatArePushedBackFindTheirWayAgain) {
@@ -199,8 +224,8 @@ TEST_F(Navigation, LinksLeadWhereTheGroundDoesNot) {
     agent->Warp({0, 0, 10});
     agent->SetDestination(ledge);
     EXPECT_EQ(agent->NextLink(), link);
-    stage.Advance(5);
-    EXPECT_TRUE(Near(At(), ledge, 0.3f)) << "it walks over by itself";
+    stage.Advance(agent->RemainingDistance() / agent->speed + 0.3f);
+    EXPECT_TRUE(Near(At(), ledge, 0.3f)) << "it walks over by itself, as fast as on the ground";
     EXPECT_NEAR(At().y, 5, 0.2f);
 
     // One that crosses links in its own way waits there.
