@@ -65,8 +65,18 @@ void Walls::Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t n
     }
 }
 
+// Railings and other small things hold nobody up, and hide him neither.
+bool Walls::Hold(int map, const glm::vec3& place) const {
+    constexpr float kParts[] = {1, 2, 3};
+    const auto found = maps_.find(map);
+    return found != maps_.end() && std::ranges::all_of(At({&place, 1}, kParts), [&](const glm::vec3& part) {
+               return std::ranges::any_of(found->second,
+                                          [&](const Body& body) { return body.IsBetween(part, part); });
+           });
+}
+
 bool Walls::LetHit(int map, std::span<const glm::vec3> from, std::span<const glm::vec3> to) const {
-    constexpr float kEyes[] = {3.4f, 2.4f}, kBody[] = {2, 3.2f, 3.9f, 1.2f, 0.3f};
+    constexpr float kEyes[] = {3.5f, 2.4f}, kBody[] = {2, 3.2f, 4.3f, 1.2f, 0.3f};
     constexpr float kStep = 2, kTall = 6;
     const auto found = maps_.find(map);
     if (found == maps_.end() || from.empty()) return true;

@@ -25,6 +25,8 @@ public:
     // Whether somebody who stood at one of those places can have hit somebody who stood at one of the others.
     // Both may have gone a step since the last news of them, but not through a wall.
     bool LetHit(int map, std::span<const glm::vec3> from, std::span<const glm::vec3> to) const;
+    // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
+    bool Hold(int map, const glm::vec3& place) const;
 
 private:
     struct Body {

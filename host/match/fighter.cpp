@@ -74,13 +74,14 @@ float Fighter::GapTo(const glm::vec3& from, double now) const {
     return gap;
 }
 
-// Where he has been in the last seconds, the newest first, and nothing twice.
+// Where he has been in the last seconds, the newest first, and nothing twice. A jump shows him above things
+// that hide him otherwise.
 std::vector<glm::vec3> Fighter::LastPlaces(double seconds, double now) const {
-    constexpr float kApart = 2;
+    constexpr glm::vec3 kApart{2, 0.5f, 2};
     std::vector<glm::vec3> places{place};
     double left = now;  // each place for the next one
     for (auto at = trail.rbegin(); at != trail.rend() && left >= now - seconds; ++at) {
-        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
+        if (glm::length((at->second - places.back()) / kApart) > 1) places.push_back(at->second);
         left = at->first;
     }
     return places;

@@ -290,11 +290,12 @@ void Match::End(int winner) {
 
 // ---- what is passed on ----
 
-// Below the ground nobody could hit him, and he everybody.
+// Below the ground or in a container nobody could hit him, and he everybody.
 bool Match::IsOnMap(const glm::vec3& place) const {
     constexpr glm::vec3 kBelow{4, 1.5f, 4}, kAbove{4, 10, 4};  // he jumps onto things without ground
     const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
-    return !ground || ground->Holds(place, kBelow, kAbove);
+    return (!ground || ground->Holds(place, kBelow, kAbove)) &&
+           !realm_.facts.walls.Hold(room_.info.MI, place);
 }
 
 void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {

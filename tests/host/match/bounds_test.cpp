@@ -132,7 +132,7 @@ TEST_F(Bounds, AGrenadeHurtsNobodyBeforeItsFuseHasBurnt) {
 // Whatever his line does to what he sends: it is slow and uneven, stops for seconds, or breaks.
 TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
     constexpr double kSends = 0.1;           // seconds
-    constexpr float kRuns = 11, kWide = 40;  // units a second, with a knife in his hand, and about the map
+    constexpr float kRuns = 11, kWide = 40;  // units a second, with a knife in his hand, and beside the wall
     for (unsigned seed = 1; seed <= 12; ++seed) {
         std::minstd_rand random(seed);
         const auto draw = [&](double least, double most) {
@@ -140,7 +140,7 @@ TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
         };
         Wait(10);
         anna.game.late = 5;
-        Go(anna, 0, 0);
+        Go(anna, 0, -kWide);
         bruno.Heard("");
         const double start = timers->Now(), slowest = draw(0.05, 1);
         double heading = 0, free = 0, mended = 0;
@@ -156,7 +156,7 @@ TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
             free = std::max(free, now + draw(0.02, slowest));
             Wait(std::max(free - timers->Now(), 0.0));
             anna.game.Hear(timers->Now());
-            Go(anna, place.x, place.y);
+            Go(anna, place.x, place.y - kWide);
             ++arrived;
         }
         Wait(2);
@@ -187,6 +187,36 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << "with a knife, " << from;
     }
+}
+
+TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
+    for (const auto& [z, isFree] : {std::pair(28.9f, true), {30.05f, false}, {31.1f, true}}) {
+        Wait(2);
+        Go(anna, 0, z);
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION") == 1, isFree) << z;
+    }
+    Wait(2);
+    Go(anna, 0, 30, 6);
+    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1) << "she stands on it";
+}
+
+// Behind something higher than he is, one sees only his head, and only while he jumps.
+TEST_F(Bounds, WhoShowsHimselfByAJumpIsHit) {
+    const auto hits = [&] {
+        Shoot(anna, 8);
+        return bruno.Heard("SYNC_DAMAGE") == 1;
+    };
+    for (Person* each : {&anna, &bruno}) each->game.late = 5;
+    Wait(8);
+    Go(anna, 0, -60);
+    Go(bruno, 0, 33);
+    Wait(8);
+    EXPECT_FALSE(hits());
+    for (const float high : {0.9f, 1.9f, 1.2f, 0.0f}) {
+        Go(bruno, 0, 33, high);
+        Wait(0.1);
+    }
+    EXPECT_TRUE(hits());
 }
 
 // On her screen he still stands where he was.
