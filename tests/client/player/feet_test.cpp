@@ -177,3 +177,20 @@ TEST_F(Feet, TakeAStepAtOnceAndTheEyesFollow) {
     EXPECT_LT(eyes, 0.15f);
     EXPECT_NEAR(Cameras::Eye().y, At().y + Cameras::PV_STAND_POSITION.y, 0.01f);
 }
+
+TEST_F(Feet, JumpUnderARoofAndTheEyesStayBelowIt) {
+    constexpr float kRoof = 4.5f;
+    Box({0, kRoof + 0.5f, 0}, {20, 1, 20});
+    Put({0, kFloor, 0});
+    const auto camera = Player().Owner().Find("GameCamera")->Get<Camera>();
+    float highest = 0;  // of what is too near to be drawn
+    Jump();
+    for (int frame = 0; frame < rate; ++frame) {
+        Frame();
+        camera->Owner().SetRotation(FromAngles({-30, 0, 0}));  // he looks up
+        for (const float up : {0.0f, 1.0f})
+            highest = std::max(highest, camera->FromView({0.5f, up, camera->nearest}).y);
+    }
+    EXPECT_GT(highest, kRoof - 0.2f);
+    EXPECT_LT(highest, kRoof);
+}
