@@ -89,7 +89,12 @@ void PvPlayerViewer::SetCharacter(int _characterID) {
     const auto model = _parts->model = arms->Get<QivPVModelObject>();
     if (!model)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) { _parts->onKey(of, key); }};
+    model->_OnModelKeyFunc = {this, [this](QivModelObject& of, KeyType key) {
+                                  const bool flies = key == KeyType::ThrowGrenade;
+                                  const auto held = _parts->model ? _parts->model->_WeaponObj : nullptr;
+                                  if (flies && held) held->Hide();
+                                  _parts->onKey(of, key);
+                              }};
     model->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
     model->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
     Cameras::Instance().AttachPVModel(*arms);
@@ -178,6 +183,9 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
         if (row.state == PV_ANIM_STATE::IdleToReload) speed = ReloadSpeed();
         if (speed > 0) _parts->arms.SetPVAnimState(row.state, speed);
     }
+    // A throw or an empty launcher brings the next one when the arms have already moved for this frame.
+    const auto animator = _parts->model ? _parts->model->GetAnimator() : nullptr;
+    if (animationIndex == PV_ANIM_IDX_SELECT && animator && animator->Running()) animator->Advance(0);
 }
 
 void PvPlayerViewer::SetAnimatorSpeed(float speed) {

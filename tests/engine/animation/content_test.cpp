@@ -43,6 +43,23 @@ struct Figure {
     }
 };
 
+tools::Source ReadContent(const std::string& file) {
+    return tools::ParseSource(file, tools::ReadFile("content/" + file));
+}
+
+// With what a set of its own changes, as the packer lays it over them.
+std::shared_ptr<AnimationController> MovesOf(const std::string& controller, const std::string& set) {
+    tools::Source moves = ReadContent("animation/" + controller + ".json");
+    if (!set.empty()) {
+        tools::Source own = ReadContent("animation/" + set + ".json");
+        for (const auto& [pose, turns] : own["poses"].members) moves["poses"][pose] = turns;
+        for (tools::Source& clip : moves["clips"].items)
+            for (const tools::Source& other : own["clips"].items)
+                if (other.Text("name") == clip.Text("name")) clip = other;
+    }
+    return StateMachine::Read(moves.Json());
+}
+
 }  // namespace
 
 TEST(AnimationContent, WeaponsKeepTheirTimes) {
@@ -79,6 +96,42 @@ TEST(AnimationContent, WeaponsKeepTheirTimes) {
         for (std::size_t i = 0; i < heard.size(); ++i) {
             EXPECT_EQ(events[i].second, heard[i].second);
             EXPECT_NEAR(events[i].first - begin, heard[i].first, 0.021) << state;
+        }
+    }
+}
+
+// One's own hands: a weapon comes up from below and is in place once it is loaded. Beside a blade no other
+// hand rises.
+TEST(AnimationContent, HandsDontLeap) {
+    for (const char* kind : {"", "axe", "blade", "bolt", "drum", "heavy", "magnum", "marksman", "pair",
+                             "pistol", "pole", "rocket"}) {
+        SCOPED_TRACE(kind);
+        Figure arms(MovesOf("pv_basecontroller", *kind ? std::string("pv_moves_") + kind : ""));
+        const auto bones = Copy(tools::ReadSourceLayout("content", "parts/arms_bones").get(), arms.object);
+        arms.animator->Rebind();
+        arms.stage.Frames(1);
+        const auto weapon = bones->Find("weapon"), other = bones->Find("arm_l");
+        const Pose rest = weapon->Global();
+        const float low = other->Local().position.y;
+        const auto away = [&] { return glm::distance(weapon->Global().position, rest.position); };
+
+        arms.animator->Play("Equip");
+        arms.stage.Frames(1);
+        EXPECT_GT(away(), 0.25f);
+
+        if (low > -0.9f) {
+            arms.animator->Play("Reload");
+            for (arms.log->heard.clear(); arms.log->heard.empty();) arms.stage.Frames(1);
+            EXPECT_LT(away(), 0.1f);
+            EXPECT_GT(glm::dot(weapon->Global().Forward(), rest.Forward()), 0.98f);
+            continue;
+        }
+        for (const char* blow : {"Attack_A", "Attack_B", "Charge"}) {
+            arms.animator->Play(blow);
+            for (int i = 0; i < 60; ++i) {
+                arms.stage.Frames(1);
+                ASSERT_LT(other->Local().position.y, low + 0.1f) << blow;
+            }
         }
     }
 }
@@ -141,12 +194,9 @@ TEST(AnimationContent, AFigureAimsAhead) {
 
 // In the lobby it holds each weapon in its own way: no fist is around a blade or before a muzzle.
 TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
-    const auto read = [](const std::string& file) {
-        return tools::ParseSource(file, tools::ReadFile("content/" + file));
-    };
     const std::string usual = "gv_clips";
     const std::function<std::string(const std::string&)> movesOf = [&](const std::string& name) {
-        const tools::Source weapon = read("weapons/" + name + ".json");
+        const tools::Source weapon = ReadContent("weapons/" + name + ".json");
         const tools::Source* row = weapon.Find("row");
         const std::string own = row ? row->Text("GVManAnimController") : "", like = weapon.Text("like");
         return !own.empty() || like.empty() ? own : movesOf(like);
@@ -154,14 +204,11 @@ TEST(AnimationContent, AFigureAtRestKeepsItsHandsFromWhereWeaponsHurt) {
     int seen = 0;
     for (const auto& file : std::filesystem::directory_iterator("content/weapons")) {
         const std::string name = file.path().stem(), clips = movesOf(name);
-        const auto end = read("weapons/" + name + ".json")["model"]["gunfire"].Numbers();
+        const auto end = ReadContent("weapons/" + name + ".json")["model"]["gunfire"].Numbers();
         if (end.empty()) continue;
-        tools::Source moves = read("animation/gv_man_basecontroller.json");
-        if (clips.size() > usual.size()) {
-            tools::Source own = read("animation/gv_moves" + clips.substr(usual.size()) + ".json");
-            for (const auto& [pose, turns] : own["poses"].members) moves["poses"][pose] = turns;
-        }
-        Figure figure(StateMachine::Read(moves.Json()));
+        Figure figure(MovesOf("gv_man_basecontroller", clips.size() > usual.size()
+                                                           ? "gv_moves" + clips.substr(usual.size())
+                                                           : std::string()));
         const auto bones =
             Copy(tools::ReadSourceLayout("content", "parts/figure_bones").get(), figure.object);
         figure.animator->Rebind();
