@@ -10,6 +10,7 @@
 #include "client/hud/nhud_util.h"
 #include "client/player/game_player.h"
 #include "client/player/game_player_object.h"
+#include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/core/maths.h"
 #include "engine/scene/class_info.h"
@@ -105,8 +106,9 @@ void NHUDCrossHair::ReleaseCombate() {
 
 void NHUDCrossHair::OnUpdate() {
     const GamePlayer* me = hud::Me();
-    const WEAPONINFO* weapon = me ? me->CurWeaponInfo() : nullptr;
-    if (!weapon || !_TypeA) return;
+    const auto watched = hud::Watched();
+    const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
+    if (!me || !weapon || !_TypeA) return;
     if (std::exchange(privWeaponIndex, weapon->weaponItemID) != weapon->weaponItemID)
         _TypeA->SetCrossHairValue(0);
     const auto aim = NHUDUtil::instance();

@@ -242,7 +242,8 @@ void NHUDObserveMenu::OnFrame() {
 
 // Who watches has nothing to aim with.
 bool NHUDObserveMenu::NeedsPointer() const {
-    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV;
+    const bool reads = _helpPopup && _helpPopup->IsOpen();  // and clicks it away
+    const bool turns = _turnsByMouse && _currentObserveMode == CameraState::ObserveGV && !reads;
     return GameCameraManager::isObserverTeam() && !turns;
 }
 

@@ -305,8 +305,8 @@ void GameMode::OnKeyInputUpdate() { QivInputManager::OnUpdate(); }
 void GameMode::Update() {
     const auto delta = static_cast<float>(World::now->clock.delta);
     if (_gamePlayer) _gamePlayer->OnUpdate(delta);
-    GameCameraManager::Instance().Update();
-    Define::EffectManager().Update();
     for (const auto& [index, player] : std::map(_3rdPlayers))
         if (player) player->Update(delta);
+    GameCameraManager::Instance().Update();  // whom it follows stands where he is drawn
+    Define::EffectManager().Update();
 }

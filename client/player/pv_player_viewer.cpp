@@ -329,7 +329,7 @@ void PvPlayerViewer::SetZoom(const WEAPONINFO& weapon, int toZoomStep, int prevZ
         ResetCameraFov(weapon);
         PlaceModel(weapon.vModelPos, weapon.qModelRot, false);
         view.looksThroughScope(false);
-        if (!full) view.aims(true, weapon.weaponItemID);
+        view.aims(!full, weapon.weaponItemID);
     }
 }
 

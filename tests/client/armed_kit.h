@@ -19,9 +19,11 @@ struct Armed : Match {
                 if (const auto* rows = part.source.Find(table)) {
                     const auto& row = rows->items.at(0);
                     tables[table] += (tables[table].empty() ? "" : ",") + row.Json();
-                    if (row.Find("LinkID"))
-                        items[std::filesystem::path(part.file).stem().string()] =
-                            static_cast<int>(row.Number("ID"));
+                    if (!row.Find("LinkID")) continue;
+                    items[std::filesystem::path(part.file).stem().string()] =
+                        static_cast<int>(row.Number("ID"));
+                    tables[table] +=
+                        engine::Format(R"(,{"ID":{0},"LinkID":{0}})", static_cast<int>(row.Number("LinkID")));
                 }
         QivData::GameData::SetItemInfoTable("[" + tables["ItemInfoTable"] + "]");
         QivData::GameData::SetWeaponInfo("[" + tables["WeaponProperties"] + "]");

@@ -484,6 +484,42 @@ TEST_F(Joining, AScopeStaysWithTheSniper) {
     }
 }
 
+TEST_F(Joining, WhoWatchesAimsAsTheOtherOneDoes) {
+    Begin(ModeIndex_TeamDeath);
+    Player().SetCurWeapon(
+        Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MAIN_1, items.at("sniper"), 90, 30, 30));
+    auto& cameras = GameCameraManager::Instance();
+    cameras.SetPlayer(Mate, GameCameraManager::CameraState::ObservePV);
+    for (const auto& [gun, hasLines] : {std::pair("rifle", true), {"sniper", false}, {"pistol", true}}) {
+        cameras.OnChangeWeapon(Mate, items.at(gun));
+        Who(Mate)->ChangeWeapon(items.at(gun));
+        stage.Advance(0.3);
+        EXPECT_EQ(At("cross/dot")->Active() && At("cross/l")->Get<Sprite>()->alpha > 0, hasLines) << gun;
+    }
+}
+
+TEST_F(Joining, ARunnerWhoIsWatchedFromBehindDoesntTremble) {
+    Begin(ModeIndex_TeamDeath);
+    const auto runner = Who(Mate);
+    runner->CreateGvViewer();
+    GameCameraManager::Instance().SetPlayer(Mate, GameCameraManager::CameraState::ObserveGV);
+    for (int i = 0; i < 20; ++i) {
+        if (i % 5 == 0) runner->SetGoalPos({0, 0, 0.2f * static_cast<float>(i)}, {0, 0, 7});
+        stage.Frames(1, i % 3 == 0 ? 0.04 : 0.02);
+        mode->Update();
+        EXPECT_NEAR(glm::distance(GameCameraManager::Eye(), runner->GetEyePos()), 5, 1e-3);
+    }
+}
+
+TEST_F(Joining, AWatcherWhoseMouseTurnsTheCameraCanClickTheHelpAway) {
+    Watch();
+    for (const int key : std::initializer_list<int>{'y', keys::CapsLock})
+        stage.Key(key, true), stage.Frames(1);
+    EXPECT_FALSE(MatchView::Now().needsPointer());
+    At("watching/all/help")->SetActive(true);
+    EXPECT_TRUE(MatchView::Now().needsPointer());
+}
+
 TEST_F(Joining, WhoWatchesHearsTheShots) {
     Begin(ModeIndex_TeamDeath);
     const std::vector<std::int16_t> second(44100);
