@@ -58,6 +58,10 @@ constexpr std::array<PropInfomation, 10> kProps{{{"", 0, 1, hud::kWhite},
 float HeadingOf(const Game3rdPlayer& player) {  // his own body turns after his eyes
     return ToAngles(hud::IsMe(player.playerIndex) ? hud::Me()->cameraLookRotation : player.Gv_LookRot()).y;
 }
+bool IsFoe(const Game3rdPlayer& player) {  // of whoever is watched, whose eyes the map is for
+    const auto watched = hud::Watched();
+    return !watched || !hud::Mode()->IsSameTeam(*watched, player);
+}
 glm::vec2 Turn(const glm::vec2& place, float degrees) {
     return glm::vec2(AroundAxis({0, 0, 1}, degrees) * glm::vec3(place, 0));
 }
@@ -84,15 +88,13 @@ glm::vec2 NHUDMap::GetRaderTargetPos(const glm::vec3& place) const {
 NHUDMap::MinimapPropType NHUDMap::GetUserPropType(const Game3rdPlayer& player) {
     if (player.IsDead) return Dead;
     if (hud::IsWatched(player.playerIndex)) return Player;
-    if (const auto* me = hud::Me(); !me || !hud::Mode()->IsSameTeam(*me, player)) return Enemy;
+    if (IsFoe(player)) return Enemy;
     const BombGameMode* bomb = BombGameMode::Now();
     return bomb && bomb->c4HavePlayerIndex == player.playerIndex ? C4Player : Ally;
 }
 
-bool NHUDMap::IsSeen(const Game3rdPlayer& player, MinimapPropType type) {
-    const auto watched = hud::Watched();
-    const bool isFoe = type == Enemy || (watched && !hud::Mode()->IsSameTeam(*watched, player));
-    return player.isParticipate && (!isFoe || (player.isDiscoveredEnemy && !player.IsDead));
+bool NHUDMap::IsSeen(const Game3rdPlayer& player) {
+    return player.isParticipate && (!IsFoe(player) || (player.isDiscoveredEnemy && !player.IsDead));
 }
 
 void NHUDMap::OnUpdate() {
@@ -103,7 +105,7 @@ void NHUDMap::OnUpdate() {
         const auto type = GetUserPropType(*player);
         const bool looks = type == Player || type == Ally || type == Enemy;  // the others stand upright
         const float turn = looks ? -HeadingOf(*player) : -Turned();
-        if (IsSeen(*player, type)) Put(next++, type, player->GetPos(), turn);
+        if (IsSeen(*player)) Put(next++, type, player->GetPos(), turn);
     }
     PutBomb(next);
     PutRaid(next);

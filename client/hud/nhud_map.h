@@ -64,7 +64,7 @@ protected:
 
     glm::vec2 GetRaderTargetPos(const glm::vec3& place) const;  // on the picture, from its middle
     static MinimapPropType GetUserPropType(const Game3rdPlayer& player);
-    static bool IsSeen(const Game3rdPlayer& player, MinimapPropType type);
+    static bool IsSeen(const Game3rdPlayer& player);
 
     float _miniMapScale = 1;
     bool _isActive = false;  // there is a map to show

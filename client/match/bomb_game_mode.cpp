@@ -76,9 +76,9 @@ void BombGameMode::ExitWorld() {
 // Whoever sees the ticking bomb first tells the others where it is.
 void BombGameMode::Update() {
     GameMode::Update();
-    if (_isSendFindOutC4 || IsReceiveFindOutC4 || !_gamePlayer || _gamePlayer->GetDeadState()) return;
+    if (IsReceiveFindOutC4 || !_gamePlayer || _gamePlayer->GetDeadState()) return;
     if (!dropedC4 || !dropedC4->IsPlanted() || !dropedC4->IsVisible()) return;
-    _isSendFindOutC4 = IsReceiveFindOutC4 = true;
+    IsReceiveFindOutC4 = true;
     const Pose& pose = dropedC4->Owner().Global();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToAngles(pose.rotation));
 }
@@ -236,6 +236,7 @@ void BombGameMode::OnRecevieSetGameReplicationInfo(int type, int value1, int val
 void BombGameMode::ForgetBomb() {
     if (dropedC4) dropedC4->Hide();
     _curBombSite = BOBMSITE_NONE;
+    IsReceiveFindOutC4 = false;
     if (const auto music = std::exchange(_c4PlacedBGM, nullptr)) music->_audioSource->Stop();
 }
 
@@ -249,13 +250,6 @@ void BombGameMode::OnDefuseC4() {
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
     OnGetC4(QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI);
-}
-
-void BombGameMode::OnRecevieSetRoundStart() {
-    GameMode::OnRecevieSetRoundStart();
-    _curBombSite = BOBMSITE_NONE;
-    MatchView::Now().bombQuiet();
-    _isSendFindOutC4 = IsReceiveFindOutC4 = false;
 }
 
 void BombGameMode::OnRoundEnd(int winTeam, bool exploded, int attackTeam) {

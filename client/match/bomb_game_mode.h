@@ -43,7 +43,6 @@ public:
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float superModeTime) override;
     glm::vec3 GetLookPosOnSpawn(int team, int index) const override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
-    void OnRecevieSetRoundStart() override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
     void GoOn(const QivServerCommon::GameProtocol::GameSnapshotInfo& match) override;
     void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
@@ -78,7 +77,6 @@ private:
     void ObserveAfterDeath(const Player& killer) override;
 
     engine::Ref<SoundObject> _c4PlacedBGM;
-    double _explodes = 0;  // on the real-time clock
-    bool _isSendFindOutC4 = false;
+    double _explodes = 0;                   // on the real-time clock
     std::unique_ptr<BombState> _bombState;  // for one who comes late: what he is shown once he is in
 };

@@ -506,10 +506,11 @@ void GameMode::OnRecevieSetDamage(int victim, int attacker, int /*damage*/, int 
     const bool isLocal = IsLocal(victim);
     if (hit && std::exchange(hit->ShootedPlayer, attacker) != attacker)
         PlayVoiceSound(attacker, PlayerVoiceType::LocateEnemy);
-    if (hit && from) {
-        if (isLocal)
+    const Player watched = Get3rdPlayer(cameras.currentPlayer);  // the map is for his eyes
+    if (hit && from && watched) {
+        if (hit == watched)
             from->WaitSetIsDiscoveredEnemy();
-        else if (_gamePlayer && IsSameTeam(*_gamePlayer, *from))
+        else if (IsSameTeam(*watched, *from))
             hit->WaitSetIsDiscoveredEnemy();
     }
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);

@@ -213,6 +213,7 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     LastRecvSpawnTime = World::now->clock.game;
     IsDead = false;
     isParticipate = true;
+    isDiscoveredEnemy = false;  // where he fell
     curZoomStep = prevZoomStep = 0;
     Set_Gv_EnableLookIK(true);
     if (gv_Viewer && gv_Viewer->gv_CharacterModel) gv_Viewer->gv_CharacterModel->RebindAnimator();  // he lay

@@ -67,6 +67,21 @@ void GiveTwoRevivalCoins() {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Revival_coin), 2);
 }
 
+void HaveAMap() {
+    const auto map = Create("map")->Add<MinimapPlane>();
+    map->texture = std::make_shared<Texture>(glm::ivec2(8, 8));
+    map->size = {100, 100};
+    for (const char* site : {"BombSite1", "BombSite2"}) Create(site);
+}
+std::map<std::string, int> Marks() {  // how many of each
+    World::now->Frame(World::now->clock.real + 0.1);
+    std::map<std::string, int> icons;
+    for (const auto& mark : NHUDManager::Find<NHUDMinimap>()->Owner().GetAllBelow<NHUDMinimapProps>())
+        if (mark->Owner().Active())
+            ++icons[mark->Icon->name + (mark->Icon->colour == hud::kRed ? ", red" : "")];
+    return icons;
+}
+
 }  // namespace
 
 TEST_F(Match, TellsTimeScoresAndWhoLives) {
@@ -877,27 +892,53 @@ TEST_F(Match, NothingLiesOverAnObserversLists) {
 }
 
 TEST_F(Match, TheMapShowsAWatcherAllOfTheBomb) {
-    const auto map = Create("map")->Add<MinimapPlane>();
-    map->texture = std::make_shared<Texture>(glm::ivec2(8, 8));
-    map->size = {100, 100};
-    for (const char* site : {"BombSite1", "BombSite2"}) Create(site);
+    HaveAMap();
     Begin(ModeIndex_BombMatch, 2);
     const auto bomb = BombGameMode::Now();
     bomb->dropedC4 = Create("C4")->Add<C4Script>();
     bomb->dropedC4->Init();
-    const auto shown = [&] {
-        stage.Frames(2);
-        std::set<std::string> icons;
-        for (const auto& mark : Hud<NHUDMinimap>()->Owner().GetAllBelow<NHUDMinimapProps>())
-            if (mark->Owner().Active()) icons.insert(mark->Icon->name);
-        return icons;
-    };
-    const std::set<std::string> all{"blasting_A", "blasting_B", "icon_c4"};
+    const std::map<std::string, int> all{{"blasting_A", 1}, {"blasting_B", 1}, {"icon_c4, red", 1}};
     Push("SYNC_DROP_C4_POS", R"({"CI":0,"Pos":{"vP":{"x":0,"y":1,"z":0}}})");
-    EXPECT_EQ(shown(), all);
+    EXPECT_EQ(Marks(), all);
     Push("SYNC_FINISH_SETUP_C4", R"({"CI":0,"SI":2,"bombTime":40,"Pos":{"x":5,"y":1,"z":7}})");
     Push("SYNC_FIND_OUT_C4", "{}");
-    EXPECT_EQ(shown(), all);
+    EXPECT_EQ(Marks(), all);
+}
+
+TEST_F(Match, TheMapShowsBothSitesAgainOnceARoundIsOver) {
+    HaveAMap();
+    Begin(ModeIndex_BombMatch, 1);
+    const auto sites = [] { return Marks()["blasting_A"] + Marks()["blasting_B"]; };
+    EXPECT_EQ(sites(), 2);
+    Push("SYNC_FINISH_SETUP_C4", R"({"SI":2,"bombTime":40})");
+    Push("SYNC_FIND_OUT_C4", "{}");
+    EXPECT_EQ(sites(), 0);
+    Push("SYNC_ROUND_END", R"({"winTeam":0,"teamAScore":1})");
+    EXPECT_EQ(sites(), 2);
+}
+
+TEST_F(Match, TheMapShowsWhatTheWatchedPlayerKnows) {
+    HaveAMap();
+    for (const int myTeam : {0, 2}) {
+        SCOPED_TRACE(myTeam);
+        Begin(ModeIndex_TeamDeath, myTeam);
+        using Seen = std::map<std::string, int>;
+        const Seen mates{{"icon_updown", 1}, {"ping_icon", 1}},
+            found{{"icon_updown", 1}, {"ping_icon", 1}, {"ping_icon, red", 1}};
+        const auto shoot = [&](int victim, int attacker) {
+            Push("SYNC_DAMAGE",
+                 Format(R"({"victimCharIndex":{0},"attackerIndex":{1},"health":50})", victim, attacker));
+        };
+        GameCameraManager::Instance().currentPlayer = Me;
+        EXPECT_EQ(Marks(), mates);
+        shoot(Foe, Mate);
+        EXPECT_EQ(Marks(), found);
+        Who(Foe)->OnRespawn({5, 0, 5}, {1, 0, 0, 0});
+        EXPECT_EQ(Marks(), mates) << "nobody has seen him come back";
+        shoot(Me, Foe2);
+        EXPECT_EQ(Marks(), found);
+        DestroyNow(&NHUDManager::instance()->Owner());
+    }
 }
 
 TEST_F(Match, TheDeadReadNoNameOfTheMateWhoseEyesTheyUse) {
