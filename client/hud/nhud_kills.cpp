@@ -83,7 +83,8 @@ void NHUDKillMarkShower::AddPacketListner() {
 void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponIndex, int hitNode) {
     const auto victim = hud::Player(_dieIndex), killer = hud::Player(_killIndex);
     if (KillerWeaponIndex == ItemManager::GetFixedItemID(eFixedItem::C4) || !victim || !killer) return;
-    if (!hud::IsMe(_killIndex) && !_hadFirstKill && victim != killer) {
+    const bool isFeat = !hud::Mode()->IsSameTeam(*killer, *victim);  // a mate's death is none, nor one's own
+    if (!hud::IsMe(_killIndex) && !_hadFirstKill && isFeat) {
         ++killer->killCombo;
         if (SharesFirstKill(*killer)) FirstKillOf(*killer, victim->strUserName);
     }
@@ -91,7 +92,7 @@ void NHUDKillMarkShower::OnKill(int _dieIndex, int _killIndex, int KillerWeaponI
         victim->killCombo = 0;
         return;
     }
-    if (!hud::IsMe(_killIndex)) return;
+    if (!hud::IsMe(_killIndex) || !isFeat) return;
     const int count = std::min(++killer->killCombo, static_cast<int>(KillMark_kill_7));
     const bool isHead = hitNode == static_cast<int>(eHitBoxType::Head);
     DropOwnMarks();

@@ -7,8 +7,10 @@
 #include "client/hud/nhud_match.h"
 #include "client/hud/nhud_match_info.h"
 #include "client/hud/nhud_progress_bar.h"
+#include "client/hud/nhud_raid.h"
 #include "client/hud/nhud_respawn.h"
 #include "client/hud/nhud_round_start.h"
+#include "client/hud/nhud_tab_board.h"
 #include "client/match/team_modes.h"
 #include "client/net/protocol/round_protocol.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -43,7 +45,8 @@ void NHUDRoundResult::SetResult(int winTeam) {
     player->Play();
 }
 
-// Nobody comes back, is waited for or works any more, and no bomb ticks on.
+// Nobody comes back, is waited for or works any more, and no bomb ticks on. Who reads the scores or writes
+// goes on.
 void NHUDRoundResult::ClearTheMiddle() {
     const Ref<NHUDBase> others[] = {NHUDManager::Find<NHUDRespawn>(), NHUDManager::Find<NHUDRoundStart>(),
                                     NHUDManager::Find<NHUDMatchInfo>(), NHUDManager::Find<NHUDProgressBar>(),
@@ -51,7 +54,9 @@ void NHUDRoundResult::ClearTheMiddle() {
     for (const auto& other : others)
         if (other) other->Hide();
     const auto front = NHUDManager::instance()->Front();
-    if (front && front->kind != NHUDWindow::Kind::Writing) front->Close();
+    const bool isRead =
+        front == NHUDManager::Find<NHUDTabBoard>() || front == NHUDManager::Find<NHUDZombieTabBoard>();
+    if (front && !isRead && front->kind != NHUDWindow::Kind::Writing) front->Close();
 }
 
 // For one who has only watched.

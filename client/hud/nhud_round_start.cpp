@@ -18,8 +18,8 @@ using namespace engine;
 using namespace QivServerCommon::GameProtocol;
 using hud::Now, hud::Switch, hud::Write;
 
-FIELDS(NHUDRoundStart, NHUDBase, Filter, ModeGoalPanel, ModeGoalInfoTweenAlpha, ModeIcon, ModeGoalDescription,
-       CountDownText, WaitMessage, CountDownScaleTween)
+FIELDS(NHUDRoundStart, NHUDBase, Filter, ModeGoalPanel, ModeIcon, ModeGoalDescription, CountDownText,
+       WaitMessage, CountDownScaleTween)
 REGISTER_COMPONENT(NHUDRoundStart)
 
 void NHUDRoundStart::OnInit() {
@@ -73,26 +73,19 @@ void NHUDRoundStart::ShowGoal() {
     const bool attacks = bomb && watched->team == bomb->currentAttackTeam;
     if (ModeIcon) ModeIcon->name = !bomb ? "icon_skull" : attacks ? "hud_C4" : "btn_boomcut";
     Write(ModeGoalDescription, UILabelEx::GetString(!bomb ? kLastOnes : attacks ? kAttackers : kDefenders));
-    if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Stop(), ModeGoalInfoTweenAlpha->SetValue(1);
     Switch(ModeGoalPanel, true);
 }
 
 // Goal and numbers come after what is said of the round before.
 Routine NHUDRoundStart::RoundStart(float waitTime) {
     constexpr int kNumbers = 3;
-    const double begins = Now() + waitTime;
-    const float fades = ModeGoalInfoTweenAlpha ? ModeGoalInfoTweenAlpha->duration : 0;
+    const double begins = Now() + waitTime, counts = begins - kNumbers;
     const auto before = NHUDManager::Find<NHUDMatchInfo>();
     Switch(CountDownText, false);
-    co_await Until([before, until = begins - kNumbers - fades] {
-        return !before || !before->IsShown() || Now() >= until;
-    });
-    ShowGoal();
-    co_await hud::RealTime(begins - kNumbers - fades);
-    if (ModeGoalInfoTweenAlpha) ModeGoalInfoTweenAlpha->Restart();
-    co_await hud::RealTime(begins - kNumbers);
+    co_await Until([before, counts] { return !before || !before->IsShown() || Now() >= counts; });
     if (before) before->Hide();
-    Switch(ModeGoalPanel, false);
+    ShowGoal();
+    co_await hud::RealTime(counts);
     Switch(CountDownText, true);
     for (int n = kNumbers; n > 0; --n) {
         if (Now() >= begins - n + 1) continue;  // he has come later than that

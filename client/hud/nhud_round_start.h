@@ -4,7 +4,6 @@
 #include "client/hud/nhud_base.h"
 
 namespace engine {
-class AlphaTween;
 class Label;
 class ScaleTween;
 class Sprite;
@@ -14,7 +13,6 @@ class Widget;
 class NHUDRoundStart : public NHUDBase {
 public:
     engine::Ref<engine::Widget> Filter, ModeGoalPanel;
-    engine::Ref<engine::AlphaTween> ModeGoalInfoTweenAlpha;  // of the panel
     engine::Ref<engine::Sprite> ModeIcon;
     engine::Ref<engine::Label> ModeGoalDescription, CountDownText, WaitMessage;
     engine::Ref<engine::ScaleTween> CountDownScaleTween;

@@ -136,16 +136,20 @@ TEST_F(Match, BothTeamsAreToldTheSameWhenTheyChangeSides) {
     }
 }
 
-TEST_F(Match, TheGoalOfANewSideStaysUntilTheCount) {
+TEST_F(Match, TheGoalOfANewSideStaysBesideTheCount) {
     Begin(ModeIndex_BombMatch);
     const auto start = Hud<NHUDRoundStart>();
     const auto goal = At("start/all/goal");
     for (const bool isNewSide : {true, false, true}) {
         start->IsFirstRoundByRule = isNewSide;
         start->OnRoundStartReady(5);
-        stage.Advance(1.5);
-        EXPECT_EQ(goal->Active() && goal->Get<Widget>()->alpha == 1, isNewSide);
-        stage.Advance(4);
+        for (const double seconds : {1.5, 2.0}) {
+            stage.Advance(seconds);
+            EXPECT_EQ(goal->Active(), isNewSide);
+        }
+        EXPECT_TRUE(At("start/all/count")->Active());
+        stage.Advance(2);
+        EXPECT_FALSE(goal->Active());
     }
 }
 
@@ -172,6 +176,8 @@ TEST_F(Match, TheScoresCanBeReadBetweenRounds) {
     };
     mode->OnRecevieSetRoundEnd();
     EXPECT_TRUE(tab(true));
+    Push("SYNC_GAME_END", "{}");
+    EXPECT_TRUE(At("table/board")->Active()) << "he reads them as the match ends";
     EXPECT_FALSE(tab(false));
 }
 
@@ -232,6 +238,8 @@ TEST_F(Match, KillsAreMarkedTheNewestFirst) {
     Begin(ModeIndex_TeamDeath);
     Kill(Me, Foe, kBody);
     EXPECT_EQ(Medal(), "") << "the others' first kill is none of his";
+    Kill(Mate, Me, kBody);
+    EXPECT_EQ(Medal(), "") << "nor is it a feat to hit a mate";
     Kill(Foe, Me, kHead);
     EXPECT_EQ(Medal(), "First_Kill");
     stage.Advance(1);
