@@ -87,7 +87,7 @@ void C4Script::SetInfo(eLightColor type, const glm::vec3& pos) {
 void C4Script::Setup(const glm::vec3& pos) {
     SetInfo(eLightColor::red, pos);
     _c4State = C4State::Placed;
-    SetTrigger(false, kReach);  // whoever looks at it can defuse it
+    SetTrigger(true, kReach);  // whoever looks at it can defuse it
     SetLayer("C4");
     _diffuserCount = 0;
 }

@@ -1,6 +1,6 @@
 // What the server tells of the bomb, and what comes of it.
 #include "client/match/bomb_game_mode.h"
-#include "engine/physics/collider.h"
+#include "engine/physics/casts.h"
 #include "tests/client/match_kit.h"
 
 using namespace engine;
@@ -35,6 +35,7 @@ TEST_F(BombMatch, IsPlantedDefusedAndChangesSides) {
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_B);
     EXPECT_TRUE(mode->DroppedC4ActiveSelf());
     EXPECT_EQ(At(), glm::vec3(5, 1, 7));
+    EXPECT_FALSE(CastRay({5, 9, 7}, {0, -1, 0}, 7.5f)) << "what is thrown there falls to the ground";
     Push("SYNC_FINISH_DEFUSE_C4", "{}");
     EXPECT_EQ(mode->CurrentBombSite(), BOBMSITE_NONE);
     EXPECT_FALSE(mode->DroppedC4ActiveSelf());
