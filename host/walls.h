@@ -28,6 +28,9 @@ public:
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
     bool Hold(int map, const glm::vec3& place) const;
 
+    // Whether a blast on the ground reaches the head or chest of somebody who stands there.
+    bool LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet) const;
+
 private:
     struct Body {
         glm::vec3 middle, half;

@@ -135,16 +135,18 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     EndIn(kBombTicks, [this] { Explode(); });
 }
 
-// The round is decided by then: whoever falls changes nothing of that.
+// The round is decided by then: whoever falls changes nothing of that, and who has won doesn't fall.
 void BombMatch::Explode() {
     constexpr double kInTheMiddle = 250, kReaches = 50;
-    EndRound(attackers_, 1);
+    const int winner = attackers_;  // they may change sides now
+    EndRound(winner, 1);
     isPlanted_ = false;
-    for (const auto& fighter : fighters_) {
-        const double away = glm::distance(*bombPlace_, fighter->place);
-        if (fighter->isAlive && away < kReaches)
-            Hurt(*fighter, *fighter, kInTheMiddle * (1 - away / kReaches), GameDefine::C4_ITEM_CODE, kBody);
-    }
+    for (const auto& fighter : fighters_)
+        if (fighter->team != winner &&
+            realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place))
+            Hurt(*fighter, *fighter,
+                 QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->place)),
+                 GameDefine::C4_ITEM_CODE, kBody);
 }
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {
