@@ -32,6 +32,16 @@ bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) {
 }
 constexpr glm::vec3 kAhead{0, 0, 1};
 
+LayerMask InTheWay() { return World::now->layers.Mask({"WorldModel", "GVModel"}); }
+
+// Whoever stands with his nose at something has the muzzle in it, or behind it.
+bool HasRoom(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target) {
+    constexpr float kRoom = 0.5f;
+    const glm::vec3 way = muzzle - eye;
+    return glm::dot(target - muzzle, Normalised(target - eye)) > kRoom &&
+           !CastRay(eye, way, glm::length(way), InTheWay());
+}
+
 }  // namespace
 
 glm::quat GamePlayer::AimRotation(float recoil) const {
@@ -302,8 +312,7 @@ Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, 
 
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
-    constexpr float kForce = 9000, kAhead5 = 5;
-    const glm::vec3 start = Cameras::Eye() + GetMoveOffSet() * kAhead5;
+    constexpr float kForce = 9000;
     const glm::quat look = Cameras::Look();
     const float pitch = ToAngles(look).x;  // 0 to 360, down first
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;
@@ -314,7 +323,7 @@ void GamePlayer::ThrowGrenade() {
     Define::SoundMgr().PlaySound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01",
                                  nullptr, false);
 
-    SendThrowGrenade(_curWeapon->weaponItemID, start, force);
+    SendThrowGrenade(_curWeapon->weaponItemID, Cameras::Eye(), force);
     SendSyncGVAnimType(GVSync_GrenadeThrow);
     _curWeapon->ProcFire();
     if (!_curWeapon->ProcReload()) weaponSlotMgr()->SetEnable(false);
@@ -332,10 +341,11 @@ void GamePlayer::CheckGrenadeAmmo() {
 void GamePlayer::ShootLauncher() {
     constexpr float kFar = 3000;
     const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
-    const Hit hit = CastRay(eye, aim, kFar, World::now->layers.Mask({"WorldModel", "GVModel"}));
+    const Hit hit = CastRay(eye, aim, kFar, InTheWay());
     const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
-    const glm::vec3 start =
+    const glm::vec3 muzzle =
         Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
+    const glm::vec3 start = HasRoom(eye, muzzle, target) ? muzzle : eye;
     SendFireRoket(_curWeapon->weaponItemID, start, target);
     QivRoketObject::Launch(_curWeapon->weaponItemID, m_nPlayerIndex, start, target);
 }

@@ -784,6 +784,30 @@ TEST_F(Triggers, AGrenadeThatFliesIsInNoHand) {
     EXPECT_FALSE(throwOne(0)->enable);
 }
 
+// Neither the muzzle, which is under a board here, nor his own step takes it through a wall.
+TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    struct Hands : GamePlayer {
+        using GamePlayer::ShootLauncher;
+        using GamePlayer::ThrowGrenade;
+    };
+    const auto board = Create("board");
+    board->layer = World::now->layers.Number("WorldModel");
+    board->SetPosition({0, 1, 0});
+    board->Add<BoxCollider>()->size = {3, 0.1f, 3};
+    Player().GetPlayerObject()->Owner().SetPosition({0, 0, 0.5f});  // in one long frame
+    Hold("rocket");
+    (Player().*(&Hands::ShootLauncher))();
+    Hold("frag");
+    (Player().*(&Hands::ThrowGrenade))();
+    const std::string eye = engine::ToJson(QivServerCommon::BaseProtocol::float3(GameCameraManager::Eye()));
+    for (const std::string& start : {"\"SP\":" + eye, "\"shotPos\":" + eye})
+        EXPECT_TRUE(std::ranges::any_of(servers.sent, [&](const auto& one) {
+            return one.text.find(start) != std::string::npos;
+        })) << start;
+}
+
 TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
     Connect();
     Begin(ModeIndex_TeamDeath);
