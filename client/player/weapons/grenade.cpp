@@ -137,10 +137,13 @@ void Grenade::CheckBoom(const glm::vec3& place) {
 }
 
 bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const {
-    const auto body = player.GetGvHitBox(eHitBoxType::Body);
+    const auto at = [&](eHitBoxType part, const glm::vec3& otherwise) {
+        const auto box = player.GetGvHitBox(part);
+        return box ? box->Owner().Global().position : otherwise;
+    };
     const LayerMask inTheWay = World::now->layers.Mask({"WorldModel", "Default"});
-    for (const glm::vec3& target :
-         {player.GetEyePos(), body ? body->Owner().Global().position : player.GetPos()})
+    for (const glm::vec3& target : {at(eHitBoxType::Head, player.GetEyePos()),  // lower, if he ducks
+                                    at(eHitBoxType::Body, player.GetPos())})
         if (!KeepsBlastOff(CastRay(place, target - place, glm::distance(place, target), inTheWay)))
             return true;
     return false;

@@ -83,8 +83,10 @@ void QivRoketObject::Fire(const glm::vec3& firePos, const glm::vec3& dir, const 
     }(this));
 }
 
-// It looks as far ahead as two frames take it.
+// It looks as far ahead as two frames take it, and bursts a little before what it meets: from within a wall,
+// it would hurt whoever stands behind it.
 Routine QivRoketObject::Fly(float gravity) {
+    constexpr float kBefore = 0.05f;
     for (; shooter; co_await NextFrame()) {
         const float frame = static_cast<float>(World::now->clock.delta);
         _moveDir.y -= gravity * frame;
@@ -95,7 +97,7 @@ Routine QivRoketObject::Fly(float gravity) {
             CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2, {obstacles, Triggers::Hit});
         const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
         if (hit && (!part || part->ParentCharacterIndex != shooter->playerIndex))
-            co_return CompulsionExplosion(hit.point);
+            co_return CompulsionExplosion(hit.point - Normalised(_moveDir) * std::min(kBefore, hit.distance));
         Owner().SetPosition(place + _moveDir * frame);
     }
     DoExplosion();
