@@ -10,6 +10,7 @@
 #include "client/player/weapons/blast.h"
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/effects/effect_manager.h"
+#include "client/world/map/breakables.h"
 #include "client/world/models/qiv_gv_grenade_object.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"
@@ -120,6 +121,7 @@ Routine Grenade::WarnOfIt() {
 }
 
 void Grenade::CheckBoom(const glm::vec3& place) {
+    QivBreakableObject::BlowAt(*_WeaponInfo, place);
     if (Mode().HasMonsters()) {
         if (!Mode().CheckAIBomb(m_nThrowIndex, *_WeaponInfo, place).empty()) MatchView::Now().hits(false);
         return;

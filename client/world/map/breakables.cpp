@@ -27,6 +27,8 @@ REGISTER_COMPONENT(QivBreakableObject)
 REGISTER_COMPONENT(QivExplosionObject)
 REGISTER_COMPONENT(WorldBreakableObjecList)
 
+static constexpr glm::vec3 kOverFloor{0, 0.4f, 0};  // a blast gets over what is lower
+
 void QivWorldObject::OnCreated() { _rigid = Owner().Get<RigidBody>(); }
 
 void QivWorldObject::AddForce(const glm::vec3& vel) {
@@ -92,6 +94,19 @@ void QivBreakableObject::TakeAway(int number) {
     if (const auto thing = Whole(number)) thing->Owner().SetActive(false);
 }
 
+void QivBreakableObject::BlowAt(const WEAPONINFO& weapon, const glm::vec3& place) {
+    const LayerMask inTheWay = World::now->layers.Mask({"Default", "WorldModel"});
+    for (const auto& thing : OfMap()) {
+        if (!thing || !thing->Owner().Active()) continue;
+        const glm::vec3 way = thing->Owner().Global().position + kOverFloor - place;
+        const float distance = glm::length(way);
+        if (!BlastHurts(weapon, distance)) continue;
+        const Hit wall = CastRay(place, way, distance, inTheWay);
+        if (KeepsBlastOff(wall) && wall.Object().GetAbove<QivBreakableObject>() != thing) continue;
+        thing->GetHit(weapon, weapon.nWeaponClass == WEAPON_CLASS_THROWN ? place : way);
+    }
+}
+
 void QivBreakableObject::Vanish() {
     Owner().SetActive(false);
     const auto all = OfMap();
@@ -152,8 +167,8 @@ std::vector<std::int16_t> QivExplosionObject::CheckBoom(const WEAPONINFO& weapon
         const glm::vec3 way = player->GetPos() - vPos;
         const float distance = glm::length(way);
         if (distance > weaponinfo.fRange) continue;
-        const Hit wall = CastRay(vPos, way + glm::vec3(0, 0.4f, 0), distance,
-                                 World::now->layers.Mask({"Default", "WorldModel"}));
+        const Hit wall =
+            CastRay(vPos, way + kOverFloor, distance, World::now->layers.Mask({"Default", "WorldModel"}));
         if (!KeepsBlastOff(wall) && BlastHurts(weaponinfo, distance))
             hurt.push_back(static_cast<std::int16_t>(index));
     }

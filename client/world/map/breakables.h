@@ -37,6 +37,8 @@ public:
     virtual void GetHit(const WEAPONINFO& info, const glm::vec3& AttackDir);
     virtual void Breake();
     static float GetDamage(int weaponClass);
+    // Hits all that a blast there reaches: on the client that also says whom it hurts.
+    static void BlowAt(const WEAPONINFO& weapon, const glm::vec3& place);
 
     // Those of a map have numbers, the same for everybody.
     static engine::Ref<QivBreakableObject> Whole(int number);  // none if it is broken

@@ -115,6 +115,7 @@ void QivRoketObject::DoExplosion() {
     if (std::exchange(_doExplosion, false) && weapon) {
         Explosion(place);
         GameMode& mode = *Define::QivClient()->GetGameMode();
+        QivBreakableObject::BlowAt(*weapon, place);
         const auto hurt = mode.HasMonsters()
                               ? mode.CheckAIBomb(shooter ? shooter->playerIndex : -1, *weapon, place)
                               : CheckBoom(*weapon, place);

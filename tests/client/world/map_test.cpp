@@ -11,6 +11,7 @@
 #include "client/world/map/map_events.h"
 #include "client/world/map/map_props.h"
 #include "client/world/map/mesh_combiner.h"
+#include "client/world/map/qiv_world.h"
 #include "client/world/map/rocket.h"
 #include "client/world/models/qiv_out_line_object.h"
 #include "engine/physics/rigid_body.h"
@@ -103,6 +104,30 @@ TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
     ASSERT_EQ(ends.size(), 2u) << "each tells of its end once";
     EXPECT_NEAR(ends[0], 100, 1);
     EXPECT_NEAR(ends[1], 30, 0.1f);
+    EXPECT_LT(ends[1], 30) << "from within the wall it would hurt who stands behind it";
+}
+
+TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
+    NameLayers(stage.world.layers);
+    Create("GameMain")->Add<QivClient>();
+    const auto map = Create("map")->Add<QivWorld>();
+    std::vector<Ref<QivBreakableObject>> boxes;
+    for (const float x : {-4.0f, 4.0f, 30.0f}) {
+        const auto box = boxes.emplace_back(Create("box", &map->Owner())->Add<QivBreakableObject>());
+        box->isBreakable = true, box->Health = 5;
+        box->Owner().SetPosition({x, 0, 0});
+    }
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->tag = "Stone";
+    wall->SetPosition({2, 0, 0});
+    wall->Add<BoxCollider>()->size = {1, 9, 9};
+    WEAPONINFO rocket;
+    rocket.nWeaponClass = WEAPON_CLASS_LAUNCHER, rocket.fRange = 20, rocket.fAmmoDamage = 100;
+    QivBreakableObject::BlowAt(rocket, {0, 1, 0});
+    EXPECT_FALSE(boxes[0]->Owner().Active());
+    EXPECT_TRUE(boxes[1]->Owner().Active()) << "it stands behind a wall";
+    EXPECT_TRUE(boxes[2]->Owner().Active()) << "it is too far away";
 }
 
 TEST_F(MapTest, ABlastHitsWhoStandsThereAndNoneOfTheDead) {
