@@ -12,6 +12,7 @@
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_bute_manager.h"
+#include "client/world/models/ak47_controller.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
 
@@ -141,7 +142,6 @@ void GameCameraManager::PlayPVAnimation(int animType) {
         {Sync::GVSync_KnifeCombo2, PV_ANIM_IDX_COMBO2, 1},
         {Sync::GVSync_KnifeBitShot, PV_ANIM_IDX_BIGSHOT, 2},
         {Sync::GVSync_Fire, PV_ANIM_IDX_FIRE, -1},
-        {Sync::GVSync_GrenadeThrow, PV_ANIM_IDX_GRENADEEND, -1},
         {Sync::GVSync_C4_Defuse_Cancel, PV_ANIM_IDX_IDLE, -1},
         {Sync::GVSync_C4_SetUp_Cancel, PV_ANIM_IDX_IDLE, -1},
         {Sync::GVSync_ZoomOut, PV_ANIM_IDX_IDLE, -1},
@@ -153,6 +153,9 @@ void GameCameraManager::PlayPVAnimation(int animType) {
         {Sync::GVSync_ChargeCancel, PV_ANIM_IDX_CHARGE_CANCEL, -1},
         {Sync::GVSync_Custom_A, PV_ANIM_IDX_CUSTOM_A, -1},
     };
+    constexpr double kThrown = 0.28;  // part of the clip: it is told as the grenade leaves the hand
+    if (animType == Sync::GVSync_GrenadeThrow)
+        Viewer().getAnimStateController().SetPVAnimState(PV_ANIM_STATE::GrenadeReadyEnd, 0, kThrown);
     for (const auto& row : kAnimations)
         if (row.sync == animType) {
             Viewer().PlayPVAnimation(row.animation, 1);
