@@ -20,6 +20,9 @@ namespace {
 
 constexpr int kMouse = 0;  // the id of the finger that the mouse is
 
+// After news of the window its picture may be gone. And it takes a new size only once one was drawn for that.
+constexpr int kLost = 2;
+
 // SDL's numbers are ours for all that has a letter.
 int KeyOf(SDL_Keycode code) {
     struct Range {
@@ -180,7 +183,7 @@ private:
             case SDL_APP_DIDENTERFOREGROUND:
                 return Application::Now().SetPaused(false);
             case SDL_WINDOWEVENT:
-                program_.shown_ = nullptr;  // its picture may be lost
+                program_.lost_ = kLost;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) watched = true;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) watched = false, LetGo();
                 return;
@@ -341,6 +344,8 @@ private:
     }
 
     void FollowCursor(bool locked) {
+        // The click that brings the window to the front presses what it meets there, but fires no weapon.
+        SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, locked ? "0" : "1");
         if (std::exchange(locked_, locked) == locked) return;
         constexpr Uint64 kMoves = 200;  // ms, in which a cursor that comes back takes its place
         movedByItself_ = SDL_GetTicks64() + kMoves;
@@ -437,7 +442,9 @@ void Program::Draw() {
         for (const Camera* camera : cameras)
             std::ranges::move(ui.Draw(camera->LayerBits()), std::back_inserter(widgets));
         auto flat = std::make_unique<Flat>(cameras.empty() ? ui.Draw() : std::move(widgets));
-        if (shown_ && *shown_ == *flat) {
+        if (lost_ > 0) {
+            --lost_;
+        } else if (shown_ && *shown_ == *flat) {
             constexpr int kRest = 20;  // frames after which somebody reads or thinks, and nothing is fetched
             if (++rested_ > kRest) window.MakeReady();
             return;

@@ -53,6 +53,7 @@ private:
 
     std::unique_ptr<Hands> hands_;
     std::unique_ptr<Flat> shown_;  // on the screen now; none if there is more than widgets
+    int lost_ = 0;                 // so many pictures of it may still be, see kLost
     int rested_ = 0;               // frames since it last changed
     std::chrono::steady_clock::time_point start_, due_;
 };
