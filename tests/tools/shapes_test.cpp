@@ -6,6 +6,11 @@
 #include <glm/geometric.hpp>
 #include <span>
 
+#include "client/player/hit_box.h"
+#include "engine/physics/collider.h"
+#include "tests/stage.h"
+#include "tools/sources.h"
+
 using namespace tools;
 
 namespace {
@@ -76,4 +81,33 @@ TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
         }
         EXPECT_LT(inTheAir, 0.15 * stopped) << name;
     }
+}
+
+// The middle of whatever is thicker than a horn.
+TEST(Shapes, MonstersCanBeHitWhereOneSeesThem) {
+    constexpr float kThick = 0.11f;
+    engine::Stage stage;
+    ShapeGroups groups;
+    groups.Add("monsters", ParseSource("monsters", ReadFile("content/shapes/monsters.json")));
+    for (const std::string name : {"drifter", "prowler", "hauler", "titan"}) {
+        Source source = ParseSource(name, ReadFile("content/layouts/models/gv_" + name + ".json"));
+        const Source& skin = source["change"]["body"]["SkinnedRenderer"];
+        const auto model = ReadSourceLayout("content", "models/gv_" + name);
+        const auto boxes = model->GetAllBelow<HitBox>();
+        const auto canBeHit = [&](const glm::vec3& place) {
+            return std::ranges::any_of(boxes, [&](const auto& box) {
+                const auto body = box->Owner().template Get<engine::BoxCollider>();
+                const glm::vec3 away = glm::abs(box->Owner().Global().Inside(place) - body->centre);
+                return glm::all(glm::lessThan(away, body->size / 2.0f));
+            });
+        };
+        for (const auto& [bone, shapes] : groups.Bones(name, *skin.Find("figure")))
+            for (const Shape& shape : groups.Expand(name, shapes, skin.Find("colours"))) {
+                const glm::vec3 half = shape.Half(), middle = shape.pose.position;
+                if (std::min({half.x, half.y, half.z}) * 2 < kThick) continue;
+                EXPECT_TRUE(canBeHit(model->Find(bone)->Global().Outside(middle)))
+                    << name << ", " << bone << " at " << middle.x << " " << middle.y << " " << middle.z;
+            }
+    }
+    stage.TakeLog();  // pictures and clips that only the program has
 }
