@@ -81,11 +81,11 @@ void Gate::OnStart() {
     Destroy(this);
 }
 
-void Gate::OnTriggerEnter(Collider& other) {
-    if (World::now->clock.game < _begins) return;
-    const bool isOwn =
-        std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0;
-    if (!other.fixed && !isOwn && !std::exchange(_isOpen, true)) StartRoutine(Open());
+void Gate::OnTriggerStay(Collider& other) {
+    if (World::now->clock.game < _begins || other.fixed) return;
+    if (std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0) return;
+    _lastSeen = World::now->clock.game;
+    if (!std::exchange(_isOpen, true)) StartRoutine(Open());
 }
 
 Routine Gate::Open() {
@@ -99,6 +99,7 @@ Routine Gate::Open() {
             if (arms) arms->SetLocalRotation(arms->Local().rotation * AroundAxis({0, 1, 0}, more));
     }
     co_await Seconds(3 - kTurn / kSpeed);
+    while (World::now->clock.game - _lastSeen < 0.2) co_await NextFrame();  // not on whoever stands there
     SetBars(true);
     _isOpen = false;
 }

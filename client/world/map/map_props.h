@@ -37,7 +37,7 @@ private:
     double _lastSeen = 0;  // somebody, in game time
 };
 
-// Bars that let somebody through for a moment.
+// Bars that let somebody through, and close when nobody stands between them.
 class Gate : public engine::Component {
 public:
     std::shared_ptr<engine::Sound> gateSound;
@@ -46,13 +46,14 @@ public:
 
 private:
     void OnStart() override;
-    void OnTriggerEnter(engine::Collider& other) override;
+    void OnTriggerEnter(engine::Collider& other) override { OnTriggerStay(other); }
+    void OnTriggerStay(engine::Collider& other) override;
     engine::Routine Open();
     void SetBars(bool closed);
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
     bool _isOpen = false;
-    double _begins = 0;  // game time
+    double _begins = 0, _lastSeen = 0;  // game time; somebody, there
 };
 
 class LeftDoor : public engine::Component {

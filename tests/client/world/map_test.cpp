@@ -161,7 +161,7 @@ TEST_F(MapTest, TrainsTakeAlongWhoGetsOnAndLeaveHimBehindWhenTheyEnd) {
     EXPECT_TRUE(rider->Active());
 }
 
-TEST_F(MapTest, AGateOpensForAMomentAndNotForItsOwnBars) {
+TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
     const auto gate = Create("gate")->Add<Gate>();
     const auto zone = gate->Owner().Add<BoxCollider>();
     zone->trigger = true;
@@ -177,8 +177,10 @@ TEST_F(MapTest, AGateOpensForAMomentAndNotForItsOwnBars) {
     guest->Add<RigidBody>()->kinematic = true;
     stage.Advance(0.5);
     EXPECT_FALSE(bar->Enabled());
+    stage.Advance(5);
+    EXPECT_FALSE(bar->Enabled()) << "it doesn't close on whoever stands there";
     guest->SetPosition({0, 0, 50});
-    stage.Advance(3.5);
+    stage.Advance(0.5);
     EXPECT_TRUE(bar->Enabled());
 }
 
