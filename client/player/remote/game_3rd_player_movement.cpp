@@ -298,6 +298,7 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& way) const {
     constexpr float kLength = 4.2f, kBody = 0.5f, kStep = 1;
     const glm::vec3 from = m_vGoalPos + glm::vec3(0, 1, 0);
     return !CastSphere(from, kBody, way, kLength - kBody, Walls()) &&
+           !CastRay(from, way, kLength, Walls()) &&  // what the ball touches already doesn't stop it
            CastRay(from + way * (kLength / 2), {0, -1, 0}, 1 + kStep, Walls());
 }
 

@@ -279,14 +279,13 @@ TEST_F(OtherPlayers, ComeDownWhenTheyDieInTheAir) {
 
 TEST_F(OtherPlayers, FallWhereThereIsRoom) {
     Appear();
-    const auto crate = [&](float z) {
+    const auto crate = [&] {
         const auto object = Create("crate");
         object->layer = stage.world.layers.Number("WorldModel");
-        object->SetPosition({0, 1, z});
         object->Add<BoxCollider>()->size = {2, 2, 2};
         return object;
     };
-    const auto behind = crate(-3), ahead = crate(3);
+    const auto behind = crate(), ahead = crate();
     const std::tuple<bool, bool, CharPoseState, const char*> cases[] = {
         {false, false, CharPoseState::Pose_Stand, "Stand_Body_Front"},
         {false, true, CharPoseState::Pose_Stand, "Stand_Body_Front"},
@@ -294,14 +293,16 @@ TEST_F(OtherPlayers, FallWhereThereIsRoom) {
         {true, true, CharPoseState::Pose_Stand, "Stand_Under_Front"},
         {true, false, CharPoseState::Pose_Sit, "Crouch_Head_Front"},
         {false, true, CharPoseState::Pose_Sit, "Stand_Under_Front"}};
-    for (const auto& [isBehind, isAhead, pose, fall] : cases) {
-        behind->SetActive(isBehind), ahead->SetActive(isAhead);
-        other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
-        other.SetPoseState(pose);
-        other.OnDie({0, 0, 5}, kRifle, static_cast<int>(eHitBoxType::Body));
-        Pass(0.04);
-        EXPECT_TRUE(other.Body().Now(0).Is(std::string("GV_Death.Death_") + fall)) << fall;
-    }
+    for (const float away : {3.0f, 1.3f})  // at the second he touches it
+        for (const auto& [isBehind, isAhead, pose, fall] : cases) {
+            behind->SetPosition({0, 1, -away}), ahead->SetPosition({0, 1, away});
+            behind->SetActive(isBehind), ahead->SetActive(isAhead);
+            other.OnRespawn({0, 3, 0}, {1, 0, 0, 0});
+            other.SetPoseState(pose);
+            other.OnDie({0, 0, 5}, kRifle, static_cast<int>(eHitBoxType::Body));
+            Pass(0.04);
+            EXPECT_TRUE(other.Body().Now(0).Is(std::string("GV_Death.Death_") + fall)) << away << " " << fall;
+        }
 }
 
 TEST_F(OtherPlayers, ComeBackOnTheirFeet) {
