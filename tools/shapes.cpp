@@ -374,7 +374,7 @@ bool IsTrimming(const Shape& shape, const std::vector<Shape>& all) {
 Shape Coarse(Shape shape) {
     constexpr float kRound = 0.15f, kWide = 0.05f;  // enough to be seen from afar: a bag is no plank
     if (shape.bevel < kRound || CutOf(shape) < kWide) shape.bevel = 0;
-    if (shape.kind != Shape::Kind::Box) shape.sides = std::max(5, shape.sides * 3 / 5);
+    if (shape.kind != Shape::Kind::Box) shape.sides = std::min(shape.sides, std::max(5, shape.sides * 3 / 5));
     return shape;
 }
 

@@ -48,6 +48,20 @@ TEST(Shapes, WhatIsLeftOfThemFromAfarHasNoHoles) {
     EXPECT_LT(glm::length(open), 0.01f);
 }
 
+// A ship's bow doesn't turn from blunt to pointed as one comes near.
+TEST(Shapes, KeepTheirOutlineFromAfar) {
+    Shape bow;
+    bow.kind = Shape::Kind::Tube;
+    bow.sides = 3;
+    const engine::Mesh mesh = MakeMesh({bow});
+    const auto boxOf = [&](const auto& triangles) {
+        engine::Box box{mesh.corners[triangles[0]].position, mesh.corners[triangles[0]].position};
+        for (const auto corner : triangles) box.Include(mesh.corners[corner].position);
+        return box;
+    };
+    EXPECT_EQ(boxOf(mesh.coarse), boxOf(mesh.triangles));
+}
+
 // From all sides and at all heights, a few times as far away as it is wide.
 TEST(Shapes, StopShotsOnlyWhereOneSeesThem) {
     ShapeGroups groups;
