@@ -403,7 +403,7 @@ glm::vec3 NavMesh::Walk(const glm::vec3& from, const glm::vec3& to) const {
     glm::vec3 end = start.point;
     inside.query->moveAlongSurface(start.piece, &start.point.x, &to.x, &kAnywhere, &end.x, visited, &count,
                                    static_cast<int>(std::size(visited)));
-    // What lies right on the line between two pieces counts as outside both, and their next wall can be far away.
+    // What lies right on the line between two pieces counts as outside both, and their next wall can be far.
     if (dtVdist2D(&end.x, &to.x) > dtVdist2D(&start.point.x, &to.x))
         inside.query->closestPointOnPoly(start.piece, &to.x, &end.x, nullptr);
     else if (count > 0)

@@ -134,8 +134,8 @@ void GameRoom::AI_FUNC_SYNC_GAME_START() {
     for (const auto& [slot, items] : slots)
         if (const auto item = mine.GetItemByEquipInfo(slot)) items.Remove(item->itemID);
 
-    // Both teams draw the same main weapons in the same order, also the player, who then takes his own: what he
-    // carries decides no match.
+    // Both teams draw the same main weapons in the same order, also the player, who then takes his own: what
+    // he carries decides no match.
     Items mainsOf[] = {mains, mains};
     const std::string& myKey = MyInfo::Instance().UKey;
     std::vector<Equipment> all;
