@@ -21,6 +21,25 @@ struct Attended {
     HAS_FIELDS(Attended)
 };
 
+// What an account's record counts, by place.
+enum Record : int {
+    kWon = 1,  // matches; lost ones stand behind them
+    kKills = 3,
+    kDeaths = 4,
+    kAssists = 5,
+    kHeadShots = 6,
+    kDoubleKills = 7,
+    kTripleKills = 8,
+    kStreaks = 9,
+    kFirstKills = 10,
+    kPlanted = 11,
+    kDefused = 12,
+    kWonTeams = 15,
+    kWonBomb = 17,
+    kWonLastOnes = 19,
+    kMinutes = 23
+};
+
 struct Account {
     std::int64_t id = 0;
     std::string key;   // only the player himself ever gets it
@@ -47,6 +66,8 @@ struct Account {
     std::vector<std::string> devices;  // on which he has typed his password, the last one at the end
     std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // the newest that he has seen, by box
     HAS_FIELDS(Account)
+
+    bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
 
 private:
     static QivServerCommon::BaseProtocol::OptionData DefaultOptions();

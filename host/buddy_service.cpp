@@ -12,9 +12,10 @@ namespace host {
 
 namespace {
 
-constexpr int kMostFriends = 100, kMostRequests = 50;
-constexpr std::size_t kRecommended = 10;
-constexpr double kLook = 1;  // seconds until others see that somebody came or went
+constexpr int kMostFriends = 100;
+constexpr std::size_t kRecommended = 10, kMostRequests = 50;
+constexpr Allowance kAsks{.atOnce = 20, .pause = 10};  // strangers hear of each
+constexpr double kLook = 1;                            // seconds until others see that somebody came or went
 
 }  // namespace
 
@@ -138,8 +139,9 @@ void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
 }
 
 // Who asks somebody who has asked him says yes. Nobody learns that he is blocked.
-int BuddyService::AskOne(std::int64_t account, std::int64_t other) {
+int BuddyService::AskOne(const Player& player, std::int64_t other) {
     Friends& friends = realm_.friends;
+    const std::int64_t account = player.account.id;
     const eBuddyState known = friends.Of(account, other), knows = friends.Of(other, account);
     if (known == Friend) return eRtn_DB_Already_Exists_Friend;
     if (friends.Count(account, Friend) >= kMostFriends) return eRtn_My_Buddy_Max;
@@ -151,18 +153,17 @@ int BuddyService::AskOne(std::int64_t account, std::int64_t other) {
     friends.Set(account, other, None);
     if (knows == Request) return eRtn_Success;
     if (knows == BlockList || !hasRoom) return eRtn_DB_Max_Request_Buddy;
-    // Strangers keep no friend out: the request that has waited longest makes room.
-    if (friends.Count(other, Request) >= kMostRequests) {
-        const auto all = friends.All(other);
-        Set(other, std::ranges::find(all, Request, &Friends::Known::state)->account, None);
-    }
+    if (!realm_.allowances.Take(kAsks, "friends asked by " + player.Payer())) return eRtn_DB_Too_Many_Request;
+    auto waiting = friends.All(other);
+    std::erase_if(waiting, [](const Friends::Known& one) { return one.state != Request; });
+    if (waiting.size() >= kMostRequests) Set(other, realm_.MakesRoom(waiting), None);
     Set(other, account, Request);
     return eRtn_Success;
 }
 
 ANS_REQUEST_BUDDY BuddyService::Ask(Player& player, const REQ_REQUEST_BUDDY& asked) {
     ANS_REQUEST_BUDDY answer;
-    answer.RS = AskOne(player.account.id, Named(player, asked.NN));
+    answer.RS = AskOne(player, Named(player, asked.NN));
     return answer;
 }
 
@@ -170,7 +171,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::AskAll(Player& player, const REQ_IN
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [other, state] : realm_.friends.All(player.account.id)) {
         if (state != eBuddyState::Recommend) continue;
-        const int code = AskOne(player.account.id, other);
+        const int code = AskOne(player, other);
         if (code == eRtn_My_Buddy_Max) throw Refusal{code};
         if (const auto shown = Shown(other, state)) answer.isn.push_back(shown->NN);
     }

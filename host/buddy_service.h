@@ -33,7 +33,7 @@ private:
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& asked);
 
     std::int64_t Named(const Player& player, const std::string& name);
-    int AskOne(std::int64_t account, std::int64_t other);  // a result code
+    int AskOne(const Player& player, std::int64_t other);  // a result code
     void BecomeFriends(std::int64_t account, std::int64_t other);
     void Set(std::int64_t account, std::int64_t other, buddy::eBuddyState state);  // and tells him
     void TellOf(Player& player, std::int64_t other, buddy::eBuddyState state);

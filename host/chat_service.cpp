@@ -67,8 +67,7 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
     constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
-    if (!realm_.allowances.Take(kLines, "lines of " + player.account.key))
-        return Explain(player, kPause, "1");
+    if (!realm_.allowances.Take(kLines, "lines of " + player.Payer())) return Explain(player, kPause, "1");
     const auto listeners = Listeners(player, line);
     if (line.CT == kWhisper && listeners.empty())
         return Explain(player, realm_.accounts.Named(line.UN) ? kAway : kNobody);

@@ -108,14 +108,14 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
     if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
-    if (!realm_.allowances.Take(kAsks, "clans asked by " + player.account.key))
+    if (!realm_.allowances.Take(kAsks, "clans asked by " + player.Payer()))
         throw Refusal{eRtn_DB_Too_Many_Request};
     realm_.clans.Remove(player.account.id);  // he may have asked before
-    // Strangers keep nobody out: whoever has waited longest makes room.
     if (const auto waiting = realm_.clans.In(clan, true);
         info->JT != kAtOnce && waiting.size() >= kMostWaiting) {
-        realm_.clans.Remove(waiting.front().account);
-        Write(waiting.front().account, info->CN, kIsRefused, info->CN);
+        const std::int64_t last = realm_.MakesRoom(waiting);
+        realm_.clans.Remove(last);
+        Write(last, info->CN, kIsRefused, info->CN);
     }
     realm_.clans.Add(player.account.id, clan, info->JT == kAtOnce ? kMember : kWaiting, realm_.Now());
     for (const ClanPlace& member : realm_.clans.In(clan, false))

@@ -22,6 +22,7 @@ void Player::Tell(Hub hub, std::string_view push, std::string_view json, Connect
 PlayerPtr Players::Enter(Connection& auth, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = NewSecret();
+    player->address = auth.address;
     if (const auto said = auth.query.find("lang"); said != auth.query.end()) player->language = said->second;
     byId_[player->account.id] = player;
     PlayerPtr& known = byKey_[player->account.key];

@@ -42,6 +42,8 @@ public:
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
     int Experience() const { return account.counts[0]; }
+    // Whose allowances he uses. One machine can make any number of new players, so they share theirs.
+    std::string Payer() const { return account.HasPlayed() ? account.key : "new players from " + address; }
     bool IsAway(double now, double since = 0) const {  // his game's line has broken, so many seconds ago
         const Connection* const line = lines[static_cast<std::size_t>(Hub::Game)];
         return line && line->brokenAt && now - *line->brokenAt >= since;
@@ -50,6 +52,7 @@ public:
     Account account;
     std::string token, lobbyKey;  // both open the lobby
     std::string moveKey;          // with it he comes back from a channel
+    std::string address;          // of the machine where he has signed in
     std::string language;         // of his client's texts: "ENG"
     double mayMoveUntil = 0;      // and so long, on the host's clock
     bool isInLobby = false;

@@ -54,6 +54,18 @@ struct Realm {
         accounts.OnceSaved([&player, push] { player.Tell(Hub::Lobby, push); });
     }
 
+    // Strangers keep nobody out where too many wait: whoever has waited longest makes room, and rather one
+    // who has never played.
+    template <class Waiting>
+    std::int64_t MakesRoom(const Waiting& waiting) {
+        const auto isNew = [this](const auto& one) {
+            const auto account = accounts.OfId(one.account);
+            return !account || !account->HasPlayed();
+        };
+        const auto found = std::ranges::find_if(waiting, isNew);
+        return (found == waiting.end() ? waiting.begin() : found)->account;
+    }
+
     // Into the account's counters, or among its items. Part of a Change.
     struct Granted {
         int slot = -1, count = 0;  // the counter and its new value

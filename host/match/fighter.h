@@ -87,7 +87,8 @@ struct Fighter {
     int bombs = 0;  // planted or defused
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
-    std::array<int, kWeaponSlots> killsBySlot{};                                        // of the weapon
+    int falls = 0;                                // deaths by his own doing, since he last fought
+    std::array<int, kWeaponSlots> killsBySlot{};  // of the weapon
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
     double decidesUntil = 0;                            // whether he gets up again
@@ -131,25 +132,6 @@ struct Fighter {
     bool Explodes(int item, const glm::vec3& place, int victim, double now);
     const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
-};
-
-// What an account's record counts, by place.
-enum Record : int {
-    kWon = 1,  // matches; lost ones stand behind them
-    kKills = 3,
-    kDeaths = 4,
-    kAssists = 5,
-    kHeadShots = 6,
-    kDoubleKills = 7,
-    kTripleKills = 8,
-    kStreaks = 9,
-    kFirstKills = 10,
-    kPlanted = 11,
-    kDefused = 12,
-    kWonTeams = 15,
-    kWonBomb = 17,
-    kWonLastOnes = 19,
-    kMinutes = 23
 };
 
 }  // namespace host
