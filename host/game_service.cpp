@@ -28,7 +28,8 @@ constexpr int kRaidPlayers = 4;
 constexpr int kLongestTime = 3600, kHighestGoal = 1000;
 constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
 constexpr double kLongestCount = 30;
-constexpr double kDecides = 20;  // whether he joins the running match, or another team
+constexpr double kStaysOut = 60;  // who has left during a count, if the match hasn't begun by then
+constexpr double kDecides = 20;   // whether he joins the running match, or another team
 constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
 
 // Wrong passwords by one player, and for one room by all.
@@ -175,7 +176,8 @@ ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     const bool isHis = RoomToReturnTo(player) == &room;  // there he may wait until it has loaded
     if (room.seats.empty() && !isHis) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    if (room.phase == Room::Phase::Counting) throw Refusal{eRtn_JoinRoom_Already_Started};
+    if (room.phase == Room::Phase::Counting || StaysOut(player, room))
+        throw Refusal{eRtn_JoinRoom_Already_Started};
     if (room.phase == Room::Phase::Playing && !isHis) CheckLateJoin(player, room);
     if (room.info.HasPW && !isHis) CheckPassword(player, room, asked.PW);
     if (!isHis && !room.FreeTeam()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
@@ -183,6 +185,13 @@ ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
     answer.RI = Enter(player, room).Current();
     answer.UL = room.UsersFor(player);
     return answer;
+}
+
+// Else one who comes and goes could keep a room from ever starting.
+bool GameService::StaysOut(const Player& player, const Room& room) const {
+    const auto until = room.spoilers.find(player.Payer());
+    return room.phase == Room::Phase::Waiting && until != room.spoilers.end() &&
+           realm_.timers.Now() < until->second;
 }
 
 void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
@@ -223,7 +232,7 @@ Room* GameService::BestRoomFor(const Player& player) {
     std::tuple<bool, bool, bool, int> most;
     for (auto& [number, room] : rooms_) {
         const bool isOpen = room.phase == Room::Phase::Waiting && !room.info.HasPW &&
-                            room.info.MC < room.info.MMC && &room != player.room;
+                            room.info.MC < room.info.MMC && &room != player.room && !StaysOut(player, room);
         if (!isOpen) continue;
         const std::tuple worth{!room.leavers.contains(player.account.id),
                                !room.master->IsAway(realm_.timers.Now()),
@@ -308,7 +317,10 @@ void GameService::Remove(Player& player, bool mayReturn) {
         rooms_.erase(room.info.RN);
         return;
     }
-    if (room.phase == Room::Phase::Counting) StopCount(room, kSomebodyLeft);
+    if (room.phase == Room::Phase::Counting) {
+        room.spoilers[player.Payer()] = realm_.timers.Now() + kStaysOut;
+        StopCount(room, kSomebodyLeft);
+    }
     room.TellEach([&](const Player& viewer) {
         SYNC_LEAVE_WAITING_ROOM news;
         news.RN = room.info.RN;

@@ -55,6 +55,7 @@ private:
     template <class Answer, class Kind, class Message>
     void AddToMatch(Methods& methods, Answer (Kind::*handler)(Fighter&, const Message&));
 
+    bool StaysOut(const Player& player, const Room& room) const;
     void CheckPassword(const Player& player, const Room& room, const std::string& password);
     Room& Enter(Player& player, Room& room);
     void Remove(Player& player, bool mayReturn = false);

@@ -1,6 +1,7 @@
 // A room: its rules, and who is in it.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <set>
 #include <vector>
@@ -41,8 +42,9 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
-    int company = 0;                 // of those who play it
-    std::set<std::int64_t> leavers;  // accounts: they didn't want to stay
+    int company = 0;                         // of those who play it
+    std::set<std::int64_t> leavers;          // accounts: they didn't want to stay
+    std::map<std::string, double> spoilers;  // of a count, by Player::Payer(): how long they stay out
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });

@@ -41,39 +41,6 @@ TEST_F(Harm, ANewSessionBringsNoNewGold) {
     }
 }
 
-TEST_F(Harm, NobodyFillsAnothersMailbox) {
-    Guest anna(port, "Anna");
-    std::vector<std::unique_ptr<Guest>> crowd;
-    int refused = 0;
-    for (int i = 0; i < 12; ++i) {
-        crowd.push_back(std::make_unique<Guest>(port, "Mallory" + std::to_string(i)));
-        for (int note = 0; note < 12; ++note)
-            refused += Code(crowd.back()->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Buy!")")) == "203";
-    }
-    EXPECT_EQ(refused, 12 * 12 - 100);
-    const std::string notes = anna.Lobby("ANS_NOTEBOX_LIST", R"("LUID":0)");
-    EXPECT_EQ(Code(notes), "0");
-    EXPECT_EQ(anna.Lobby("ANS_NOTEBOX_LIST", "\"LUID\":" + Field(notes, "UID")).find("Buy!") == notes.npos,
-              false)
-        << "the rest of the list";
-    EXPECT_EQ(Code(crowd[3]->Lobby("ANS_SEND_NOTE", R"("SN":"Anna","DES":"Sorry")")), "0")
-        << "she has read the others";
-
-    // Asking for a place in a clan, over and over again.
-    RawClient hers(port, "ClanHub"), his(port, "ClanHub");
-    hers.Ask("ANS_LOGIN", anna.Said("\"NN\":\"Anna\""));
-    his.Ask("ANS_LOGIN", crowd[0]->Said("\"NN\":\"Mallory0\""));
-    hers.Ask("ANS_CLAN_CREATE",
-             anna.Said(R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})"));
-    for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(Code(his.Ask("ANS_CLAN_JOIN", crowd[0]->Said(R"("CU":"c1")"))), "0");
-        his.Ask("ANS_CLAN_JOIN_CANCEL", crowd[0]->Said());
-    }
-    EXPECT_EQ(Code(his.Ask("ANS_CLAN_JOIN", crowd[0]->Said(R"("CU":"c1")"))), "203") << "she has heard him";
-    const std::string news = anna.Lobby("ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
-    EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
-}
-
 TEST_F(StillHost, NobodyFillsTheDiskWithGuests) {
     Line auth("authhub");
     const auto make = [&](int number) {
@@ -195,30 +162,132 @@ TEST_F(StillHost, RightPasswordsAreFewAtOnce) {
     EXPECT_EQ(ask("AUTH"), "0");
 }
 
-TEST_F(StillHost, StrangersKeepNoFriendOut) {
-    Person anna(*this, "Anna");
-    Line buddy("buddyhub"), clan("clanhub");
-    const auto ask = [&](Person& who, Line& line, const std::string& method, const std::string& fields) {
-        who.Ask(line, "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
-        return who.Ask(line, method, fields);
-    };
-    ask(anna, clan, "ANS_CLAN_CREATE",
-        R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})");
+struct Crowd : StillHost {
+    // Over the lines of the lobby's screens, which he opens for it.
+    std::string Ask(Person& who, const std::string& hub, const std::string& method,
+                    const std::string& fields = "\"x\":0") {
+        Line line(hub);
+        line.address = who.auth.address;
+        const bool isChat = hub == "lobbychathub";
+        who.Ask(line, isChat ? "ANS_LOBBY_CHAT_LOGIN" : "ANS_LOGIN", "\"NN\":\"" + who.name + "\"");
+        const std::string answer = who.Ask(line, method, fields);
+        hubs->Left(line);
+        return answer;
+    }
+    std::string AskForFriendship(Person& who) {
+        return Code(Ask(who, "buddyhub", "ANS_REQUEST_BUDDY", R"("NN":"Anna")"));
+    }
+    std::string AskForTheClan(Person& who) {
+        return Code(Ask(who, "clanhub", "ANS_CLAN_JOIN", R"("CU":"c1")"));
+    }
+    bool IsWaiting(const std::string& name) {  // for both
+        const std::string friends = Ask(anna, "buddyhub", "ANS_BUDDY_LIST");
+        const std::string clan = Ask(anna, "clanhub", "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
+        const bool isFriend = friends.find("\"" + name + "\",\"BS\":4") != friends.npos;
+        EXPECT_EQ(clan.find("\"" + name + "\"") != clan.npos, isFriend) << clan << friends;
+        return isFriend;
+    }
+
+    Person anna{*this, "Anna"};
+
+    Crowd() {
+        Ask(anna, "clanhub", "ANS_CLAN_CREATE",
+            R"("CN":"Yard","DSC":"All are welcome","JT":1,"MI":{"M":1,"BG":2,"F":3})");
+    }
+};
+
+TEST_F(Crowd, StrangersKeepNoFriendOut) {
+    Person igor(*this, "Igor", "igor's"), jana(*this, "Jana", "jana's");
+    Play({&igor, &jana}, R"("eMI":0,"RO":{"GK":1,"GT":100,"GRW":2})");
+    Wait(60);
+    jana.Game("UPDATE_SUICIDE");
+    Wait(1);
     for (int i = 0; i <= 50; ++i) {
-        const std::string name = i < 50 ? "Mallory" + std::to_string(i) : "Bruno";
-        Person each(*this, name);
-        Line hisBuddy("buddyhub"), hisClan("clanhub");
-        EXPECT_EQ(Code(ask(each, hisBuddy, "ANS_REQUEST_BUDDY", R"("NN":"Anna")")), "0") << name;
-        for (int again = 0; again < 2; ++again)
-            EXPECT_EQ(Code(ask(each, hisClan, "ANS_CLAN_JOIN", R"("CU":"c1")")), "0") << name;
+        const std::string name = i == 0 ? "Igor" : i < 50 ? "Mallory" + std::to_string(i) : "Bruno";
+        Person each(*this, name, name);
+        EXPECT_EQ(AskForFriendship(each), "0") << name;
+        for (int again = 0; again < 2; ++again) EXPECT_EQ(AskForTheClan(each), "0") << name;
     }
-    const std::string friends = ask(anna, buddy, "ANS_BUDDY_LIST", "\"x\":0");
-    const std::string waiting = ask(anna, clan, "ANS_CLAN_MEMBER_LIST", R"("CU":"c1","T":0)");
-    for (const auto& [list, asks] : {std::pair(friends, "\",\"BS\":4"), {waiting, "\""}}) {
-        EXPECT_NE(list.find("\"Bruno" + std::string(asks)), list.npos) << list;
-        EXPECT_EQ(list.find("\"Mallory0" + std::string(asks)), list.npos) << list;
-        EXPECT_NE(list.find("\"Mallory1" + std::string(asks)), list.npos) << list;
+    EXPECT_TRUE(IsWaiting("Bruno"));
+    EXPECT_FALSE(IsWaiting("Mallory1"));
+    EXPECT_TRUE(IsWaiting("Mallory2"));
+    EXPECT_TRUE(IsWaiting("Igor")) << "he has played";
+}
+
+TEST_F(Crowd, NobodyFillsAnothersMailbox) {
+    std::vector<std::unique_ptr<Person>> crowd;
+    const auto write = [&](Person& who) {
+        return Code(who.Ask(who.lobby, "ANS_SEND_NOTE", R"("SN":"Anna","DES":"Buy!")"));
+    };
+    int refused = 0;
+    for (int i = 0; i < 12; ++i) {
+        const std::string name = "Mallory" + std::to_string(i);
+        crowd.push_back(std::make_unique<Person>(*this, name, name));
+        for (int note = 0; note < 12; ++note) refused += write(*crowd.back()) == "203";
     }
+    EXPECT_EQ(refused, 12 * 12 - 100);
+    const auto list = [&](const std::string& from) {
+        return anna.Ask(anna.lobby, "ANS_NOTEBOX_LIST", "\"LUID\":" + from);
+    };
+    EXPECT_NE(list(SmallHost::Field(list("0"), "UID")).find("Buy!"), std::string::npos) << "the rest of it";
+    EXPECT_EQ(write(*crowd[3]), "0") << "she has read the others";
+
+    // Asking for a place in a clan, over and over again.
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(AskForTheClan(*crowd[0]), "0");
+        Ask(*crowd[0], "clanhub", "ANS_CLAN_JOIN_CANCEL");
+    }
+    EXPECT_EQ(AskForTheClan(*crowd[0]), "203") << "she has heard him";
+    const std::string news = anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":1)");
+    EXPECT_EQ(news.find("\"UID\":"), news.rfind("\"UID\":")) << news;
+}
+
+// One machine can make a thousand guests.
+TEST_F(Crowd, GuestsOfOneMachineDoNoMoreThanOne) {
+    Person bruno(*this, "Bruno", "bruno's");
+    EXPECT_EQ(AskForFriendship(bruno) + AskForTheClan(bruno), "00");
+    Line chat("lobbychathub");
+    anna.Ask(chat, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    for (int i = 0; i < 60; ++i) {
+        Person each(*this, "Mallory" + std::to_string(i), "mallory's");
+        const bool isFirst = i < 20;
+        EXPECT_EQ(AskForFriendship(each) == "0", isFirst) << i;
+        EXPECT_EQ(AskForTheClan(each) == "0", isFirst) << i;
+        for (int line = 0; line < 20; ++line)
+            Ask(each, "lobbychathub", "UPDATE_USER_CHAT", R"("CT":0,"_msg":"Buy!")");
+    }
+    EXPECT_TRUE(IsWaiting("Bruno"));
+    EXPECT_LE(chat.pushes.size(), 60u);
+    hubs->Left(chat);
+}
+
+// He leaves shortly before each count ends, and comes again, also as another guest.
+TEST_F(StillHost, NobodyKeepsARoomFromStarting) {
+    Person anna(*this, "Anna"), bruno(*this, "Bruno"), clara(*this, "Clara", "clara's");
+    anna.Game("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+    const auto joins = [&](Person& who) { return Code(who.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")")); };
+    EXPECT_EQ(joins(bruno), "0");
+    const auto count = [&] { anna.Game("UPDATE_GAME_START_COUNT", "\"RN\":1"); };
+    {
+        Person mallory(*this, "Mallory", "mallory's");
+        EXPECT_EQ(joins(mallory), "0");
+        mallory.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        EXPECT_EQ(joins(mallory), "0") << "nobody had counted";
+        count();
+        Wait(4);
+        mallory.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+        EXPECT_NE(anna.Last("SYNC_GAME_START_CANCEL"), "");
+        EXPECT_EQ(joins(mallory), "8");
+        EXPECT_THROW(mallory.Game("ANS_QUICK_JOIN"), host::Later) << "he looks out for another room";
+    }
+    Person again(*this, "Mallory2", "mallory's");
+    EXPECT_EQ(joins(again), "8");
+    EXPECT_EQ(joins(clara), "0");
+    count();
+    for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_GAME_START", "\"RN\":1");
+    for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_LOADING_END");
+    Wait(10);
+    EXPECT_EQ(joins(again), "0") << "the match has begun";
 }
 
 TEST_F(Harm, TheLogDoesNotGrowWithEachComplaint) {

@@ -24,8 +24,10 @@ struct StillHost : testing::Test {
 
     // Has signed in by his device, and is in the lobby.
     struct Person {
-        Person(StillHost& host, const std::string& name) : host(host), name(name) {
+        Person(StillHost& host, const std::string& name, const std::string& address = "")
+            : host(host), name(name) {
             const auto field = &SmallHost::Field;
+            auth.address = address;
             const std::string device = "\"UDID\":\"dev-" + name + "\"";
             Ask(auth, "ANS_CREATE_GUEST", device);
             const std::string in = Ask(auth, "ANS_GUEST_LOGIN", device);
