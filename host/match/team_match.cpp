@@ -16,24 +16,42 @@ bool TeamMatch::EndsSoon() const {
                static_cast<float>(room_.info.RO.GK) * GameDefine::INTRUSION_DEATH_MATCH_GOAL_KILL_LIMIT;
 }
 
-void TeamMatch::Return(int index) {
-    InThisRound(GameDefine::TD_RespawnTime / 1000.0, [this, index] {
-        if (Fighter* back = At(index); back && !back->isAlive) Place(*back);
+// Who does nothing but fall waits twice as long each time.
+void TeamMatch::Return(const Fighter& fallen) {
+    constexpr int kMostDoubled = 4;
+    const int wait = GameDefine::TD_RespawnTime << std::clamp(fallen.falls - 1, 0, kMostDoubled);
+    InThisRound(wait / 1000.0, fallen, [this](Fighter& back) {
+        if (!back.isAlive) Place(back);
     });
 }
 
 void TeamMatch::Admit(const Fighter& joiner) {
-    if (joiner.team != kObservers) Return(joiner.index);
+    if (joiner.team != kObservers) Return(joiner);
 }
 
 void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
     const int other = 1 - victim.team;
-    SYNC_GAME_REPLICATION_INFO score;
-    score.type = static_cast<std::int16_t>(other);
-    score.value1 = ++score_[other];
-    Tell(score);
+    if (IsPoint(victim, attacker)) {
+        SYNC_GAME_REPLICATION_INFO score;
+        score.type = static_cast<std::int16_t>(other);
+        score.value1 = ++score_[other];
+        Tell(score);
+    }
     if (const auto winner = WinnerBy(attacker)) return End(*winner);
-    Return(victim.index);
+    Return(victim);
+}
+
+// Whoever kills himself or a mate gives the others a point, but no more than that happens to anybody: else he
+// could end the match for all.
+bool TeamMatch::IsPoint(Fighter& victim, Fighter& attacker) {
+    constexpr Allowance kMishaps{.atOnce = 2, .pause = 60};
+    const bool isMishap = &victim == &attacker || !AreEnemies(victim, attacker);
+    if (!isMishap) {
+        victim.falls = attacker.falls = 0;
+        return true;
+    }
+    ++attacker.falls;
+    return realm_.allowances.Take(kMishaps, "mishaps of " + attacker.player->Payer());
 }
 
 std::optional<int> TeamMatch::WinnerBy(const Fighter&) const {

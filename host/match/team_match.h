@@ -20,7 +20,8 @@ protected:
     int RoundTime() const override { return leftWhenPaused_ > 0 ? leftWhenPaused_ : room_.info.RO.GT; }
 
 private:
-    void Return(int index);
+    void Return(const Fighter& fallen);
+    bool IsPoint(Fighter& victim, Fighter& attacker);
 };
 
 // Everybody for himself, whatever team he is in.

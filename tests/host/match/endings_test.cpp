@@ -58,6 +58,22 @@ TEST_F(Endings, WhoIsAheadWhenTimeIsUpHasWon) {
         << "against a team, with a bomb, until one is left";
 }
 
+TEST_F(Endings, NobodyLosesAMatchForHisMatesByFalling) {
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":300,"GRW":2})");
+    const auto fallsFor = [&](double seconds) {
+        bruno.Heard("");
+        for (double i = 0; i < seconds; i += 0.5, Wait(0.5)) anna.Game("UPDATE_SUICIDE");
+        return bruno.Last("SYNC_GAME_REPLICATION_INFO");
+    };
+    EXPECT_EQ(SmallHost::Field(fallsFor(1), "value1"), "1") << "it may happen to anybody";
+    EXPECT_EQ(SmallHost::Field(fallsFor(200), "value1"), "5");
+    EXPECT_LT(bruno.Heard("SYNC_RESPAWN"), 15) << "she waits longer each time";
+    Wait(35);
+    Kill(bruno, 0);
+    Wait(2);
+    EXPECT_EQ(bruno.Heard("SYNC_RESPAWN"), 2) << "but not when somebody else has killed her";
+}
+
 TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
     for (const auto& all : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
         Play(all, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");
