@@ -53,7 +53,8 @@ private:
 
     std::vector<engine::Ref<engine::BoxCollider>> boxColliders;
     bool _isOpen = false;
-    double _begins = 0, _lastSeen = 0;  // game time; somebody, there
+    double _begins = 0;    // game time
+    double _lastSeen = 0;  // somebody, in game time
 };
 
 class LeftDoor : public engine::Component {
