@@ -225,7 +225,7 @@ namespace {
 // What the server has agreed to holds for the room.
 void OnRoomMasterSuccessChangeRoomInfo(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const bool otherMode = ModeOf(room) != ModeOf(changed);
+    const bool otherMode = room.eMI != changed.eMI || room.RO.SPW != changed.RO.SPW;
     room.RT = changed.RT;
     room.eMI = changed.eMI;
     room.MI = changed.MI;

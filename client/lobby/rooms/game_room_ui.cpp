@@ -76,6 +76,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnChagneAllowIntrusion};
     if (auto* hub = GameHub::Now()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
     _isGameCountDownStarted = false;
+    _isSpecial = Room().RO.SPW;
     UpdateRoomInfo();
     SetupUiInteractable();
 }
@@ -228,8 +229,10 @@ void GameRoomUi::SetStartButtonState(bool isOpen) {
     StartButtonFill->Restart();
 }
 
+// Where special warfare begins, its own message says more.
 void GameRoomUi::OnChangeMode() {
-    if (!Room().RO.SPW) MessageManager::AddMessage(100973, 1);  // its own message says more
+    const bool wasSpecial = std::exchange(_isSpecial, Room().RO.SPW);
+    if (wasSpecial || !_isSpecial) MessageManager::AddMessage(100973, 1);
     _refusedAt = kNever;  // what was said before is gone
 }
 

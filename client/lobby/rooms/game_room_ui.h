@@ -80,6 +80,7 @@ private:
     std::vector<Ref<GameRoomUserViewerBase>> _userViewers;
     Ref<GameRoomUserViewerBase> _currentUserViewer;
     bool _isGameCountDownStarted = false;  // or asked for
+    bool _isSpecial = false;               // its warfare, as far as he has been told
     static constexpr double kNever = -10;
     double _refusedAt = kNever;  // the start button last said why it can't
     PopupManager::Token _gameStartIssueToken;

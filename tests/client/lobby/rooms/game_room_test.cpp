@@ -374,11 +374,13 @@ TEST_F(WaitingRoom, EverybodyReadsThatTheModeHasChanged) {
     GameData::SetMapInfoTable(R"([{"ID":63,"Use":true}])");
     engine::Copy(tools::ReadSourceLayout("content", "parts/messages").get());
     const auto message = engine::World::now->Find<MessageElement>(engine::Among::All);
-    for (const auto& [rules, says] : {std::pair(R"({"SPW":true,"SPWT":4})", "No Message100418"),
-                                      {R"({"SPW":false})", "No Message100973"}}) {
-        Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"eMI":0,"MI":63,"RO":)" + std::string(rules) + "}");
-        stage.Advance(0.5);
-        EXPECT_EQ(message->m_Label->text, says);
+    for (const auto& [rules, says] : {std::pair(R"("eMI":0,"RO":{"SPW":true,"SPWT":4})", "No Message100418"),
+                                      {R"("eMI":2,"RO":{"SPW":true,"SPWT":4})", "No Message100973"},
+                                      {R"("eMI":2,"RO":{"SPW":false})", "No Message100973"}}) {
+        message->m_Label->text = "";
+        Push("SYNC_CHANGE_WAITING_ROOM_INFO", R"({"RN":5,"MI":63,)" + std::string(rules) + "}");
+        stage.Advance(1.5);
+        EXPECT_EQ(message->m_Label->text, says) << rules;
     }
     stage.TakeLog();
 }
