@@ -260,7 +260,8 @@ void ChannelListUi::OnSuccessLogin() {
 
 Routine ChannelListUi::WaitforDownload() {
     while (Define::QivDataLoader()->IsDownloading()) co_await EndOfFrame();
-    Alarm::instance().Request_ServerTime({this, &ChannelListUi::ConnectingGameHub});
+    Alarm::instance().Request_ServerTime({});
+    ConnectingGameHub();  // which doesn't need it
 }
 
 void ChannelListUi::ConnectingGameHub() {

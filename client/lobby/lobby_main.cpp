@@ -132,11 +132,14 @@ void LobbyMain::ShowGuidButton() {
 void LobbyMain::OnClickUiBtn_QuickPlay() {
     GameHub* const rooms = GameHub::Now();
     if (!rooms) return;
+    constexpr int kLooksForOthers = 110871;
+    _search = SubLoading::HoldFor(UILabelEx::GetString(kLooksForOthers));
     rooms->RequestQuickJoinRoom({this, &LobbyMain::OnQuickJoinRequestResult});
     TellAnalytics("QuickPlay");
 }
 
 void LobbyMain::OnQuickJoinRequestResult(int code) {
+    _search.reset();
     if (code == eRtn_Success) {
         constexpr int kTheyFindYou = 110862;
         // His own match, which he had lost.

@@ -1,6 +1,7 @@
 // The lobby's first page: who one is, and the ways into a match.
 #pragma once
 
+#include "client/core/ui/sub_loading.h"
 #include "client/core/ui/ui_contents.h"
 #include "client/core/ui/ui_label_ex.h"
 #include "client/items/events/lobby_event_manager.h"
@@ -43,5 +44,6 @@ private:
     void OfferWayBack();
     void GoBackTo(int roomNo);
 
+    SubLoading::Hold _search;              // for a match
     int myTotalExp = -1, levelValue = -1;  // as they show
 };
