@@ -67,8 +67,9 @@ void WeaponStats::Show(int itemID) const {
 
     WEAPONINFO weapon = *known;  // with what this very item adds
     weapon.InitWeaponPassive(itemID);
-    PlayerWeapon::SetAmmoByLocalData(weapon, [this](int spare, int, int magazine) {
-        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazine, spare);
+    const bool isThrown = known->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;  // then: how many, of how many
+    PlayerWeapon::SetAmmoByLocalData(weapon, [&](int spare, int, int magazine) {
+        if (AmmoLable) AmmoLable->text = Format("{0}/{1}", magazine, isThrown ? magazine + spare : spare);
     });
 }
 

@@ -96,7 +96,12 @@ void GrowUpItemList::InitPackageItems(int packageGroup) {
         if (row->GetLevel >= 0 && row->GetLevel <= level_Max)
             rewardItemIDs.try_emplace(row->GetLevel, PackageReward::Of(row->ID));
     std::erase_if(rewardItemIDs, [](const auto& level) { return level.second.empty(); });
-    if (currentLevel == 0 && !rewardItemIDs.empty()) currentLevel = rewardItemIDs.begin()->first;
+    const auto waits = [=](const auto& level) { return CanClaim(packageGroup, level.first); };
+    const auto next = std::ranges::find_if(rewardItemIDs, waits);
+    if (next != rewardItemIDs.end() && !CanClaim(packageGroup, currentLevel))
+        currentLevel = next->first;
+    else if (currentLevel == 0 && !rewardItemIDs.empty())
+        currentLevel = rewardItemIDs.begin()->first;
     SetLevelItemInfo(currentLevel);
 }
 

@@ -46,6 +46,17 @@ std::string OthersInPlaceOf(int itemID) {
     return names;
 }
 
+// The shop has shown him with it. In a match he has only what he has chosen.
+bool LiesUnused(int itemID) {
+    using Kind = ItemBase::Kind;
+    const Kind kind = QivData::Table::GetCode(itemID);
+    if (kind != Kind::weapon && kind != Kind::costumeItem && kind != Kind::character) return false;
+    const ItemManager& mine = ItemManager::Instance();
+    return std::ranges::none_of(mine.GetAllItemByID(itemID), [&](const auto& item) {
+        return mine.GetEquipBagIdx(item->UID) >= 0 || mine.currentCharacterUID == item->UID;
+    });
+}
+
 }  // namespace
 
 // ---- an option ----
@@ -188,12 +199,13 @@ void ShopBuyPopup::ShowResult(bool isBought, const std::string& text) {
 void ShopBuyPopup::OnBuyDone(int result) {
     if (result != 0) return ShowResult(false, UILabelEx::GetString(Shop::ReasonOf(result)));
     using QivData::PackageInfoTable::PackageType;
-    constexpr int kAllByMail = 100923, kComesLater = 100924;
+    constexpr int kAllByMail = 100923, kComesLater = 100924, kEquipIt = 110872;
     std::string words = UILabelEx::GetString(651);
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(_currentHoldItem)) {
         const bool isAll = package->PackType < static_cast<int>(PackageType::GrowUpPackage);
         words += "\n" + UILabelEx::GetString(isAll ? kAllByMail : kComesLater);
     }
+    if (Held() && LiesUnused(Held()->GetItemCode)) words += "\n" + UILabelEx::GetString(kEquipIt);
     ShowResult(true, words);
     Shop::Open().onRefreshViewer();  // it is his now, however he closes this
 }

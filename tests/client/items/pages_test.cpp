@@ -3,6 +3,7 @@
 #include "client/core/ui/page_buttons.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/inventory/bag_preset.h"
+#include "client/items/inventory/inventory_equip_popup.h"
 #include "client/items/inventory/inventory_ui.h"
 #include "client/items/shop/event_package_shop.h"
 #include "client/items/shop/shop_item.h"
@@ -11,6 +12,7 @@
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/manager.h"
+#include "client/player/weapons/weapon_bute_manager.h"
 #include "tests/client/screen_kit.h"
 
 using namespace engine;
@@ -133,8 +135,24 @@ TEST_F(ItemPages, TheShopListsOneOfEachGroupWhileItIsOnSale) {
     GameData::SetPackageInfoTable("[]");
     Tap("ware1/item");
     Tap("prices/once");
+    EXPECT_TRUE(At("result/text")->Get<Label>()->text.ends_with("110872")) << "it isn't on yet";
     Tap("buy/window/close");
     EXPECT_TRUE(At("ware1/item/owned")->Active()) << "however he closes it";
+    stage.TakeLog();
+}
+
+TEST_F(ItemPages, ACardTellsOfGrenadesHowManyThereAreAtMost) {
+    GameData::SetItemInfoTable(
+        R"([{"ID":1110000001,"LinkID":110000001},{"ID":1110000002,"LinkID":110000002}])");
+    GameData::SetWeaponInfo(R"([{"ID":110000001,"TargetSlot":0,"MaxAmmo":120,"AmmoPerMagazine":30},
+                                {"ID":110000002,"TargetSlot":4,"MaxAmmo":1,"AmmoPerMagazine":1}])");
+    WeaponButeManager::Initialize();
+    WeaponStats card;
+    card.AmmoLable = Create("rounds")->Add<Label>();
+    for (const auto& [item, rounds] : {std::pair(1110000001, "30/90"), {1110000002, "1/1"}}) {
+        card.Show(item);
+        EXPECT_EQ(card.AmmoLable->text, rounds);
+    }
     stage.TakeLog();
 }
 
@@ -242,7 +260,7 @@ TEST_F(PackagePages, ALevelIsRewardedOnceAndWhenItIsReached) {
 
     MyInfo::Instance().SetExp(200);
     Tap("growth/before");
-    Tap("growth/after");
+    Tap("stock/levels");  // shows at once what can be had
     servers.answers["FUNC_ANS_PACKAGE_REWARD"] = R"({"RS":0,"PI":{"GID":5,"IC":true,"LD":0,"LSL":[2]}})";
     Tap("growth/claim");
     Tap("one/okay");
