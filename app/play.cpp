@@ -1,9 +1,12 @@
 // The game: its servers, unless others run already, and a client that plays on them.
 #include <SDL.h>
 #include <grp.h>
+#include <linux/capability.h>
 #include <malloc.h>
 #include <pwd.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -66,7 +69,16 @@ struct Choices {
     }
 };
 
-// What an administrator leaves there would be closed to the player whose files they are.
+// Whether he who began as an administrator still reads what is closed to others.
+bool KeepReading(bool keeps) {
+    __user_cap_header_struct version{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights[_LINUX_CAPABILITY_U32S_3]{};
+    if (keeps) rights[0].effective = rights[0].permitted = 1u << CAP_DAC_READ_SEARCH;
+    return syscall(SYS_capset, &version, rights) == 0;
+}
+
+// What an administrator leaves there would be closed to the player whose files they are. But the program's
+// own folder may be closed to that player.
 void BecomeOwner(const fs::path& data) {
     if (geteuid() != 0) return;
     fs::path place = data;
@@ -74,10 +86,19 @@ void BecomeOwner(const fs::path& data) {
     while (stat(place.c_str(), &kept) != 0) place = place.parent_path();
     if (kept.st_uid == 0) return;
     const passwd* const owner = getpwuid(kept.st_uid);
+    prctl(PR_SET_KEEPCAPS, 1);
     const int joined = owner ? initgroups(owner->pw_name, owner->pw_gid) : setgroups(0, nullptr);
     if (joined != 0 || setgid(owner ? owner->pw_gid : kept.st_gid) != 0 || setuid(kept.st_uid) != 0)
         throw std::system_error(errno, std::generic_category(),
                                 "nobody can play for the owner of " + place.string());
+    if (!KeepReading(true)) KeepReading(false);
+    if (owner) setenv("HOME", owner->pw_dir, 1);
+}
+
+// The sound's library complains of another's without end.
+void LeaveOthersSession() {
+    const char* const session = getenv("XDG_RUNTIME_DIR");
+    if (session && access(session, W_OK) != 0) unsetenv("XDG_RUNTIME_DIR");
 }
 
 // Everything that the game writes lies in it.
@@ -342,6 +363,7 @@ int Play(const Choices& choices, const fs::path& packed, const fs::path& data) {
 int Run(const Choices& choices) {
     const fs::path data = choices.Folder("data"), packed = data / "packed";
     BecomeOwner(data);
+    LeaveOthersSession();
     CheckFolder(data);
     const bool isSeen = !choices.Has("host") && !choices.Has("tour") && !choices.Has("follow");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // else a signal would only close the window
@@ -349,6 +371,7 @@ int Run(const Choices& choices) {
     if (!Pack(choices, packed, isSeen, programs)) return 1;
     if (choices.Has("follow")) return Follow(choices, packed);
     if (choices.Has("tour")) return Tour(choices, packed, choices.Folder("tour"));
+    if (geteuid() != 0) KeepReading(false);
     return choices.Has("host") ? Serve(packed, data) : Play(choices, packed, data);
 }
 

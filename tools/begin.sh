@@ -1,8 +1,23 @@
 # Read by what people start, before it goes anywhere else:  . tools/begin.sh
-# Under `sudo` it begins anew as the one who typed that, if the program's folder is his to write in: else what is
-# built and kept would be closed to him.
-if [ "$(id -u)" = 0 ] && [ "${SUDO_UID:-0}" != 0 ] &&
-    sudo -u "#$SUDO_UID" test -w "$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")" 2>/dev/null; then
-    exec sudo -E -H -u "#$SUDO_UID" "$(realpath "$0")" "$@"
-fi
-"$(dirname "${BASH_SOURCE[0]}")/install.sh"
+begin() {
+    local folder closed player group home as
+    folder=$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")
+    "$folder/tools/install.sh" || exit
+    if [ "$(id -u)" != 0 ]; then
+        closed=$(find "$folder/build" -maxdepth 2 ! -user "$(id -u)" ! -type l ! -writable 2>/dev/null || true)
+        [ -n "$closed" ] || return 0
+        echo "Somebody else has built the game here. An administrator can make that yours:"
+        echo "  chown -hR $(id -un) '$folder/build'"
+        exit 1
+    fi
+    # An administrator begins anew as the one who typed `sudo`, or as whom the folder belongs to, if that one may
+    # write in it: else what is built and kept would be closed to him.
+    for player in "${SUDO_UID:-0}" "$(stat -c %u "$folder")"; do
+        [ "$player" != 0 ] && IFS=: read -r _ _ _ group _ home _ < <(getent passwd "$player") || continue
+        as=(setpriv --reuid="$player" --regid="$group" --init-groups env HOME="$home")
+        "${as[@]}" test -w "$folder" 2>/dev/null || continue
+        [ ! -e "$folder/build" ] || chown -hR "$player" "$folder/build"
+        exec "${as[@]}" "$(realpath "$0")" "$@"
+    done
+}
+begin "$@"
