@@ -9,6 +9,7 @@
 #include "client/match/match_view.h"
 #include "client/match/qiv_scene_manager.h"
 #include "client/player/game_player_object.h"
+#include "client/player/input/match_keys.h"
 #include "client/player/mode_players.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -17,6 +18,7 @@
 #include "client/world/map/interact_item_element.h"
 #include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
+#include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -53,6 +55,8 @@ void GamePlayer::Initialize() {
     _PlayerObj->OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
     _PlayerObj->OnIsGroundChange = {this, &GamePlayer::OnIsGroundChange};
     InitVars();
+    for (const MatchKey& row : MatchKeys())
+        if (row.inTurn) Controls::Now().inTurn.insert(row.key);
     Cameras::Instance().ResetCameraFov();
 }
 

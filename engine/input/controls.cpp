@@ -62,12 +62,12 @@ void Controls::BeginFrame() {
     Set(keys::Mouse0, buttonHeld_ || (!locked && std::ranges::any_of(fingers_, isDown)));
 }
 
-// No press overtakes another one: the last has to win.
 void Controls::BeginKeys() {
     std::vector<int> changed;
     for (const auto& [key, down] : std::exchange(keyChanges_, {})) {
-        const auto comesFirst = [&, key = key, down = down](const std::pair<int, bool>& waiting) {
-            return waiting.first == key || (down && waiting.second);
+        const bool isInTurn = down && inTurn.contains(key);
+        const auto comesFirst = [&, key = key](const std::pair<int, bool>& waiting) {
+            return waiting.first == key || (isInTurn && waiting.second && inTurn.contains(waiting.first));
         };
         if (std::ranges::find(changed, key) != changed.end() ||
             std::ranges::any_of(keyChanges_, comesFirst)) {

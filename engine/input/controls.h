@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -37,6 +38,9 @@ public:
     // A locked cursor is hidden and has no place: mouse movements turn the view. Fingers are no mouse button
     // then.
     bool locked = false;
+
+    // Of these keys no press overtakes another one: the last has to win. Others come as soon as they can.
+    std::set<int> inTurn;
 
     bool byFinger =
         true;  // whether he points with his fingers; false from a mouse's first sign on until they come

@@ -32,6 +32,11 @@ void Take(GamePlayer& me) {  // a weapon, or one of the calls that are listed
     if (!thumbs || !thumbs->ChooseCall(Number - '1')) me.UpdateInputWeaponSlot(Number);
 }
 
+constexpr MatchKey InTurn(MatchKey row) {
+    row.inTurn = true;
+    return row;
+}
+
 constexpr MatchKey kKeys[] = {
     {'w', 111201, nullptr, &Walk<0, 1>},
     {'a', 111201, nullptr, &Walk<-1, 0>},
@@ -45,13 +50,13 @@ constexpr MatchKey kKeys[] = {
      [](GamePlayer& me) { me.OnKnifeChargeCheck(); }},
     {'r', 111209, [](GamePlayer& me) { me.OnCommandOn_WeaponReaload(); }},
     {'e', 111216, [](GamePlayer&) { UseOffer::Take(); }, [](GamePlayer& me) { me.OnCommandOn_Action(); }},
-    {'g', 111217, [](GamePlayer& me) { me.DropItem(me.weaponSlotMgr()->curSlot); }},
-    {'1', 111210, &Take<'1'>},
-    {'2', 111211, &Take<'2'>},
-    {'3', 111212, &Take<'3'>},
-    {'4', 111213, &Take<'4'>},
-    {'5', 111214, &Take<'5'>},
-    {'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }},
+    InTurn({'g', 111217, [](GamePlayer& me) { me.DropItem(me.weaponSlotMgr()->curSlot); }}),
+    InTurn({'1', 111210, &Take<'1'>}),
+    InTurn({'2', 111211, &Take<'2'>}),
+    InTurn({'3', 111212, &Take<'3'>}),
+    InTurn({'4', 111213, &Take<'4'>}),
+    InTurn({'5', 111214, &Take<'5'>}),
+    InTurn({'q', 111215, [](GamePlayer& me) { me.ChangePreWeapon(); }}),
     {kWheelKey, 111224},
     {'f', 111225},
     {'z', 111218},

@@ -19,6 +19,8 @@ struct MatchKey {
     void (*pressed)(GamePlayer& me) = nullptr;
     void (*held)(GamePlayer& me) = nullptr;
     void (*released)(GamePlayer& me) = nullptr;
+
+    bool inTurn = false;  // what it does depends on the others that say so, see Controls::inTurn
 };
 
 std::span<const MatchKey> MatchKeys();

@@ -51,6 +51,20 @@ TEST(ControlsTest, AKeyIsPressedHeldAndReleased) {
     EXPECT_TRUE(controls.Fingers().empty());
 }
 
+TEST(ControlsTest, AKeyWaitsForNoClicks) {
+    Stage stage;
+    Controls& controls = Controls::Now();
+    controls.inTurn = {'1', '2'};
+    for (const int key : {int{keys::Mouse0}, int{keys::Mouse0}, int{'1'}, int{'1'}, int{'2'}, int{'w'}})
+        stage.Key(key, true), stage.Key(key, false);
+    stage.Frames(1);
+    EXPECT_TRUE(controls.Pressed('w') && controls.Pressed('1')) << "in a frame that took long";
+    EXPECT_FALSE(controls.Pressed('2')) << "it would be the last no longer";
+    stage.Frames(2);
+    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('1') && controls.Pressed('2'));
+    controls.inTurn.clear();
+}
+
 class Pad : public Component {
 public:
     std::string heard;
