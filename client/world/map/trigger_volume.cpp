@@ -8,7 +8,6 @@
 #include "client/player/game_player.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
-#include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -135,8 +134,6 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
     const bool climbs = player->GetLadderState() != PLAYER_LADDER_NONE_STATE;
     if (angle <= kGetsOn && !climbs) player->SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
     if (angle >= kLetsGo && climbs) player->SetLadderState(PLAYER_LADDER_NONE_STATE);
-    if (Controls::Now().Held(keys::Space) && player->GetLadderState() == PLAYER_LADDER_IN_TRIGGER_STATE)
-        player->LetGoOfLadder();
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {

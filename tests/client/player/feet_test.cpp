@@ -95,6 +95,17 @@ TEST_F(Feet, LeaveALadderWithAJumpAlsoWhileHeWantsUp) {
     }
 }
 
+TEST_F(Feet, ClimbALadderThatTheyJumpAt) {
+    Ladder(9);
+    for (const int each : kRates) {
+        SCOPED_TRACE(rate = each);
+        Put({0, kFloor, -6});
+        stage.Key('w', true), Play(0.2f);
+        stage.Key(keys::Space, true), Play(2);
+        EXPECT_GT(At().y, 4) << "he still holds the key";
+    }
+}
+
 TEST_F(Feet, StayOnTheGroundWhereItFallsAway) {
     Box({0, 0, 0}, {6, 0.5f, 40}, 35);
     for (const int each : kRates) {
