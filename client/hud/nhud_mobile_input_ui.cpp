@@ -219,6 +219,7 @@ void NHUDMobileInputUI::CentreStick() {
 }
 
 void NHUDMobileInputUI::OnMovePress() {
+    if (_isMoveDragging) Ui::now->EndIfStill(_currTouchID);
     if (std::exchange(_isMoveDragging, true)) return;
     _currTouchID = Cause::Now().touch;
     _startMovePos = Finger();
@@ -289,11 +290,12 @@ void NHUDMobileInputUI::OnAimRelease() {
 
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
-    IsCancelFire = !isFire;
+    IsCancelFire = IsCancelFire || !isFire;  // another finger may press as soon
 }
 
 // What a finger begins ends with it, whatever the hands hold by then. A palm may brush the button meanwhile.
 void NHUDMobileInputUI::OnFirePress() {
+    if (_fireFinger) Ui::now->EndIfStill(*_fireFinger);
     if (_fireFinger) return;
     _fireFinger = _buttonFinger = Cause::Now().touch;
     const auto delayed = Delayed();

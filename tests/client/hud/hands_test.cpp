@@ -182,6 +182,21 @@ TEST_F(Thumbs, GoOnFiringWhileThePalmBrushesTheButton) {
     EXPECT_TRUE(thumbs->IsFire);
 }
 
+TEST_F(Thumbs, EndWhereAnotherFingerComesThoughNobodySaysThatTheyHaveLeft) {
+    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire");
+    for (const glm::vec2 first : {fire, fire + glm::vec2(76, 60)}) {
+        stage.Touch(1, Down, stick), stage.Touch(1, Moved, stick + glm::vec2(0, 80));
+        stage.Touch(2, Down, first);
+        stage.Advance(1);
+        stage.Touch(3, Down, PlaceOf("base")), stage.Touch(4, Down, PlaceOf("fire"));
+        EXPECT_TRUE(thumbs->IsFire && thumbs->IsCancelFire) << "a pull of its own";
+        stage.Touch(3, Up, stick), stage.Touch(4, Up, fire);
+        EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
+        stage.Frames(3);
+        EXPECT_TRUE(Controls::Now().Fingers().empty());
+    }
+}
+
 // Their shot goes off when the button is let go.
 TEST_F(Thumbs, DontFireASnipersGunThatTheyHeldBeforeADeath) {
     const_cast<WEAPONINFO*>(WeaponButeManager::GetWeaponInfo(kRifle))->nWeaponClass = WEAPON_CLASS_SNIPER;
