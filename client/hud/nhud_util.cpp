@@ -35,6 +35,18 @@ bool IsThumbOnFire() {
     return thumbs && thumbs->IsFire;
 }
 
+LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
+
+bool IsWall(const Hit& hit) { return Walls() >> hit.Object().layer & 1; }
+
+// He lives, and no wall hides him.
+bool IsInSight(const Ref<HitBox>& part) {
+    const auto body = part ? part->Owner().Get<Collider>() : nullptr;
+    if (!body || !body->Enabled() || !part->Owner().Active()) return false;
+    const glm::vec3 way = part->Owner().Global().position - Cameras::Eye();
+    return !CastRay(Cameras::Eye(), way, glm::length(way), Walls());
+}
+
 }  // namespace
 
 Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<Aim>().util; }
@@ -43,6 +55,7 @@ void NHUDUtil::Init() { _helps = true; }
 
 void NHUDUtil::OnFrame() {
     if (!IsThumbOnFire()) _refused = false;
+    if (!IsThumbOnFire() || _refused || !IsInSight(_fought)) _fought = nullptr;
     GamePlayer* me = hud::Me();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
@@ -63,20 +76,36 @@ bool NHUDUtil::CheckIsAiming() {
     const auto target = part ? hud::Player(part->ParentCharacterIndex) : nullptr;
     const auto mine = me.GetMy3rdPlayer();
     if (hud::IsMode(ModeIndex_AIRaid)) {
-        if (!part || target) return false;
-        npc = PVE::Manager::Instance().GetLiveNpc(part->ParentCharacterIndex);
-        return true;  // monsters are no players
+        if (!part || target) return false;  // monsters are no players
+    } else {
+        if (!target || !mine) return false;
+        TargetPlayer = target;
+        if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
+        ShowAimedName(target->playerIndex);
     }
-    if (!target || !mine) return false;
-    TargetPlayer = target;
-    if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
-    ShowAimedName(target->playerIndex);
+    if (!_fought) _fought = part;
     return true;
 }
 
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     _isNear = FindAssisted(me);
     if (!_isNear || _refused) me.ClearAssistAim();
+}
+
+// The first ball on the way. Once he fires at somebody it is only that one's: recoil and whoever runs past
+// would turn him to others.
+Hit NHUDUtil::BallOn(const glm::vec3& way, float length) const {
+    constexpr float kInside = 0.01f;  // from there on a ball is in nobody's way
+    const Hits balls(Walls() | World::now->layers.Mask({"AssistCollider"}), Triggers::Hit);
+    const glm::vec3 ahead = glm::normalize(way);
+    for (float gone = 0; gone < length;) {
+        const Hit hit = CastRay(Cameras::Eye() + ahead * gone, ahead, length - gone, balls);
+        if (!hit || IsWall(hit)) return {};
+        const auto ball = hit.Object().GetAbove<AssistCollider>();
+        if (ball && (!_fought || ball->ParentCharacterIndex == _fought->ParentCharacterIndex)) return hit;
+        gone += hit.distance + kInside;
+    }
+    return {};
 }
 
 // False where nobody is to be followed. Whoever is followed already stays so while the new one is not near
@@ -88,19 +117,12 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
             (kind == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0))
             return false;
     }
-    const auto& layers = World::now->layers;
-    const LayerMask walls = layers.Mask({"WorldModel"}), all = layers.Mask({"AssistCollider", "WorldModel"});
-    const Hits balls(all, Triggers::Hit);
-    const auto isWall = [&](const Hit& hit) { return !hit || walls >> hit.Object().layer & 1; };
-
-    const glm::vec3 eye = Cameras::Eye();
-    Hit hit = CastRay(eye, Cameras::Ahead(), Dist, balls);
-    if (isWall(hit)) return false;
-    const glm::vec3 way = hit.Object().Global().position - eye;
-    hit = CastRay(eye, way, glm::length(way), balls);
-    if (isWall(hit) || CastRay(eye, way, glm::length(way), walls)) return false;
+    Hit hit = BallOn(Cameras::Ahead(), Dist);
+    if (!hit) return false;
+    const glm::vec3 way = hit.Object().Global().position - Cameras::Eye();
+    hit = BallOn(way, glm::length(way));
+    if (!hit || CastRay(Cameras::Eye(), way, glm::length(way), Walls())) return false;
     const auto ball = hit.Object().GetAbove<AssistCollider>();
-    if (!ball) return false;
 
     const auto flat = [](const glm::vec3& v) { return glm::vec3(v.x, 0, v.z); };
     const bool isAside = AngleBetween(flat(Cameras::Ahead()), flat(way)) >
@@ -109,7 +131,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
         if (!monster) return false;  // the view would sink with it
-        npc = monster;
+        _fought = ball->Owner().Get<HitBox>();
         if (monster->_modelObj && !isAside) me.SetTargetTm(*monster->_modelObj, *ball);
         return true;
     }
@@ -117,15 +139,17 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     const auto mine = me.GetMy3rdPlayer();
     if (!target || !mine) return true;
     if (target->IsDead) return false;  // he would look down with him
+    if (hud::Mode()->IsSameTeam(*target, *mine)) return true;
     TargetPlayer = target;
-    if (!isAside && !hud::Mode()->IsSameTeam(*target, *mine)) me.SetTargetTm(target, *ball);
+    _fought = ball->Owner().Get<HitBox>();
+    if (!isAside) me.SetTargetTm(target, *ball);
     return true;
 }
 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
-    if (!_helps || !me || !_isNear || (!TargetPlayer && !npc) || !IsThumbOnFire()) return;
-    const bool isLeft = hud::OnScreen(npc ? npc->GetPos() : TargetPlayer->GetPos()).x < 0;
+    if (!_helps || !me || !_isNear || !_fought || !IsThumbOnFire()) return;
+    const bool isLeft = hud::OnScreen(_fought->Owner().Global().position).x < 0;
     if (delta.x != 0) _refused = isLeft ? delta.x > 0 : delta.x < 0;  // up and down is neither
     if (_refused)
         me->ClearAssistAim();

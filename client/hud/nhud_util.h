@@ -7,8 +7,9 @@
 
 class Game3rdPlayer;
 class GamePlayer;
-namespace PVE {
-class NPC;
+class HitBox;
+namespace engine {
+struct Hit;
 }
 
 class NHUDUtil : public engine::Component {
@@ -16,8 +17,7 @@ public:
     static engine::Ref<NHUDUtil> instance();
 
     bool IsAiming = false;                    // at an enemy, in this frame
-    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found,
-    engine::Ref<PVE::NPC> npc;                // and in the raid the last monster
+    engine::Ref<Game3rdPlayer> TargetPlayer;  // the last one found
     engine::Handler<int /*character*/> ShowAimedName;
     engine::Handler<> HideAimedName;
 
@@ -32,8 +32,10 @@ private:
     bool CheckIsAiming();
     void CheckAssistAiming(GamePlayer& me);
     bool FindAssisted(GamePlayer& me);
+    engine::Hit BallOn(const glm::vec3& way, float length) const;
 
     bool _helps = false;
-    bool _isNear = false;   // whoever the view would be turned to
-    bool _refused = false;  // until the next press or a drag towards him
+    bool _isNear = false;         // whoever the view would be turned to
+    bool _refused = false;        // until the next press or a drag towards him
+    engine::Ref<HitBox> _fought;  // of whom this finger has begun to fire at
 };

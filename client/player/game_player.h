@@ -275,6 +275,9 @@ protected:
     void UpdatePlayerCameraAssistRoatation(float frameTime);
     void UpdateAddAngles();
     std::size_t CameraKickRow() const;
+    bool IsSteadier() const;
+    glm::vec2 SeenRecoil() const;  // pitch and yaw, as the next
+    glm::vec2 AgainstRecoil(const glm::vec2& turn) const;
 
     // hands
     void UpdateCheckInputPC(bool isAllowed);
@@ -367,6 +370,7 @@ protected:
     float m_fAddPitch = 0, m_fAddYaw = 0, m_fAddRoll = 0;              // recoil
     float m_fAddGoalPitch = 0, m_fAddGoalYaw = 0, m_fAddGoalRoll = 0;  // and where it goes; 0 is nowhere
     glm::vec2 _AddRotCamera{0};                                        // of a blow's wave: pitch and yaw
+    glm::vec2 _steadied{0};  // by the help with aiming, until the recoil has gone: pitch and yaw
     double m_dwUpdateAnglesYawTime = 0;
     glm::vec2 moveAssistPos{0};  // the target on the screen, from its middle
     bool IsAsissted = false, CanAssistAcivated = false;

@@ -80,17 +80,25 @@ void GamePlayer::UpdateRotation(float yaw, float pitch, float roll) {
     m_fMouseRoll += roll * scale;
     m_fMousePitch = std::clamp(m_fMousePitch + pitch * scale, -GUNDIR_MAXPITCH, GUNDIR_MAXPITCH);
     UpdateAddAngles();
+    _steadied = AgainstRecoil(_steadied);
 
-    const bool steadier = m_uCurZoomStep != 0 && weapon->nWeaponClass != WEAPON_CLASS_SNIPER;
-    const CAMERAYAWPITCH& kick = weapon->CameraYawPitch[CameraKickRow()];
-    const float part = steadier ? GunRate : 1;
-    cameraLookRotation = FromAngles(glm::degrees(
-        glm::vec3(m_fMousePitch + m_fAddPitch * kick.fCameraPitch * part + _AddRotCamera.x,
-                  m_fMouseYaw + m_fAddYaw * kick.fCameraYaw * part + _AddRotCamera.y, m_fAddRoll)));
-    const bool lifts = steadier && (m_fAddPitch != 0 || m_fAddYaw != 0);
+    cameraLookRotation = FromAngles(glm::degrees(glm::vec3(
+        glm::vec2(m_fMousePitch, m_fMouseYaw) + SeenRecoil() + _steadied + _AddRotCamera, m_fAddRoll)));
+    const bool lifts = IsSteadier() && (m_fAddPitch != 0 || m_fAddYaw != 0);
     if (std::exchange(_liftsSight, lifts) || lifts)
         Mode().GetPvPlayerViewer().LiftSight(lifts ? glm::vec2(m_fAddPitch, m_fAddYaw) * (GunRate2 - GunRate)
                                                    : glm::vec2(0));
+}
+
+// Through sights that aren't a sniper's.
+bool GamePlayer::IsSteadier() const {
+    return m_uCurZoomStep != 0 && CurWeaponInfo()->nWeaponClass != WEAPON_CLASS_SNIPER;
+}
+
+glm::vec2 GamePlayer::SeenRecoil() const {
+    const CAMERAYAWPITCH& kick = CurWeaponInfo()->CameraYawPitch[CameraKickRow()];
+    return glm::vec2(m_fAddPitch * kick.fCameraPitch, m_fAddYaw * kick.fCameraYaw) *
+           (IsSteadier() ? GunRate : 1);
 }
 
 std::size_t GamePlayer::CameraKickRow() const {
@@ -106,10 +114,20 @@ std::size_t GamePlayer::CameraKickRow() const {
 
 // ---- help with aiming ----
 
+// Against the recoil it steadies the gun, and turns him by the rest only: the view comes to rest where he
+// aims.
 void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
-    if (_bDead || !IsAsissted) return;
-    const glm::vec2 turn = moveAssistPos * (frameTime * 0.015f * 0.5f);
-    UpdateRotation(turn.x, -turn.y, 0);
+    if (_bDead || !IsAsissted || !CurWeaponInfo()) return;
+    const glm::vec2 turn = glm::vec2(-moveAssistPos.y, moveAssistPos.x) * (frameTime * 0.015f * 0.5f);
+    const glm::vec2 left = turn + _steadied;
+    _steadied = AgainstRecoil(left);
+    UpdateRotation(left.y - _steadied.y, left.x - _steadied.x, 0);
+}
+
+// So much of a turn as takes back what the recoil does to the view.
+glm::vec2 GamePlayer::AgainstRecoil(const glm::vec2& turn) const {
+    const glm::vec2 back = -SeenRecoil(), none(0);
+    return glm::clamp(turn, glm::min(back, none), glm::max(back, none));
 }
 
 // He turns to the body, also when the cross-hair has found the head.

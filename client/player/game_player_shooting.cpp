@@ -157,8 +157,8 @@ void GamePlayer::OnAttackKeyDown(bool special) {
     }
 }
 
-// Whoever still holds on when it is loaded shoots. Where nothing is left another weapon comes, which wants a
-// pull of its own.
+// Whoever still holds on when it is loaded shoots. Where nothing is left another weapon comes, and goes on by
+// the same pull if it fires on.
 void GamePlayer::PullEmpty() {
     OnCancelAttackKeyDown(false);
     if (GetHandAct() == HANDACT_RELOAD) return;
@@ -166,7 +166,7 @@ void GamePlayer::PullEmpty() {
         CurWeaponInfo()->soundNameByEvent[static_cast<std::size_t>(eAnimationSoundEvent::Fire1)];
     if (_trigger.Begins() && !click.empty()) Define::SoundMgr().PlaySound(click, nullptr, false);
     if (_curWeapon->IsExistFullAmmo()) return OnCommandOn_WeaponReaload();
-    _trigger.Cancel();
+    _trigger.Use();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 

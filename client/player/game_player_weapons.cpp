@@ -45,8 +45,9 @@ bool HasRoom(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& tar
 }  // namespace
 
 glm::quat GamePlayer::AimRotation(float recoil) const {
-    return FromAngles(glm::degrees(
-        glm::vec3(m_fAddPitch * recoil + m_fMousePitch, m_fAddYaw * recoil + m_fMouseYaw, m_fAddRoll)));
+    const glm::vec2 aim = glm::vec2(m_fMousePitch, m_fMouseYaw) + _steadied;
+    return FromAngles(
+        glm::degrees(glm::vec3(m_fAddPitch * recoil + aim.x, m_fAddYaw * recoil + aim.y, m_fAddRoll)));
 }
 
 // ---- the arms ----

@@ -1,10 +1,13 @@
 // What a finger and a key set off, through the layout and the weapons that ship.
+#include <list>
 #include <random>
 
 #include "client/hud/nhud_mobile_input_ui.h"
+#include "client/login/service_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
 #include "client/net/protocol/drop_item.h"
+#include "client/player/assist_collider.h"
 #include "client/player/bomb_game_player.h"
 #include "client/player/game_player_object.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
@@ -291,6 +294,51 @@ TEST_F(Triggers, TurnAsFarWhateverTheyPressAtFirst) {
     }
 }
 
+TEST_F(Triggers, AThumbThatFiresIsHelpedToStayWithWhomItBegan) {
+    Begin(ModeIndex_TeamDeath);
+    Floor();
+    Hold("rifle");
+    using Cameras = GameCameraManager;
+    Cameras::Instance().currentPlayer = Me;
+    Cameras::Instance().SetCameraMode(Cameras::CameraState::PlayCam);
+    const auto play = [&](double seconds) {
+        for (double passed = 0; passed < seconds; passed += 0.02) Play(0.02), Cameras::Instance().Update();
+        return ToAngles(Player().cameraLookRotation);
+    };
+    const auto aside = [&] { return std::remainder(play(1).y, 360); };
+    play(0.5);
+    auto& config = ServiceManager::Instance().platformConfig;
+    config.HeadAssistRadius = "2.6", config.BodyAssistRadius = "4.2";
+    std::list<AssistColliderManager> help;
+    for (const auto& [who, place] : {std::pair(Foe, glm::vec3(0, 0, 30)), {Foe2, {4, 0, 12}}}) {
+        const auto figure = Create("figure");
+        figure->SetPosition(Cameras::Eye() + place);
+        Who(who)->CreateGvViewer();
+        Who(who)->GetTrans()->SetPosition(figure->Global().position);
+        for (const auto& [type, high] : {std::pair(eHitBoxType::Body, 0), {eHitBoxType::Head, 1}}) {
+            const auto part = Create("part", figure);
+            part->SetLocalPosition({0, high, 0});
+            part->Add<BoxCollider>();
+            part->Add<HitBox>()->type = type;
+        }
+        HitBoxManager body;
+        body.Init(figure, who, 1, 0);
+        help.emplace_back().Init(who, body);
+    }
+    Finger("fire", Down);
+    EXPECT_NEAR(aside(), 0, 2) << "recoil has lifted the view off him, and the other is nearer";
+    Finger("fire", Up);
+    const glm::vec3 rests = play(1.5);
+    EXPECT_NEAR(std::remainder(rests.x, 360), 0, 0.5f)
+        << "what was turned against the recoil goes back with it";
+
+    glm::vec2 thumb = Stage::PixelsOf(*At("fire"));
+    Finger("fire", Down);
+    while (std::remainder(play(0.02).y, 360) < 10) stage.Touch(1, Moved, thumb += glm::vec2(4, 0));
+    EXPECT_NEAR(aside(), 18, 3) << "his own drag takes him to the other";
+    stage.Touch(1, Up, thumb);
+}
+
 TEST_F(Triggers, TheViewStopsForNoTwoFramesWhenThePhoneBecomesSlow) {
     Begin(ModeIndex_TeamDeath);
     Hold("rifle");
@@ -399,12 +447,23 @@ TEST_F(Triggers, ShootOnceAnEmptyGunIsLoadedIfTheFingerStays) {
         EXPECT_LT(weapon->CurAmmo, loaded) << name;
         stage.Key(keys::Mouse0, false), Frames(0.1);
     }
-    Hold("pistol")->SetAmmo(0, 0, 30);
-    const auto next = Hold("rifle");
-    Player().ChangeWeaponSlot(eEquipSlot::WEAPONSLOT_PISTOL);
-    stage.Key(keys::Mouse0, true), Frames(1);
-    EXPECT_EQ(Player().GetCurWeapon(), next);
-    EXPECT_EQ(next->CurAmmo, 30) << "it wants a pull of its own";
+}
+
+TEST_F(Triggers, GoOnWithTheGunThatComesUpWhereNothingIsLeft) {
+    Begin(ModeIndex_TeamDeath);
+    const auto pistol = Hold("pistol"), rifle = Hold("rifle");
+    for (const bool byThumb : {true, false})
+        for (const auto& [empty, next] : {std::pair(pistol, rifle), {rifle, pistol}}) {
+            SCOPED_TRACE(byThumb ? "by thumb" : "by mouse");
+            empty->SetAmmo(0, 1, 30), next->SetAmmo(90, 30, 30);
+            Player().ChangeWeaponSlot(empty->weaponInfo->equipSlot);
+            byThumb ? Finger("fire", Down) : stage.Key(keys::Mouse0, true);
+            Frames(1);
+            EXPECT_EQ(Player().GetCurWeapon(), next);
+            EXPECT_EQ(next->CurAmmo < 30, next == rifle) << "a pistol wants a pull for each shot";
+            byThumb ? Finger("fire", Up) : stage.Key(keys::Mouse0, false);
+            Frames(0.1);
+        }
 }
 
 TEST_F(Triggers, WaitForNoOtherWeapon) {
