@@ -6,6 +6,7 @@
 #include "client/data/data_util.h"
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
+#include "client/data/tables/harm.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
@@ -270,8 +271,7 @@ bool WeaponButeManager::CheckKnifeAttribute(KnifeAttributeType type, int itemID,
 float WeaponButeManager::GetDamage(const WEAPONINFO& weapon, float distance, int hitNode) {
     const Row* row = RowOf(weapon);
     if (!row) return 0;
-    const bool isBlast =
-        weapon.nWeaponClass == WEAPON_CLASS_THROWN || weapon.nWeaponClass == WEAPON_CLASS_LAUNCHER;
+    const bool isBlast = QivData::Harm::KindOf(weapon.nWeaponClass) == QivData::Harm::Kind::Blast;
     return static_cast<float>(isBlast ? row->BlastAt(distance) : row->DamageAt(distance, hitNode));
 }
 
