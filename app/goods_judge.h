@@ -51,7 +51,7 @@ struct Mission {
 };
 
 // Seconds from the first shot that hits to the one that kills, at kDistances.
-inline constexpr std::array kDistances{6.0, 30.0, 75.0};
+inline constexpr std::array kDistances{5.0, 30.0, 75.0};
 using Times = std::array<double, kDistances.size()>;
 
 struct Weapon {
@@ -249,12 +249,20 @@ private:
         return std::max(row.StabAt(0, kChest), row.StabAt(QivData::WeaponInfo::kHeavyBlow, kChest));
     }
 
+    // Whoever faces one holds his gun before his chest, and his arms take most of what is meant for it.
+    static double DamageToChest(const QivData::WeaponInfo::Info& row, double distance) {
+        constexpr double kArms = 0.59;  // of it, as one sees him
+        const auto on = [&](eHitBoxType part) { return row.DamageAt(distance, static_cast<int>(part)); };
+        return (1 - kArms) * on(eHitBoxType::Body) +
+               kArms / 2 * (on(eHitBoxType::UpperArm) + on(eHitBoxType::ForeArm));
+    }
+
     // 0: it can't.
     static int ShotsToKill(const QivData::WeaponInfo::Info& row, double distance, double hits = 1) {
         const double damage = row.Class == WEAPON_CLASS_STRIKE ? BestStab(row)
                               : row.Class == WEAPON_CLASS_THROWN
                                   ? row.BlastAt(distance)
-                                  : row.DamageAt(distance, kChest) * row.ShotsPerAmmo;
+                                  : DamageToChest(row, distance) * row.ShotsPerAmmo;
         return damage * hits > 0 ? static_cast<int>(std::ceil(kHealth / (damage * hits) - 1e-6)) : 0;
     }
 
