@@ -2,6 +2,7 @@
 #include <atomic>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <random>
 
 #include "engine/core/text.h"
@@ -128,6 +129,7 @@ private:
         HubFrame first;
         while (!first.begins) first = co_await Next();
         co_await Ask(Address("/start?"));
+        asked_.reset();
         StopIfOver();
         socket_->EndAfter(Silence(settings_.doubt));
         early_ = std::move(first.events);
@@ -160,11 +162,23 @@ private:
         co_await Dial("/reconnect?", more, settings_.doubt);
     }
 
+    // One question after the other over one line: a far server is heard sooner. If it has hung up meanwhile,
+    // a fresh line gets the question.
     Task<std::string> Ask(std::string address) {
-        auto answer = co_await AskOnce("GET", std::move(address), kLongestAnswer, settings_);
-        if (!answer.Ok())
-            throw WebSocket::Refused("refused with status " + std::to_string(answer.status), answer.status);
-        co_return std::move(answer.body);
+        const Url place = Url::Read(address);
+        std::optional<HttpAnswer> answer;
+        while (!answer) {
+            const bool isFresh = !asked_ || !asked_->Leads(place);
+            if (isFresh) asked_.emplace(co_await HttpLine::To(place, settings_));
+            try {
+                answer = co_await asked_->Ask("GET", place.target, kLongestAnswer, settings_.readWait);
+            } catch (const std::exception&) {
+                if (isFresh || !asked_->Silent()) throw;
+            }
+        }
+        if (!answer->Ok())
+            throw WebSocket::Refused("refused with status " + std::to_string(answer->status), answer->status);
+        co_return std::move(answer->body);
     }
 
     // Where a new socket costs nothing, a silent one is soon given up.
@@ -273,6 +287,7 @@ private:
     std::string query_;
 
     HubOffer offer_;
+    std::optional<HttpLine> asked_;  // while it connects
     Socket socket_;
     std::vector<HubLink::Event> early_;  // came with the server's first frame
     std::string cursor_, groups_, farewell_;
