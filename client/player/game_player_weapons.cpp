@@ -10,6 +10,7 @@
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/pv_player_viewer.h"
 #include "client/player/remote/game_3rd_player.h"
@@ -313,7 +314,7 @@ Routine GamePlayer::StartKnifeAttactCameraWave(float direction, float distance, 
 
 void GamePlayer::ThrowGrenade() {
     if (!_curWeapon) return;
-    constexpr float kForce = 9000;
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
     const glm::quat look = Cameras::Look();
     const float pitch = ToAngles(look).x;  // 0 to 360, down first
     const float lift = pitch >= 300 ? -6 : pitch <= 40 ? (pitch / -90 + 1) * -6 : 0;

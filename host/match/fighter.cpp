@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
+#include "client/net/protocol/action_protocol.h"
+
 namespace host {
 
 namespace {
@@ -11,9 +13,10 @@ constexpr double kSlack = 0.85;   // of the time between shots: some characters 
 constexpr double kHeard = 1.5;    // seconds that a line may be behind over which something has just come
 constexpr float kFastest = 20;    // units a second; falling has no limit
 constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
-constexpr double kFuse = 3;       // seconds from a throw to its bang …
-constexpr double kLandsBy = 12;   // … and until nothing that was thrown or fired still flies
-constexpr float kLongestThrow = 120 + kReach, kLongestShot = 150;  // from where he was last heard of
+constexpr glm::vec3 kLevel{1, 0, 1};
+constexpr double kFuse = 3;      // seconds from a throw to its bang …
+constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
+constexpr float kLongestThrow = 135, kLongestShot = 150;
 
 }  // namespace
 
@@ -159,18 +162,21 @@ void Fighter::EndToLoad(const Weapon& inHand) {
 
 // ---- what he has thrown or launched ----
 
-void Fighter::Launch(int item, const Weapon& weapon, double now) {
+// What is thrown goes off somewhere on its way. It may bounce off to a side, but hardly back behind him.
+void Fighter::Launch(int item, const Weapon& weapon, const glm::vec3& force, double now) {
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
     std::erase_if(thrown, [now](const Thrown& one) { return now > one.when + kLandsBy; });
     const bool isThrown = weapon.Class == WEAPON_CLASS_THROWN;
+    const glm::vec3 way = force * kLevel * (kLongestThrow / std::max(glm::length(force), kForce));
     if (weapon.AmmoDamage > 0)
         thrown.push_back({.item = item,
-                          .from = place,
-                          .reach = isThrown ? kLongestThrow : kLongestShot,
+                          .around = place + way / 2.0f,
+                          .reach = isThrown ? glm::length(way) / 2 + kReach : kLongestShot,
                           .when = now + (isThrown ? kFuse : 0)});
 }
 
-bool Thrown::CanExplodeAt(const glm::vec3& place, double now) const {
-    return !Burns(now) && now <= when + kLandsBy && glm::distance(from, place) <= reach;
+bool Thrown::CanExplodeAt(const glm::vec3& place, double now, float beside) const {
+    return !Burns(now) && now <= when + kLandsBy && glm::length((place - around) * kLevel) <= reach + beside;
 }
 
 // Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody
@@ -193,8 +199,9 @@ bool Fighter::Explodes(int item, const glm::vec3& there, int victim, double now)
 
 // The same where only the victim's place is known.
 const Thrown* Fighter::ExplodedNear(const glm::vec3& victimsPlace, int victim, double now) {
+    constexpr float kBlast = 45;  // and as far as a monster may be from where it was last heard of
     for (Thrown& one : thrown)
-        if (one.CanExplodeAt(victimsPlace, now) && one.hurt.insert(victim).second) return &one;
+        if (one.CanExplodeAt(victimsPlace, now, kBlast) && one.hurt.insert(victim).second) return &one;
     return nullptr;
 }
 

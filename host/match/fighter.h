@@ -37,7 +37,7 @@ double TimeToLoad(const Weapon& weapon);
 // A grenade, or whatever else goes off later.
 struct Thrown {
     int item = 0;
-    glm::vec3 from{};
+    glm::vec3 around{};
     float reach = 0;                         // so far away from there it can go off
     double when = 0;                         // it does so, or later
     std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
@@ -45,7 +45,7 @@ struct Thrown {
     bool isSeen = false;                     // its explosion
 
     bool Burns(double now) const { return when - now > 0.001; }
-    bool CanExplodeAt(const glm::vec3& place, double now) const;
+    bool CanExplodeAt(const glm::vec3& place, double now, float beside = 0) const;
 };
 
 // A weapon as he uses it.
@@ -128,7 +128,7 @@ struct Fighter {
     std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double now);
 
     // ---- what he has thrown or launched ----
-    void Launch(int item, const Weapon& weapon, double now);
+    void Launch(int item, const Weapon& weapon, const glm::vec3& force, double now);
     bool Explodes(int item, const glm::vec3& place, int victim, double now);
     const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns

@@ -119,6 +119,39 @@ TEST_F(Bounds, NobodyFiresTwoGunsAtOnceOrBlowsUpOneGrenadeEverywhere) {
     EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
 }
 
+// Who throws says whom it hits, and everybody has seen it fly.
+TEST_F(Bounds, AGrenadeGoesOffWhereItWasThrown) {
+    const struct {
+        const char* what;
+        glm::vec3 force;
+        float x;
+        bool hurts;
+    } cases[] = {
+        {"thrown up", {0, 9000, 0}, 30, false},         {"to him", {8900, 1200, 0}, 90, true},
+        {"the other way", {-8900, 1200, 0}, 30, false}, {"too weak", {900, 0, 0}, 30, false},
+        {"too strong", {9e8, 0, 0}, 160, false},        {"dropped beside him", {0, -9000, 0}, 5, true}};
+    for (const auto& [what, force, x, hurts] : cases) {
+        anna.Game("UPDATE_SUICIDE");  // she comes back with another one
+        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        Wait(60);
+        Go(anna, 0, 0);
+        Go(bruno, x, 0);
+        Wait(6);
+        bruno.Heard("");
+        char thrown[200];
+        std::snprintf(
+            thrown, sizeof thrown,
+            R"("weaponIndex":1110000008,"shotPos":{"x":0,"y":3,"z":0},"shotVel":{"x":%f,"y":%f,"z":0})",
+            force.x, force.y);
+        anna.Game("UPDATE_THROW_GRENADE", thrown);
+        Wait(3.1);
+        anna.Game("UPDATE_HIT_GRENADE",
+                  R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"y":0,"z":0,"x":)" +
+                      std::to_string(x) + "}");
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hurts) << what;
+    }
+}
+
 TEST_F(Bounds, AGrenadeHurtsNobodyBeforeItsFuseHasBurnt) {
     anna.Game("UPDATE_THROW_GRENADE", R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})");
     anna.Game("UPDATE_HIT_GRENADE",  // her line has brought both together

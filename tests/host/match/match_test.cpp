@@ -401,7 +401,8 @@ TEST_F(Matches, NobodyDoesMoreThanHeAndHisWeaponsCan) {
     const std::string hit = R"({"hitCharIndex":8,"hitNodeType":0})",
                       blast = R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"x":40,"y":0,"z":0})",
                       far = R"("weaponIndex":1110000008,"hitCharIndex":8,"boomPos":{"x":900,"y":0,"z":0})",
-                      thrown = R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0})";
+                      thrown =
+                          R"("weaponIndex":1110000008,"shotPos":{"x":-5,"y":3,"z":0},"shotVel":{"x":9000})";
     const struct {
         const char* what;
         std::vector<std::pair<const char*, std::string>> deeds;

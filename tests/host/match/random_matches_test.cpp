@@ -300,15 +300,15 @@ struct RandomMatch {
     }
     void Go(Client& one, glm::vec3 place) {  // a copy: it may be that of somebody who leaves
         constexpr float kSpeed = 8, kStep = 0.25f;
-        for (;;) {
+        for (bool isThere = false; !isThere;) {
+            Wait(kStep);
+            if (!one.view.Lives()) return;
             glm::vec3& mine = one.Me().place;
             const glm::vec3 way = place - mine;
             const float length = glm::length(way);
-            mine = length <= kSpeed * kStep ? place : mine + way * (kSpeed * kStep / length);
+            isThere = length <= kSpeed * kStep;
+            mine = isThere ? place : mine + way * (kSpeed * kStep / length);
             one.Say("UPDATE_VELOCITY_ROTATION", Vector("vPos", mine));
-            if (mine == place) return;
-            Wait(kStep);
-            if (!one.view.Lives()) return;
         }
     }
     void Pose(Client& one) {
@@ -355,8 +355,10 @@ struct RandomMatch {
         if (victim < 0 || !one.slots.contains(kGrenade)) return;
         Note(one.name + " throws at " + std::to_string(victim));
         const std::string grenade = Number("weaponIndex", one.slots[kGrenade]);
-        one.Say("UPDATE_THROW_GRENADE", grenade + "," + Vector("shotPos", one.Me().place));
-        const glm::vec3 place = one.view.players.at(victim).place;
+        const glm::vec3 place = one.view.players.at(victim).place, way = place - one.Me().place;
+        one.Say("UPDATE_THROW_GRENADE",
+                grenade + "," + Vector("shotPos", one.Me().place) + "," +
+                    Vector("shotVel", way * (UPDATE_THROW_GRENADE::kForce / (glm::length(way) + 1))));
         Wait(3);
         for (const int index : {victim, one.view.me})
             one.Say("UPDATE_HIT_GRENADE",
