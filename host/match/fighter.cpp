@@ -16,7 +16,6 @@ constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
 constexpr glm::vec3 kLevel{1, 0, 1};
 constexpr double kFuse = 3;      // seconds from a throw to its bang …
 constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
-constexpr float kLongestThrow = 135, kLongestShot = 150;
 
 }  // namespace
 
@@ -162,21 +161,35 @@ void Fighter::EndToLoad(const Weapon& inHand) {
 
 // ---- what he has thrown or launched ----
 
-// What is thrown goes off somewhere on its way. It may bounce off to a side, but hardly back behind him.
-void Fighter::Launch(int item, const Weapon& weapon, const glm::vec3& force, double now) {
-    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce;
-    std::erase_if(thrown, [now](const Thrown& one) { return now > one.when + kLandsBy; });
-    const bool isThrown = weapon.Class == WEAPON_CLASS_THROWN;
-    const glm::vec3 way = force * kLevel * (kLongestThrow / std::max(glm::length(force), kForce));
-    if (weapon.AmmoDamage > 0)
-        thrown.push_back({.item = item,
-                          .around = place + way / 2.0f,
-                          .reach = isThrown ? glm::length(way) / 2 + kReach : kLongestShot,
-                          .when = now + (isThrown ? kFuse : 0)});
+// It may bounce off to any side, but hardly back behind him.
+void Fighter::Throw(int item, const Weapon& weapon, const glm::vec3& force, double now) {
+    constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce, kLongest = 135;
+    const glm::vec3 half = force * kLevel * (kLongest / 2 / std::max(glm::length(force), kForce));
+    Add({.item = item, .from = place + half, .aside = glm::length(half) + kReach, .when = now + kFuse},
+        weapon, now);
+}
+
+void Fighter::Launch(int item, const Weapon& weapon, const glm::vec3& from, const glm::vec3& to, double now) {
+    constexpr float kLongest = 150, kAside = 5;
+    const glm::vec3 way = to - from;
+    Add({.item = item,
+         .from = from,
+         .way = way * kLevel * (kLongest / std::max(glm::length(way), 1.0f)),
+         .aside = kAside,
+         .when = now},
+        weapon, now);
+}
+
+void Fighter::Add(Thrown one, const Weapon& weapon, double now) {
+    std::erase_if(thrown, [now](const Thrown& old) { return now > old.when + kLandsBy; });
+    if (weapon.AmmoDamage > 0) thrown.push_back(std::move(one));
 }
 
 bool Thrown::CanExplodeAt(const glm::vec3& place, double now, float beside) const {
-    return !Burns(now) && now <= when + kLandsBy && glm::length((place - around) * kLevel) <= reach + beside;
+    const glm::vec3 there = (place - from) * kLevel;
+    const float length = glm::dot(way, way), part = length > 0 ? glm::dot(there, way) / length : 0;
+    return !Burns(now) && now <= when + kLandsBy &&
+           glm::distance(there, way * std::clamp(part, 0.0f, 1.0f)) <= aside + beside;
 }
 
 // Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody

@@ -37,8 +37,8 @@ double TimeToLoad(const Weapon& weapon);
 // A grenade, or whatever else goes off later.
 struct Thrown {
     int item = 0;
-    glm::vec3 around{};
-    float reach = 0;                         // so far away from there it can go off
+    glm::vec3 from{}, way{};
+    float aside = 0;                         // so far from its way it can go off
     double when = 0;                         // it does so, or later
     std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
     std::optional<glm::vec3> exploded = {};  // there
@@ -128,10 +128,14 @@ struct Fighter {
     std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double now);
 
     // ---- what he has thrown or launched ----
-    void Launch(int item, const Weapon& weapon, const glm::vec3& force, double now);
+    void Throw(int item, const Weapon& weapon, const glm::vec3& force, double now);
+    void Launch(int item, const Weapon& weapon, const glm::vec3& from, const glm::vec3& to, double now);
     bool Explodes(int item, const glm::vec3& place, int victim, double now);
     const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
+
+private:
+    void Add(Thrown one, const Weapon& weapon, double now);
 };
 
 }  // namespace host

@@ -222,7 +222,7 @@ void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     if (!row || row->Class != WEAPON_CLASS_THROWN ||
         glm::distance(glm::vec3(notice.shotPos), from.place) > kReach || !Use(from, notice.weaponIndex))
         return;
-    from.Launch(notice.weaponIndex, *row, notice.shotVel, Now());
+    from.Throw(notice.weaponIndex, *row, notice.shotVel, Now());
     ++from.weaponLog[kThrows];
     SYNC_THROW_GRENADE push;
     push.charIndex = static_cast<std::int16_t>(from.index);
@@ -242,7 +242,7 @@ void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
         glm::distance(glm::vec3(notice.SP), from.place) > kReach || !Use(from, notice.WI))
         return;
     InTurn(from, notice.WI, [this, notice, row](Fighter& shooter) {
-        shooter.Launch(notice.WI, *row, {}, Now());
+        shooter.Launch(notice.WI, *row, notice.SP, notice.DP, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(shooter.index);
         push.WI = notice.WI;

@@ -284,6 +284,10 @@ TEST_F(Matches, ARocketIsSeenByAllAndHurtsWhoeverIsNearItOnce) {
     EXPECT_EQ(Field(Until(*bruno, "SYNC_FIRE_LAUNCHER"), "WI"), "1110000215");
     const std::string damage = Until(*bruno, "SYNC_DAMAGE");
     EXPECT_EQ(Field(damage, "health"), std::to_string(100 - std::stoi(Field(damage, "damage"))));
+    anna->Tell("UPDATE_FIRE_LAUNCHER",  // the other way
+               R"("WI":1110000215,"SP":{"x":-5,"y":3,"z":0},"DP":{"x":-50,"y":3,"z":0})");
+    anna->Tell("UPDATE_EXPLOSION_LAUNCHER", explodes);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     anna->Tell("UPDATE_PLAYER_POS_STATE", "\"state\":1");
     for (std::string push; !push.starts_with("SYNC_PLAYER_POS_STATE"); push = Next(*bruno))
         EXPECT_FALSE(push.starts_with("SYNC_DAMAGE"));
