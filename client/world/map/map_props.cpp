@@ -32,8 +32,15 @@ REGISTER_COMPONENT(Script_ObjectRotate_001)
 
 // ---- doors ----
 
+namespace {
+
+// The map is none, nor is a weapon that lies in reach.
+bool IsVisitor(const Collider& other) { return !other.fixed && !other.trigger; }
+
+}  // namespace
+
 void ServiceDoor::OnTriggerStay(Collider& other) {
-    if (other.fixed || other.Owner().GetAbove<ServiceDoor>()) return;  // a leaf is no visitor
+    if (!IsVisitor(other) || other.Owner().GetAbove<ServiceDoor>()) return;  // a leaf is none, either
     _lastSeen = World::now->clock.game;
     if (doorStatus) return;
     const glm::vec3 place = other.Owner().Global().position;
@@ -82,7 +89,7 @@ void Gate::OnStart() {
 }
 
 void Gate::OnTriggerStay(Collider& other) {
-    if (World::now->clock.game < _begins || other.fixed) return;
+    if (World::now->clock.game < _begins || !IsVisitor(other)) return;
     if (std::ranges::count(boxColliders, Ref<BoxCollider>(dynamic_cast<BoxCollider*>(&other))) > 0) return;
     _lastSeen = World::now->clock.game;
     if (!std::exchange(_isOpen, true)) StartRoutine(Open());
@@ -91,13 +98,17 @@ void Gate::OnTriggerStay(Collider& other) {
 Routine Gate::Open() {
     SoundMgr::PlayClip(gateSound, Owner().Global().position);
     SetBars(false);
+    const auto turn = [this](float angle) {
+        for (const auto& arms : gates)
+            if (arms) arms->SetLocalRotation(arms->Local().rotation * AroundAxis({0, 1, 0}, angle));
+    };
     constexpr float kTurn = 120, kSpeed = 300;  // degrees: one of its three arms gives way to the next
     for (float turned = 0; turned < kTurn; co_await NextFrame()) {
         const float more = std::min(kSpeed * static_cast<float>(World::now->clock.delta), kTurn - turned);
         turned += more;
-        for (const auto& arms : gates)
-            if (arms) arms->SetLocalRotation(arms->Local().rotation * AroundAxis({0, 1, 0}, more));
+        turn(more);
     }
+    turn(-kTurn);  // looks the same, and the bar belongs to the first arm
     co_await Seconds(3 - kTurn / kSpeed);
     while (World::now->clock.game - _lastSeen < 0.2) co_await NextFrame();  // not on whoever stands there
     SetBars(true);

@@ -167,10 +167,13 @@ TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
     zone->trigger = true;
     zone->size = {4, 4, 4};
     const auto arms = Create("arms", &gate->Owner());
-    const auto bar = arms->Add<BoxCollider>();
+    const auto bar = Create("bar", arms)->Add<BoxCollider>();
+    bar->Owner().SetLocalPosition({0, 0, 1});
     arms->Add<RigidBody>()->kinematic = true;
     gate->gates = {arms};
-    stage.Advance(1);
+    const auto weapon = Create("weapon to take")->Add<SphereCollider>();
+    weapon->trigger = true;
+    stage.Advance(2);
     EXPECT_TRUE(bar->Enabled());
     const auto guest = Create("guest");
     guest->Add<SphereCollider>();
@@ -182,6 +185,7 @@ TEST_F(MapTest, AGateOpensForItsGuestsAndNotForItsOwnBars) {
     guest->SetPosition({0, 0, 50});
     stage.Advance(0.5);
     EXPECT_TRUE(bar->Enabled());
+    EXPECT_NEAR(bar->Owner().Global().position.z, 1, 0.01f) << "it stands in the way again";
 }
 
 TEST_F(MapTest, ADoorSwingsAwayFromWhoeverComesAndShutsBehindHim) {
