@@ -61,7 +61,7 @@ std::optional<double> Fighter::Walk(const glm::vec3& to, double now) {
     way = isThere ? way - length : 0;
     place = to;
     const double setsOut = std::max(arrives - kAtOnce, now);
-    arrives = std::min(std::max(arrives, now) + length / kFastest, now + kHeard);
+    arrives = std::max(arrives, std::min(std::max(arrives, now) + length / kFastest, now + kHeard));
     trail.emplace_back(setsOut, to);
     while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
     return setsOut - now;
@@ -143,6 +143,7 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     const double wait = std::max({gun.again - now, arrives - kAtOnce - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
+    arrives = std::max(arrives, lastShot);  // he is seen there until then
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;

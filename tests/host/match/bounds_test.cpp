@@ -93,6 +93,12 @@ TEST_F(Bounds, NobodyIsHitFromWhereNobodyWasSeen) {
     }
     Wait(10);
     Go(anna, 3, 0);
+    for (int i = 0; i < 20; ++i) Shoot(anna, 99);
+    Go(anna, -15, 0);
+    Wait(2.2);
+    EXPECT_TRUE(isSeenAt(3)) << "while she shoots there";
+    Wait(10);
+    Go(anna, 3, 0);
     Shoot(anna, 8);
     anna.Game("UPDATE_SUICIDE");  // as if he had been faster
     Wait(3);
