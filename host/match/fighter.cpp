@@ -61,7 +61,8 @@ std::optional<double> Fighter::Walk(const glm::vec3& to, double now) {
     way = isThere ? way - length : 0;
     place = to;
     const double setsOut = std::max(arrives - kAtOnce, now);
-    arrives = std::max(arrives, std::min(std::max(arrives, now) + length / kFastest, now + kHeard));
+    if (isThere)  // else his client has just heard where he was put
+        arrives = std::max(arrives, std::min(std::max(arrives, now) + length / kFastest, now + kHeard));
     trail.emplace_back(setsOut, to);
     while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
     return setsOut - now;
@@ -140,10 +141,10 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double wait = std::max({gun.again - now, arrives - kAtOnce - now, 0.0});
+    const double seen = arrives - kAtOnce, wait = std::max({gun.again - now, seen - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
-    arrives = std::max(arrives, lastShot);  // he is seen there until then
+    if (seen > now) arrives = std::max(arrives, lastShot);  // he doesn't go before it
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;
