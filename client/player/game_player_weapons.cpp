@@ -33,14 +33,12 @@ bool Is(const WEAPONINFO& weapon, GunAttributeType type, int bits) {
 }
 constexpr glm::vec3 kAhead{0, 0, 1};
 
-LayerMask InTheWay() { return World::now->layers.Mask({"WorldModel", "GVModel"}); }
-
 // Whoever stands with his nose at something has the muzzle in it, or behind it.
-bool HasRoom(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target) {
+bool HasRoom(const glm::vec3& eye, const glm::vec3& muzzle, const glm::vec3& target, Hits inTheWay) {
     constexpr float kRoom = 0.5f;
     const glm::vec3 way = muzzle - eye;
     return glm::dot(target - muzzle, Normalised(target - eye)) > kRoom &&
-           !CastRay(eye, way, glm::length(way), InTheWay());
+           !CastRay(eye, way, glm::length(way), inTheWay);
 }
 
 }  // namespace
@@ -343,11 +341,12 @@ void GamePlayer::CheckGrenadeAmmo() {
 void GamePlayer::ShootLauncher() {
     constexpr float kFar = 3000;
     const glm::vec3 eye = Cameras::Eye(), aim = AimRotation() * kAhead;
-    const Hit hit = CastRay(eye, aim, kFar, InTheWay());
+    const Hits obstacles = QivRoketObject::Obstacles(GetEnemyHitBoxLayer());
+    const Hit hit = CastRay(eye, aim, kFar, obstacles);
     const glm::vec3 target = hit ? hit.point : eye + aim * kFar;
     const glm::vec3 muzzle =
         Mode().GetPvPlayerViewer().PlayLauncherEffect(*_curWeapon, target, m_nPlayerIndex);
-    const glm::vec3 start = HasRoom(eye, muzzle, target) ? muzzle : eye;
+    const glm::vec3 start = HasRoom(eye, muzzle, target, obstacles) ? muzzle : eye;
     SendFireRoket(_curWeapon->weaponItemID, start, target);
     QivRoketObject::Launch(_curWeapon->weaponItemID, m_nPlayerIndex, start, target);
 }

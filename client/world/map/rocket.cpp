@@ -10,7 +10,6 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "engine/assets/template.h"
 #include "engine/core/maths.h"
-#include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -40,6 +39,10 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
         rocket->Move(from, weapon->fThrowVelocity, way);
     else
         rocket->MoveStraight(from, weapon->fThrowVelocity, way);
+}
+
+Hits QivRoketObject::Obstacles(int enemyHitBoxes) {
+    return {World::now->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(enemyHitBoxes), Triggers::Hit};
 }
 
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion) {
@@ -91,10 +94,8 @@ Routine QivRoketObject::Fly(float gravity) {
         const float frame = static_cast<float>(World::now->clock.delta);
         _moveDir.y -= gravity * frame;
         const glm::vec3 place = Owner().Global().position;
-        const LayerMask obstacles =
-            World::now->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(shooter->GetEnemyHitBoxLayer());
-        const Hit hit =
-            CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2, {obstacles, Triggers::Hit});
+        const Hit hit = CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2,
+                                Obstacles(shooter->GetEnemyHitBoxLayer()));
         const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
         if (hit && (!part || part->ParentCharacterIndex != shooter->playerIndex))
             co_return CompulsionExplosion(hit.point - Normalised(_moveDir) * std::min(kBefore, hit.distance));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/world/map/breakables.h"
+#include "engine/physics/casts.h"
 #include "engine/render/trail.h"
 
 class Game3rdPlayer;
@@ -14,6 +15,8 @@ public:
 
     // From the barrel towards a place, for everybody to see; whoever fired it says whom it hurts.
     static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
+    // What it bursts on: it flies through mates.
+    static engine::Hits Obstacles(int enemyHitBoxes);
 
     // `doExplosion`: this client says whom it hurts. Whoever made it hears once when it is over.
     void Init(int weaponID, engine::Handler<QivRoketObject&> destroyThis, int Index, bool doExplosion);

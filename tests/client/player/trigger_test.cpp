@@ -6,6 +6,7 @@
 #include "client/login/service_manager.h"
 #include "client/match/bomb_game_mode.h"
 #include "client/net/game_hub.h"
+#include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/player/assist_collider.h"
 #include "client/player/bomb_game_player.h"
@@ -865,6 +866,27 @@ TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
         EXPECT_TRUE(std::ranges::any_of(servers.sent, [&](const auto& one) {
             return one.text.find(start) != std::string::npos;
         })) << start;
+}
+
+// Mates neither stop a rocket nor turn it aside. Of a monster only the hit boxes are there.
+TEST_F(Triggers, ARocketIsAimedAtWhatStopsIt) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    struct Hands : GamePlayer {
+        using GamePlayer::ShootLauncher;
+    };
+    Hold("rocket");
+    for (const auto& [layer, isFar] : {std::pair("GVModel", true), {"HitBox_BL", false}}) {
+        const auto body = Create("body");
+        body->layer = World::now->layers.Number(layer);
+        body->SetPosition(GameCameraManager::Eye() + glm::vec3(0, 0, 2));
+        body->Add<BoxCollider>();
+        (Player().*(&Hands::ShootLauncher))();
+        const auto notice =
+            FromJson<QivServerCommon::GameProtocol::UPDATE_FIRE_LAUNCHER>(servers.sent.back().text);
+        EXPECT_EQ(glm::distance(glm::vec3(notice.DP), body->Global().position) > 100, isFar) << layer;
+        DestroyNow(body);
+    }
 }
 
 TEST_F(Triggers, ABladeBreaksABoxForEverybody) {
