@@ -5,6 +5,7 @@
 #include <glm/geometric.hpp>
 #include <glm/gtc/quaternion.hpp>
 
+#include "client/data/tables/harm.h"
 #include "client/data/tables/records.h"
 
 namespace host {
@@ -103,13 +104,13 @@ bool Walls::LetHit(int map, std::span<const glm::vec3> from, std::span<const glm
     return see();
 }
 
-bool Walls::LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet) const {
-    constexpr float kParts[] = {3.5f, 2.8f};  // head and chest
+bool Walls::LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {
     const glm::vec3 start = blast + glm::vec3(0, 0.2f, 0);
     const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::any_of(At({&feet, 1}, kParts), [&](const glm::vec3& part) {
-               return std::ranges::none_of(found->second,
-                                           [&](const Body& body) { return body.IsBetween(start, part); });
+    return found == maps_.end() || std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
+               return std::ranges::none_of(found->second, [&](const Body& body) {
+                   return body.IsBetween(start, feet + glm::vec3(0, high, 0));
+               });
            });
 }
 

@@ -29,7 +29,7 @@ public:
     bool Hold(int map, const glm::vec3& place) const;
 
     // Whether a blast on the ground reaches the head or chest of somebody who stands there.
-    bool LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet) const;
+    bool LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const;
 
 private:
     struct Body {

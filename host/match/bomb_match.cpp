@@ -143,7 +143,7 @@ void BombMatch::Explode() {
     isPlanted_ = false;
     for (const auto& fighter : fighters_)
         if (fighter->team != winner &&
-            realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place))
+            realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place, fighter->pose == kDucks))
             Hurt(*fighter, *fighter,
                  QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->place)),
                  GameDefine::C4_ITEM_CODE, kBody);

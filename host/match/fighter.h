@@ -27,6 +27,7 @@ using Weapon = QivData::WeaponInfo::Info;  // its row
 inline constexpr int kNobody = -1;
 inline constexpr double kLate = 5;   // seconds that a line may be behind
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
+inline constexpr int kDucks = 1;     // of poses
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
 inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over

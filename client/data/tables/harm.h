@@ -2,6 +2,8 @@
 // is stands in its row.
 #pragma once
 
+#include <array>
+
 #include "client/net/protocol/weapon_types.h"
 
 namespace QivData::CostumeTable {
@@ -23,6 +25,10 @@ constexpr double ShareOfMates(Kind kind) { return kind == Kind::Blast ? 0.2 : 0;
 
 // A blast fades up to where it ends.
 double BlastAt(double damage, double reach, double distance);
+// How high above his feet it has to reach him: at one of these. Figures that nobody sees hold no pose to ask.
+constexpr std::array<float, 2> HeadAndChest(bool ducks) {
+    return ducks ? std::array{2.8f, 2.1f} : std::array{3.5f, 2.8f};
+}
 
 // A helmet guards the head, a vest the body and arms, boots the legs.
 eEquipSlot GuardOf(int part);

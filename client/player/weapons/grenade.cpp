@@ -1,5 +1,7 @@
 #include "client/player/weapons/grenade.h"
 
+#include <algorithm>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
@@ -138,17 +140,13 @@ void Grenade::CheckBoom(const glm::vec3& place) {
     }
 }
 
-bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const {
-    const auto at = [&](eHitBoxType part, const glm::vec3& otherwise) {
-        const auto box = player.GetGvHitBox(part);
-        return box ? box->Owner().Global().position : otherwise;
-    };
+bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) {
     const LayerMask inTheWay = World::now->layers.Mask({"WorldModel", "Default"});
-    for (const glm::vec3& target : {at(eHitBoxType::Head, player.GetEyePos()),  // lower, if he ducks
-                                    at(eHitBoxType::Body, player.GetPos())})
-        if (!KeepsBlastOff(CastRay(place, target - place, glm::distance(place, target), inTheWay)))
-            return true;
-    return false;
+    const bool ducks = player.PoseState == CharPoseState::Pose_Sit;
+    return std::ranges::any_of(QivData::Harm::HeadAndChest(ducks), [&](float high) {
+        const glm::vec3 way = player.GetPos() + glm::vec3(0, high, 0) - place;
+        return !KeepsBlastOff(CastRay(place, way, glm::length(way), inTheWay));
+    });
 }
 
 // ---- smoke and flash ----

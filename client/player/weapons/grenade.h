@@ -20,6 +20,7 @@ public:
 
     // In seconds, by the squared distance on the ground and the weapon's reach.
     static float BlindTime(float squaredDistance, float range, bool isSeen);
+    static bool CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player);  // nothing hides him
 
 private:
     engine::Routine Boom(float fuse);
@@ -29,7 +30,6 @@ private:
     engine::Routine UntilItLies();
 
     void CheckBoom(const glm::vec3& place);
-    bool CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player) const;
     void End();
     void OnDestroyed() override;
 

@@ -6,6 +6,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/player/game_player_object.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "client/player/weapons/grenade.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/map/area_pos_name.h"
 #include "client/world/map/map_events.h"
@@ -128,6 +129,21 @@ TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
     EXPECT_FALSE(boxes[0]->Owner().Active());
     EXPECT_TRUE(boxes[1]->Owner().Active()) << "it stands behind a wall";
     EXPECT_TRUE(boxes[2]->Owner().Active()) << "it is too far away";
+}
+
+TEST_F(MapTest, WhoDucksBehindLowCoverIsHiddenFromGrenades) {
+    NameLayers(stage.world.layers);
+    Create("GameMain")->Add<QivClient>();
+    const auto player =
+        GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("foe", 5);
+    const auto cover = Create("cover");
+    cover->layer = stage.world.layers.Number("WorldModel");
+    cover->tag = "Stone";
+    cover->SetPosition({0, 0, 2});
+    cover->Add<BoxCollider>()->size = {9, 4.9f, 1};
+    EXPECT_TRUE(Grenade::CanHitGrenade({0, 0.1f, 9}, *player));
+    player->SetPoseState(CharPoseState::Pose_Sit);
+    EXPECT_FALSE(Grenade::CanHitGrenade({0, 0.1f, 9}, *player)) << "though no camera has seen him duck";
 }
 
 TEST_F(MapTest, ABlastHitsWhoStandsThereAndNoneOfTheDead) {

@@ -261,17 +261,22 @@ TEST_F(Bounds, WhoShowsHimselfByAJumpIsHit) {
 // And nobody who has won dies of it.
 TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
     Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
-    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":3})");
-    for (const auto& [place, hits] : {std::pair(0.0f, false), {30.0f, true}}) {  // the wall ends at 20
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":5})");
+    constexpr struct {  // the wall ends at 20, and is 6 high
+        float place, high;
+        bool ducks, hits;
+    } cases[] = {{0, 0, false, false}, {30, 0, false, true}, {0, 3.5f, false, true}, {0, 3.5f, true, false}};
+    for (const auto& [place, high, ducks, hits] : cases) {
         anna.Game("UPDATE_START_SETUP_C4", "\"SI\":1");
         Wait(7);
         anna.Game("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
         bruno.game.late = 5;
-        Bounds::Go(bruno, place, 33);
+        Bounds::Go(bruno, place, 33, high);
+        bruno.Game("UPDATE_PLAYER_POS_STATE", ducks ? "\"state\":1" : "\"state\":0");
         bruno.Heard("");
         Wait(43);
         EXPECT_NE(bruno.Last("SYNC_ROUND_END").find(R"("winTeam":0,"EndType":1)"), std::string::npos);
-        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), hits ? 1 : 0) << place;
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), hits ? 1 : 0) << place << ", " << high << ", " << ducks;
         Wait(15);
     }
 }
