@@ -136,7 +136,9 @@ void BombGameMode::RegisterPacketMessages() {
     Listen(
         "SYNC_FINISH_DEFUSE_C4", +[](Mode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); });
     Listen(
-        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) { mode.IsReceiveFindOutC4 = true; });
+        "SYNC_FIND_OUT_C4", +[](Mode& mode, const SYNC_FIND_OUT_C4&) {
+            mode.IsReceiveFindOutC4 = mode._curBombSite != BOBMSITE_NONE;  // not of the round before
+        });
     Listen(
         "SYNC_START_DEFUSE_C4", +[](Mode& mode, const SYNC_START_DEFUSE_C4&) {
             if (mode.dropedC4) mode.dropedC4->PlayDiffuseSound();

@@ -923,6 +923,8 @@ TEST_F(Match, TheMapShowsBothSitesAgainOnceARoundIsOver) {
     EXPECT_EQ(sites(), 0);
     Push("SYNC_ROUND_END", R"({"winTeam":0,"teamAScore":1})");
     EXPECT_EQ(sites(), 2);
+    Push("SYNC_FIND_OUT_C4", "{}");
+    EXPECT_EQ(sites(), 2) << "it was found too late";
 }
 
 TEST_F(Match, TheMapShowsWhatTheWatchedPlayerKnows) {
