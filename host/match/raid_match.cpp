@@ -25,9 +25,7 @@ constexpr int kDecision = 60;       // seconds in which a fallen player may come
 constexpr double kHeldBack = 15;    // … once he hears of it, over a bad line so much later
 constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
-constexpr float kArm = 3;                    // what a monster reaches beyond its range: both have moved on
-constexpr int kStrikes = 1, kWhirls = 2;     // states of the boss; whirling …
-constexpr double kWhirlPause = 1.5;          // … it hits this often
+constexpr float kDrift = 1;                  // so much farther than its arm gets a monster hurts
 constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 constexpr int kCoins = 5;                    // the counter
@@ -283,7 +281,7 @@ RaidMatch::Monster* RaidMatch::Alive(int monster) {
 // It is sent on only when its victim walks away; till then it comes nearer.
 glm::vec3 RaidMatch::WhereIs(const Monster& monster) const {
     const float way = glm::distance(monster.place, monster.goal);
-    const double speed = monster.row->MoveSpeed * (monster.whirls ? 1.5 : 1);
+    const double speed = monster.row->MoveSpeed * (monster.whirls ? monster.row->kWhirlHaste : 1);
     const float gone = static_cast<float>((Now() - monster.left) * speed);
     return way <= gone ? monster.goal : monster.place + (monster.goal - monster.place) * (gone / way);
 }
@@ -321,7 +319,8 @@ void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATIO
 void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& notice) {
     Monster* monster = Alive(notice.UID);
     if (!monster || from.index != leader_) return;
-    if (notice.State != kStrikes) monster->whirls = monster->row->isBoss && notice.State == kWhirls;
+    if (notice.State != MonsterOrder::kStrike)
+        monster->whirls = monster->row->isBoss && notice.State == MonsterOrder::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
     push.UID = notice.UID;
     push.State = notice.State;
@@ -336,10 +335,12 @@ void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER
 
 void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
     const double now = Now();
+    glm::vec3 way = victim.place - WhereIs(monster);
+    way.y = 0;  // it stretches for who stands higher
     if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
-        glm::distance(victim.place, WhereIs(monster)) > static_cast<float>(monster.row->Attack_Range) + kArm)
+        glm::length(way) > monster.row->Reach() + kDrift)
         return;
-    const double pause = monster.whirls ? kWhirlPause : monster.row->Attack_rate;
+    const double pause = monster.whirls ? monster.row->kWhirlInterval : monster.row->Attack_rate;
     monster.strikesAgain[victim.index] = now + pause * 0.7;
     SYNC_MONSTER_ATTACK_PLAYER blow;
     blow.UID = number;
@@ -518,8 +519,10 @@ RaidSnapshotInfo RaidMatch::Current() const {
     });
     for (const auto& [number, monster] : stage.monsters)
         if (monster.health > 0)
-            now.ML.push_back({number, monster.health, static_cast<std::int16_t>(monster.whirls ? kWhirls : 0),
-                              WhereIs(monster), monster.goal});
+            now.ML.push_back(
+                {number, monster.health,
+                 static_cast<std::int16_t>(monster.whirls ? MonsterOrder::kWhirl : MonsterOrder::kEndWhirl),
+                 WhereIs(monster), monster.goal});
     std::ranges::copy_if(stage.info.sbil, std::back_inserter(now.BL),
                          [this](int box) { return IsFull(box); });
     return now;

@@ -1,7 +1,7 @@
 #include "client/ai/monsters/display_attribute.h"
 
+#include "client/ai/monsters/zombie_states.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/data/tables/raid_tables.h"
@@ -9,6 +9,7 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/animation/animator.h"
+#include "engine/physics/collider.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -25,6 +26,7 @@ REGISTER_COMPONENT(DummyAniEvent)
 void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;
+    StandInTheWay(true);
     _Animator->animateUnseen = true;  // it can be hit
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
@@ -37,6 +39,16 @@ void DisplayAttribute::InitHitBox(int id) {
     _hitManager.Init(&Owner(), id, team, -1);
     _npc_AssistColMgr.ClearAssistCollider();
     _npc_AssistColMgr.Init(id, _hitManager);
+}
+
+// Of players, as wide as one of them in its size.
+void DisplayAttribute::StandInTheWay(bool does) {
+    const auto known = Owner().Get<BoxCollider>();
+    const auto body = known ? known : Owner().Add<BoxCollider>();
+    const float size = _Animator->Owner().Local().scale.x;
+    body->centre = size * glm::vec3(0, 0.89f, 0);
+    body->size = size * glm::vec3(0.58f, 1.69f, 0.58f);
+    body->SetEnabled(does);
 }
 
 void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {
@@ -58,6 +70,7 @@ void DisplayAttribute::Release() {
     _hitManager.SetActiveCollider(false);
     _hitManager = {};
     _npc_AssistColMgr.ClearAssistCollider();
+    if (_Animator) StandInTheWay(false);
 }
 
 // ---- what its clips say ----
@@ -68,10 +81,7 @@ PVE::NormalZombieSyncObject* DummyAniEvent::Monster() const {
 }
 
 void DummyAniEvent::AttackOff() {
-    const auto* monster = Monster();
-    const auto* victim = monster ? PVE::Manager::Instance().GetPlayer(monster->targetIndex) : nullptr;
-    auto* mode = PVE::PVEMode::Now();
-    if (victim && victim->_g3p && mode) mode->SendMonsterAttack(monster->_uid, victim->_g3p->ukey);
+    if (const auto* monster = Monster()) monster->_curState->Land();
 }
 
 void DummyAniEvent::PlaySound(const std::string& name) { Define::SoundMgr().PlaySound(name, &Owner(), true); }

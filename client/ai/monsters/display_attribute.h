@@ -29,6 +29,8 @@ public:
     AssistColliderManager _npc_AssistColMgr;
 
 private:
+    void StandInTheWay(bool does);
+
     HitBoxManager _hitManager;
     PVE::NPCModelEvent _OnModelEvent;
     std::string _currentPlayAniName;

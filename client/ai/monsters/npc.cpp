@@ -11,6 +11,7 @@
 #include "client/core/qiv_log.h"
 #include "client/data/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "client/net/protocol/raid_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/effects/effect_manager.h"
@@ -19,17 +20,20 @@
 #include "engine/animation/animator.h"
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
+#include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 #include "engine/ui/tweens.h"
 
 using namespace engine;
+using QivServerCommon::GameProtocol::MonsterOrder;
 
 namespace PVE {
 
 namespace {
 
 constexpr glm::vec3 kFarBelow{0, -1000, 0};  // where models wait
+constexpr float kTall = 1.9f;                // a figure of size 1
 
 template <class T>
 Owned<NPC> MakeOne() {
@@ -109,12 +113,10 @@ void NPC::OpenEyes(bool areOpen) {
 
 // Out of the ground.
 void NPC::Rise() {
-    constexpr float kTall = 1.9f;  // a figure of size 1
-    const auto body = _modelObj->_Animator;
     SceneObject& model = _modelObj->Owner();
     const auto known = model.Get<PositionTween>();
     const auto way = known ? known : model.Add<PositionTween>();
-    way->from = {0, body ? -kTall * body->Owner().Local().scale.x : -kTall, 0};
+    way->from = {0, -kTall * Size(), 0};
     way->duration = 0.8f;
     way->Restart();
 }
@@ -134,24 +136,45 @@ void NPC::PutAt(const glm::vec3& place) {
     _behind = seen - object.Global().position;
 }
 
-// It only hurries or slows down: nobody sees it leap, or walk backwards. The dead lie where they fell.
+void NPC::Leap(const glm::vec3& place) {
+    const glm::vec3 way = place - GetPos();
+    _navMeshAgent->Owner().SetRotation(Looking({way.x, 0, way.z}));
+    PutAt(place);
+    _leap = glm::length(_behind);
+}
+
+void NPC::Push(const glm::vec3& way) {
+    if (const auto place = NearestGround(_navMeshAgent->NextPosition() + way, 1))
+        _navMeshAgent->Owner().SetPosition(*place);
+}
+
+// It only hurries or slows down: unless it leaps, nobody sees it fly, or walk backwards. The dead lie where
+// they fell.
 void NPC::CatchUp(float dt) {
     constexpr float kHaste = 0.8f;  // of its speed
+    constexpr float kFlies = 12, kHigh = 3;
     const float left = glm::length(_behind);
-    if (left == 0 || _isDead || !_modelObj || !_navMeshAgent) return;
-    const float step = kHaste * static_cast<float>(_monsterData->MoveSpeed) * dt;
-    _behind *= 1 - std::min(step / left, 1.0f);
-    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind);
+    if (left == 0 || (_isDead && !Flies()) || !_modelObj || !_navMeshAgent) return;
+    const float step = (Flies() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
+    const float part = std::max(1 - step / left, 0.0f);
+    _behind *= part;
+    const float ahead = Flies() ? std::min(left * part / _leap, 1.0f) : 0;
+    if (part == 0) _leap = 0;
+    const glm::vec3 up(0, 4 * kHigh * ahead * (1 - ahead), 0);
+    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind + up);
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
     if (_navMeshAgent) _navMeshAgent->SetEnabled(isEnable);
 }
 
+float NPC::Size() const {
+    const auto body = _modelObj ? _modelObj->_Animator : nullptr;
+    return body ? body->Owner().Local().scale.x : 1;
+}
 float NPC::Room() const {
     constexpr float kShoulder = 0.55f;  // of a figure of size 1
-    const auto body = _modelObj ? _modelObj->_Animator : nullptr;
-    return kShoulder * (body ? body->Owner().Local().scale.x : 1);
+    return kShoulder * Size();
 }
 
 // ---- what all kinds share ----
@@ -214,7 +237,9 @@ void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& s
 
 void NormalZombieSyncObject::SetState(const Sync& sync) {
     const auto* change = dynamic_cast<const SyncState*>(sync.get());
-    if (change && (change->_state == kStrike || change->_state == kStrikeInPassing)) QueueAttack();
+    if (change &&
+        (change->_state == MonsterOrder::kStrike || change->_state == MonsterOrder::kStrikeInPassing))
+        QueueAttack();
 }
 
 void NormalZombieSyncObject::QueueAttack() {
@@ -238,6 +263,26 @@ void NormalZombieSyncObject::MoveStart() {
 void NormalZombieSyncObject::Attack() {
     Define::SoundMgr().PlaySound(_monsterData->AttackSound, GetPos());
     Play(kAttack);
+}
+
+// Not through walls. It stretches up to who stands higher, and gets at whatever of him it sees.
+bool NormalZombieSyncObject::Reaches(const Game3rdPlayer& player, float range, const glm::vec3& from) const {
+    constexpr float kChest = 3, kHead = 3.9f, kKnees = 1, kShoulder = 0.7f;  // a player's
+    const glm::vec3 place = player.GetPos(), way = place - from;
+    const float up = std::clamp(way.y, -kHead, kTall * Size());
+    if (glm::length(way - glm::vec3(0, up, 0)) >= range) return false;
+    const glm::vec3 arm = from + glm::vec3(0, std::max(kChest, up), 0);
+    const glm::vec3 aside = kShoulder * Normalised(glm::vec3(way.z, 0, -way.x));
+    const LayerMask walls = World::now->layers.Mask({"WorldModel"});
+    return std::ranges::any_of(std::initializer_list<glm::vec3>{{0, kChest, 0},
+                                                                {0, kHead, 0},
+                                                                {0, kKnees, 0},
+                                                                {aside.x, kChest, aside.z},
+                                                                {-aside.x, kChest, -aside.z}},
+                               [&](const glm::vec3& part) {
+                                   const glm::vec3 blow = place + part - arm;
+                                   return !CastRay(arm, blow, glm::length(blow), walls);
+                               });
 }
 
 void NormalZombieSyncObject::Dead() {
@@ -366,7 +411,7 @@ void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
 void TitanBossAi::SetState(const Sync& sync) {
     const auto* change = dynamic_cast<const SyncState*>(sync.get());
     if (!change) return;
-    if (change->_state == kStrike) return QueueAttack();
+    if (change->_state == MonsterOrder::kStrike) return QueueAttack();
     SyncMonsterState(change->_state);
 }
 

@@ -53,8 +53,12 @@ public:
     void UnLinkModelToAgent();
     void SetEnalbeNaveMeshAgent(bool isEnable);
     void PutAt(const glm::vec3& place);  // at once; one sees it get there on its feet
+    void Leap(const glm::vec3& place);   // one sees it fly there
+    bool Flies() const { return _leap > 0; }
+    void Push(const glm::vec3& way);  // as far as there is ground
     void Rise();
     void OpenEyes(bool areOpen);  // they glow
+    float Size() const;           // of its figure
     float Room() const;           // from its middle to where others may stand
     virtual float RoomForPlayers() const { return Room() + 3; }
 
@@ -67,18 +71,18 @@ public:
     int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
+    bool _lunges = false;  // at a player: so long it doesn't keep its distance
 
 private:
     void CatchUp(float dt);
 
     glm::vec3 _behind{0};  // from where it is to where one sees it
+    float _leap = 0;       // how far it leaps; 0 on the ground
 };
 
 class NormalZombieSyncObject : public NPC {
 public:
     enum eAni : int { kIdle, kSearch, kWalk, kAttack, kHit, kDeath, kAnis = 9 };
-    // What its client may tell all others that it does now.
-    enum eOrder : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
     struct ZombieStateInfo {
         eAiState stateFlag = eAiState::none;
         std::shared_ptr<BaseAiState> state;
@@ -99,6 +103,7 @@ public:
     bool IsPlaying(int ani) const;
     void SetIdle() { Play(kIdle); }
     void Attack();
+    bool Reaches(const Game3rdPlayer& player, float range, const glm::vec3& from) const;
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
     virtual void Dead();
     void Destroy();

@@ -1,8 +1,13 @@
 #include "client/ai/monsters/zombie_states.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/data/tables/raid_tables.h"
+#include "client/net/protocol/raid_protocol.h"
+#include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
@@ -11,14 +16,26 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using QivServerCommon::GameProtocol::MonsterOrder;
 
 namespace PVE {
 
 namespace {
 
-constexpr float kStray = 2;  // a target may go so far before its follower turns after it
+constexpr float kStray = 2;     // a target may go so far before its follower turns after it
+constexpr float kLunge = 2.3f;  // the farthest
+constexpr float kSlack = 0.7f;  // so much farther than its arm gets a blow hurts: lines are slow
 
 double Now() { return World::now->clock.game; }
+
+// Up to another level, or down; over fences and through gates it doesn't.
+bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest) {
+    constexpr float kLevel = 1.5f, kAbove = 3;
+    const float rise = std::abs(to.y - from.y), top = std::max(from.y, to.y) + kAbove;
+    const glm::vec3 start(from.x, top, from.z), way = glm::vec3(to.x, top, to.z) - start;
+    return rise > kLevel && rise < farthest && glm::length(way) < farthest &&
+           !CastRay(start, way, glm::length(way), World::now->layers.Mask({"WorldModel"}));
+}
 
 }  // namespace
 
@@ -39,18 +56,23 @@ Game3rdPlayer* BaseZombieState::Living(const PlayerList& playerList, int index) 
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
 }
-// Nobody is struck through a wall, but round a post.
 bool BaseZombieState::CanStrike(const Game3rdPlayer& player) const {
-    constexpr float kUp = 2;
-    constexpr glm::vec3 kChest{0, 3, 0};
-    const glm::vec3 place = PlaceBy(player), from = Agent().NextPosition() + kChest,
-                    blow = player.GetPos() + kChest - from;
-    const float aside = glm::distance(place, player.GetPos());  // he stands on a crate, or in a gap
-    const float range = static_cast<float>(Row().Attack_Range) + (aside > 0 ? kUp : 0);  // they stretch
-    if (!IsNear(player, range)) return false;
-    if (!CastRay(from, blow, glm::length(blow), World::now->layers.Mask({"WorldModel"}))) return true;
-    const NavPath way = Agent().PathTo(place);
-    return way.reach == NavPath::Complete && way.Length() + aside < range;
+    const glm::vec3 here = Agent().NextPosition();
+    return _subject->Reaches(player, static_cast<float>(Row().Attack_Range), here) &&
+           _subject->Reaches(player, Row().Reach() + kSlack, LungeAt(player));
+}
+// Where it gets at him. Who steps back in time gets away: it doesn't follow him any farther.
+glm::vec3 BaseZombieState::LungeAt(const Game3rdPlayer& player) const {
+    constexpr float kInto = 0.3f;
+    const glm::vec3 place = Agent().NextPosition();
+    glm::vec3 way = player.GetPos() - place;
+    way.y = 0;
+    const float length = glm::length(way), left = length - Row().Reach() + kInto;
+    if (left <= 0) return place;
+    return NearestGround(place + way * (std::min(left, kLunge) / length), kLunge).value_or(place);
+}
+bool BaseZombieState::Touches(const Game3rdPlayer& player) const {
+    return _subject->Reaches(player, Row().Reach() + kSlack, Agent().NextPosition());
 }
 float BaseZombieState::Sight() const {
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
@@ -62,8 +84,18 @@ glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
     const auto ground = NearestGround(place, kAside);
     return ground && glm::distance(*ground, place) > kNearly ? *ground : place;
 }
-bool BaseZombieState::CanReach(const Game3rdPlayer& player) const {
-    return Agent().PathTo(PlaceBy(player)).reach == NavPath::Complete;
+
+// Where no way leads up to him, or down, it leaps from as near as it gets.
+std::optional<glm::vec3> BaseZombieState::WayTo(const Game3rdPlayer& player) const {
+    constexpr float kFar = 8, kNear = 1;
+    const glm::vec3 place = PlaceBy(player);
+    const NavPath way = Agent().PathTo(place);
+    if (way.reach == NavPath::Complete) return place;
+    if (way.reach == NavPath::None) return std::nullopt;
+    const glm::vec3 edge = way.corners.back();
+    const NavPath back = FindPath(place, edge);
+    if (back.reach == NavPath::None || !LeadsOver(edge, back.corners.back(), kFar)) return std::nullopt;
+    return way.Length() < Agent().stoppingDistance + kNear ? back.corners.back() : edge;
 }
 
 // Whoever stands in the very same place counts less than all others.
@@ -126,9 +158,9 @@ void DecidingState::SendMove(const glm::vec3& to) {
     PVEMode::Now()->SendMoveMonster(_subject->_uid, Agent().NextPosition(), to);
 }
 
-// It stops there on all clients, so all have to know where that is.
-void DecidingState::Strike(std::int16_t how) {
-    SendMove(Agent().NextPosition());
+// It ends there on all clients, and the server judges from there whom the blow may hurt.
+void DecidingState::Strike(std::int16_t how, const Game3rdPlayer& player) {
+    SendMove(LungeAt(player));
     SendState(how);
 }
 
@@ -142,9 +174,9 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     if (index < 0) index = Shooter(playerList);
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
-    if (!player) return ChangeTo(eAiState::idle);
-    if (CanStrike(*player)) return Strike(NormalZombieSyncObject::kStrike);
-    SendMove(PlaceBy(*player));
+    if (player && CanStrike(*player)) return Strike(MonsterOrder::kStrike, *player);
+    const auto way = player ? WayTo(*player) : std::nullopt;
+    way ? SendMove(*way) : ChangeTo(eAiState::idle);
 }
 
 int DecidingState::FirstInSight(const PlayerList& playerList) const {
@@ -163,7 +195,8 @@ void RamdomMoveState::Decide(const PlayerList& playerList) {
     if (next >= 0) return GoFor(playerList, next);
     const float reach = static_cast<float>(Row().Serch_Range) / 1.5f;
     for (int i = 0; i < kTries; ++i)
-        if (const auto place = NearestGround(Agent().NextPosition() + Random::Now().InSphere() * reach, 1))
+        if (const auto place = NearestGround(Agent().NextPosition() + Random::Now().InSphere() * reach, 1);
+            place && Agent().PathTo(*place).reach == NavPath::Complete)
             return SendMove(*place);
     ChangeTo(eAiState::idle);
 }
@@ -184,6 +217,10 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     delta = Now();
     _subject->MoveStart();
     CatchUp(*move);
+    constexpr float kFar = 20;
+    if (LeadsOver(move->_start, move->_goal, kFar) &&
+        FindPath(move->_start, move->_goal).reach == NavPath::Partial)
+        return _subject->Leap(move->_goal);
     Agent().SetDestination(move->_goal, move->_start);
 }
 
@@ -201,7 +238,7 @@ void MoveZomebieState::TakeShorterWay(const SyncMove& move, float limit) {
 // It arrives on all clients, or it would walk on the spot where nobody decides.
 void MoveZomebieState::Update(const PlayerList& playerList) {
     if (_subject->IsPlaying(NormalZombieSyncObject::kIdle)) _subject->MoveStart();
-    if (Waits()) return;
+    if (Waits() || _subject->Flies()) return;
     if (IsHost() && Now() - delta >= updateInterval) {
         delta = Now();
         Decide(playerList);
@@ -220,14 +257,13 @@ bool MoveZomebieState::HasArrived() const {
 void MoveZomebieState::Follow(const PlayerList& playerList) {
     constexpr double kTellsAgain = 2;  // seconds
     const auto* player = Living(playerList, _subject->targetIndex);
-    if (!player) {
+    if (player && CanStrike(*player)) return Strike(MonsterOrder::kStrike, *player);
+    const auto way = player ? WayTo(*player) : std::nullopt;
+    if (!way) {
         _subject->targetIndex = -1;
         SendMove(Agent().NextPosition());  // it stops, on all clients
-    } else if (CanStrike(*player)) {
-        Strike(NormalZombieSyncObject::kStrike);
-    } else if (glm::distance(Agent().Destination(), PlaceBy(*player)) > kStray ||
-               SinceEntered() > kTellsAgain) {
-        SendMove(PlaceBy(*player));
+    } else if (glm::distance(Agent().Destination(), *way) > kStray || SinceEntered() > kTellsAgain) {
+        SendMove(*way);
     }
 }
 
@@ -236,7 +272,7 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
         const auto* player = Living(playerList, i);
         if (!player || !CanStrike(*player)) continue;
         _subject->targetIndex = i;
-        return Strike(NormalZombieSyncObject::kStrikeInPassing);
+        return Strike(MonsterOrder::kStrikeInPassing, *player);
     }
     Follow(playerList);
 }
@@ -263,29 +299,67 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     const auto* attack = dynamic_cast<const SyncAttack*>(sync.get());
     _targetIndex = attack ? attack->_targetIdx : -1;
     // Only the host's client knows whom it is after; on all others it turns to who stands there.
-    if (_targetIndex < 0) _targetIndex = Nearest(Manager::Instance().Players());
+    const PlayerList& players = Manager::Instance().Players();
+    if (_targetIndex < 0) _targetIndex = Nearest(players);
+    const auto* player = Living(players, _targetIndex);
+    _goal = player ? LungeAt(*player) : Agent().NextPosition();
+    _landedAt = 0;
+    _subject->_lunges = true;
 }
 
+void AttackZomebieState::Exit() {
+    _subject->targetIndex = -1;
+    _subject->_lunges = false;
+}
+void AttackAssaultZomebieState::Exit() { _subject->_lunges = false; }
+
 void AttackZomebieState::Update(const PlayerList& playerList) {
-    constexpr float kTurns = 10;  // a second, of what is left of the way
-    if (const auto* player = Living(playerList, _targetIndex)) {
-        SceneObject& object = Agent().Owner();
-        glm::vec3 ahead = player->GetPos() - Agent().NextPosition();
-        ahead.y = 0;
-        const float part = static_cast<float>(World::now->clock.delta) * kTurns;
-        if (glm::length(ahead) > 0.01f)
-            object.SetRotation(Slerp(object.Global().rotation, Looking(ahead), Clamp01(part)));
-    } else {
-        _targetIndex = -1;
-    }
+    const auto* player = Living(playerList, _targetIndex);
+    if (!player) _targetIndex = -1;
+    if (_subject->_lunges) Lunge();
+    if (player) TurnTo(*player);
+    if (player && _landedAt > 0) Hurt(*player);
     if (SinceEntered() >= Row().Attack_rate) ChangeTo(eAiState::idle);
 }
 
-// One that leads nowhere tells where the host's client has it: it gets there while it strikes.
+void AttackZomebieState::Land() {
+    _subject->_lunges = false;
+    _landedAt = Now();
+}
+
+// Others see it land later, and their steps are seen here later: who has got away by then has got away.
+void AttackZomebieState::Hurt(const Game3rdPlayer& player) {
+    constexpr double kLate = 0.2;  // in seconds
+    auto& mode = *PVEMode::Now();
+    const bool isMine = mode.GetGamePlayer()->GetPlayerIndex() == player.playerIndex;
+    if (!isMine && Now() < _landedAt + kLate) return;
+    _landedAt = 0;
+    if (Touches(player)) mode.SendMonsterAttack(_subject->_uid, player.ukey);
+}
+
+void AttackZomebieState::Lunge() {
+    glm::vec3 way = _goal - Agent().NextPosition();
+    way.y = 0;
+    const float left = glm::length(way);
+    const float step = static_cast<float>(Row().MoveSpeed * World::now->clock.delta);
+    if (left > 0.01f) _subject->Push(way * std::min(step / left, 1.0f));
+}
+
+void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
+    constexpr float kTurns = 10;  // a second, of what is left of the way
+    SceneObject& object = Agent().Owner();
+    glm::vec3 ahead = player.GetPos() - Agent().NextPosition();
+    ahead.y = 0;
+    const float part = static_cast<float>(World::now->clock.delta) * kTurns;
+    if (glm::length(ahead) > 0.01f)
+        object.SetRotation(Slerp(object.Global().rotation, Looking(ahead), Clamp01(part)));
+}
+
+// A short one tells where the lunge ends that the host's client has decided on.
 bool AttackZomebieState::Follows(const SyncMove& move) {
-    if (move._start != move._goal) return false;
-    Agent().stopped = false;
-    return Agent().SetDestination(move._goal);
+    if (glm::distance(move._start, move._goal) > kLunge) return false;
+    _goal = move._goal;
+    return true;
 }
 
 void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
@@ -312,16 +386,17 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     const auto* player = Living(playerList, nearest);
     const auto& titan = static_cast<TitanBossAi&>(*_subject);
     const bool whirls = titan._bossState == TitanBossAi::eBossState::moveingAttack;  // but didn't get away
-    if (!player || !(whirls || titan.IsMovingAttack())) return GoFor(playerList, nearest);
+    const auto way = player ? WayTo(*player) : std::nullopt;
+    if (!way || !(whirls || titan.IsMovingAttack())) return GoFor(playerList, nearest);
     _subject->targetIndex = nearest;
-    if (!whirls) SendState(NormalZombieSyncObject::kWhirl);
-    SendMove(PlaceBy(*player));
+    if (!whirls) SendState(MonsterOrder::kWhirl);
+    SendMove(*way);
 }
 
 void TitanMoveState::CatchUp(const SyncMove& move) {
     const bool whirls = Titan()._bossState == TitanBossAi::eBossState::moveingAttack;
     const float speed = static_cast<float>(Row().MoveSpeed);
-    Agent().speed = speed * (whirls ? 1.5f : 1.0f);
+    Agent().speed = speed * (whirls ? Row().kWhirlHaste : 1);
     Agent().stoppingDistance = _subject->RoomForPlayers();
     if (whirls) {
         Agent().stopped = true;  // until it spins
@@ -348,20 +423,20 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
     if (!IsHost()) return;
     const auto* target = Living(playerList, _subject->targetIndex);
     if (!target || Now() - startTime > attackTime) return EndWhirl();
-    if (Now() - hitTime > hitInterval)
+    if (Now() - hitTime > Row().kWhirlInterval)
         for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
             const auto* player = Living(playerList, i);
-            if (!player || !CanStrike(*player)) continue;
+            if (!player || !_subject->Reaches(*player, Row().Reach(), Agent().NextPosition())) continue;
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }
-    if (const glm::vec3 place = PlaceBy(*target);
-        !Waits() && glm::distance(Agent().Destination(), place) > kStray)
-        SendMove(place);
+    if (const auto way = WayTo(*target);
+        way && !Waits() && glm::distance(Agent().Destination(), *way) > kStray)
+        SendMove(*way);
 }
 
 void TitanMoveState::EndWhirl() {
-    SendState(NormalZombieSyncObject::kEndWhirl);
+    SendState(MonsterOrder::kEndWhirl);
     ChangeTo(eAiState::idle);
     _subject->Play(TitanBossAi::movingEnd);
     startTime = hitTime = 0;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <glm/vec3.hpp>
+#include <optional>
 
 #include "client/ai/monsters/npc.h"
 
@@ -17,6 +18,7 @@ public:
     virtual void Update(const PlayerList& playerList) = 0;
     virtual void Exit() = 0;
     virtual bool Follows(const SyncMove& /*move*/) { return false; }  // and goes on meanwhile
+    virtual void Land() {}                                            // its blow: the clip says so
 };
 
 class BaseZombieState : public BaseAiState {
@@ -36,9 +38,12 @@ protected:
     static Game3rdPlayer* Living(const PlayerList& playerList, int index);
     bool IsNear(const Game3rdPlayer& player, float range) const;
     bool CanStrike(const Game3rdPlayer& player) const;
+    glm::vec3 LungeAt(const Game3rdPlayer& player) const;
+    bool Touches(const Game3rdPlayer& player) const;
     float Sight() const;  // how far it finds players
     static glm::vec3 PlaceBy(const Game3rdPlayer& player);
-    bool CanReach(const Game3rdPlayer& player) const;
+    std::optional<glm::vec3> WayTo(const Game3rdPlayer& player) const;  // where to go next; none if it can't
+    bool CanReach(const Game3rdPlayer& player) const { return WayTo(player).has_value(); }
     int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
 
     NormalZombieSyncObject* _subject = nullptr;  // which owns this
@@ -76,7 +81,7 @@ protected:
     virtual void Decide(const PlayerList& playerList) = 0;
     void SendState(std::int16_t state);
     void SendMove(const glm::vec3& to);
-    void Strike(std::int16_t how);
+    void Strike(std::int16_t how, const Game3rdPlayer& player);
     void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
     int FirstInSight(const PlayerList& playerList) const;
     int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
@@ -137,14 +142,21 @@ class AttackZomebieState : public BaseZombieState {
 public:
     void Enter(NPC& npc, const Sync& sync) override;
     void Update(const PlayerList& playerList) override;
-    void Exit() override { _subject->targetIndex = -1; }
+    void Exit() override;
     bool Follows(const SyncMove& move) override;
+    void Land() override;
 
 private:
+    void Lunge();
+    void Hurt(const Game3rdPlayer& player);
+    void TurnTo(const Game3rdPlayer& player);
+
     int _targetIndex = -1;
+    glm::vec3 _goal{0};    // of its lunge
+    double _landedAt = 0;  // game time; 0 before, and once it's known whom it has hurt
 };
 class AttackAssaultZomebieState : public AttackZomebieState {  // and is not done with him
-    void Exit() override {}
+    void Exit() override;
 };
 
 class DeadZomebieState : public BaseZombieState {
@@ -173,7 +185,7 @@ private:
     void EndWhirl();
     TitanBossAi& Titan() const { return static_cast<TitanBossAi&>(*_subject); }
 
-    static constexpr double attackTime = 5, hitInterval = 1.5;  // in seconds
+    static constexpr double attackTime = 5;  // in seconds
 
     // Game time; 0 while there is none.
     double startTime = 0;         // since when it whirls

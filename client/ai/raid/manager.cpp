@@ -326,12 +326,10 @@ void Manager::KeepApart(float dt) {
         }
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->GetPos(), monster->RoomForPlayers());
+                way += away(*agent, player->GetPos(), monster->_lunges ? room : monster->RoomForPlayers());
         const float length = glm::length(way);
         if (length < 0.001f) continue;
-        way *= std::min(1.0f, kHaste * dt / length);
-        if (const auto place = NearestGround(agent->NextPosition() + way, 1))
-            agent->Owner().SetPosition(*place);
+        monster->Push(way * std::min(1.0f, kHaste * dt / length));
     }
 }
 

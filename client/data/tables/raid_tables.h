@@ -26,6 +26,13 @@ struct Info {
     bool IsHaveShield = false;
     float Shiled_Time = 0;
     HAS_FIELDS(Info)
+
+    // It lifts its arm for whom it has in its range, and goes on to him meanwhile: so far the arm gets.
+    float Reach() const { return static_cast<float>(Attack_Range) - 2; }
+
+    // Of the boss while it whirls.
+    static constexpr float kWhirlHaste = 1.5f;     // so many times as fast it goes
+    static constexpr double kWhirlInterval = 1.5;  // seconds between its blows
 };
 
 class RootObject : public Records<Info> {

@@ -107,6 +107,11 @@ struct SYNC_MONSTER_VELOCITY_ROTATION_LIST : SYNC_BASE {
     HAS_FIELDS(SYNC_MONSTER_VELOCITY_ROTATION_LIST)
 };
 
+// What its leader's client may tell all others that a monster does now. The boss whirls; others never do.
+struct MonsterOrder {
+    enum : std::int16_t { kEndWhirl, kStrike, kStrikeInPassing, kWhirl = kStrikeInPassing };
+};
+
 struct UPDATE_MONSTER_CHANGE_STATE : UPDATE_BASE {
     int UID = 0;
     std::int16_t State = 0;

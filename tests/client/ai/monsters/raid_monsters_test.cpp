@@ -16,6 +16,7 @@
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/raid_protocol.h"
 #include "client/player/game_player.h"
+#include "client/player/qiv_physics.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/player/weapons/weapon_info.h"
 #include "client/world/models/qiv_gv_model_factory.h"
@@ -26,6 +27,7 @@
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
 #include "engine/physics/casts.h"
+#include "engine/physics/character_controller.h"
 #include "engine/physics/collider.h"
 #include "tests/client/match_kit.h"
 
@@ -323,6 +325,107 @@ TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
     }
 }
 
+TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
+    const auto wall = Create("wall");
+    wall->layer = stage.world.layers.Number("WorldModel");
+    wall->Add<BoxCollider>()->size = {12, 12, 0.2f};
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        const glm::vec3 place{0, 0, 20}, far{0, -50, 0};
+        auto& monster = Begin(kind, {place});
+        const auto strikes = [&] {
+            return Until([&] { return !monster.IsPlaying(monster.kAttack); }) &&
+                   Until([&] { return monster.IsPlaying(monster.kAttack); });
+        };
+        wall->SetPosition(far);
+        ASSERT_TRUE(strikes());
+        blows.clear();
+        Put(0, place + glm::vec3(0, 0, 2.5f));
+        Run(0.9);
+        EXPECT_TRUE(blows.empty()) << "it strikes the air";
+        ASSERT_TRUE(strikes());
+        blows.clear();
+        wall->SetPosition(mode->Get3rdPlayer(0)->GetPos() - glm::vec3(0, 0, 1));
+        Run(0.9);
+        EXPECT_TRUE(blows.empty()) << "it strikes through a wall";
+        wall->SetPosition(far);
+        EXPECT_TRUE(Until([&] { return !blows.empty(); })) << "it doesn't come after him";
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
+TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
+    const auto box = Create("container");
+    box->layer = stage.world.layers.Number("WorldModel");
+    box->SetPosition({0, 2.75f, 20});
+    box->Add<BoxCollider>()->size = {10, 5.5f, 10};
+    const auto ground = Create("higher ground")->Add<NavGround>();
+    ground->mesh = NavMesh::Build({{-50, 0, -50},
+                                   {-50, 0, 14},
+                                   {50, 0, 14},
+                                   {50, 0, -50},
+                                   {-5, 5.5f, 15},
+                                   {-5, 5.5f, 25},
+                                   {5, 5.5f, 25},
+                                   {5, 5.5f, 15}},
+                                  {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, {.radius = 1, .height = 4});
+    for (const int kind : {kProwler, kDrifter, kHauler, kTitan}) {
+        SCOPED_TRACE(kind);
+        const auto& monster = Begin(kind, {{0, 5.5f, 22}});
+        blows.clear();
+        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 25)) << "he is safe up there";
+        if (kind != kTitan) EXPECT_GT(PlaceOf(monster).y, 5);
+        Put(0, {0, 0, -20});
+        Run(1);
+        blows.clear();
+        EXPECT_TRUE(Until([&] { return !blows.empty(); }, 25)) << "it doesn't get down";
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
+// Even out of a blind alley he gets, though they fill it.
+TEST_F(RaidMonsters, StandInTheWayButWallNobodyIn) {
+    auto& layers = stage.world.layers;
+    const int arms = layers.Number("PV");
+    QivPhysics::IgnoreLayerCollisionAll(arms);
+    for (const char* name : {"Character_Collider", "GVModel"})
+        QivPhysics::IgnoreLayerCollision(arms, layers.Number(name), false);
+    const auto build = [&](const glm::vec3& place, const glm::vec3& size) {
+        const auto wall = Create("wall");
+        wall->layer = layers.Number("Character_Collider");
+        wall->SetPosition(place);
+        wall->Add<BoxCollider>()->size = wall->Add<NavObstacle>()->size = size;
+    };
+    build({-3, 5, 25}, {1, 10, 20});
+    build({3, 5, 25}, {1, 10, 20});
+    build({0, 5, 35}, {7, 10, 1});
+    glm::vec3 place{0, 0.1f, 33};
+    const auto& one = Begin(kHauler, {place}, true);
+    const auto other = Manager::Instance().GetLiveNpc(kOther);
+    one._navMeshAgent->Warp({0, 0, 28});
+    other->_navMeshAgent->Warp({0, 0, 25});
+    Run(2);
+    const auto runner = Create("runner");
+    runner->layer = arms;
+    runner->SetPosition(place);
+    const auto capsule = runner->Add<CharacterController>();
+    capsule->centre = {0, 1.9f, 0};
+    capsule->height = 3.8f;
+    capsule->radius = 0.8f;
+    float nearest = 99;
+    const bool getsOut = Until(
+        [&] {
+            capsule->Move({0, 0, -7 * 0.02f});
+            place = runner->Global().position;
+            Put(0, place);
+            nearest = std::min(nearest, glm::distance(place, PlaceOf(one)));
+            return place.z < 14;
+        },
+        20);
+    EXPECT_TRUE(getsOut) << place.z;
+    EXPECT_GT(nearest, 1.2f) << "he runs through it";
+}
+
 TEST_F(RaidMonsters, StrikeWhereTheirLeadersOnesDo) {
     const auto isPushedAside = [this](auto& monster, bool decides) {
         Put(0, {0, 0, 16});
@@ -399,7 +502,7 @@ TEST_F(RaidMonsters, AreSentAgainWhenAnOrderWasLost) {
 TEST_F(RaidMonsters, WhirlEvenIfTheirWayThereWasLost) {
     auto& titan = dynamic_cast<TitanBossAi&>(Begin(kTitan, {{0, 0, 6}}));
     passesOn = false;
-    titan.SyncMonsterState(titan.kWhirl);
+    titan.SyncMonsterState(QivServerCommon::GameProtocol::MonsterOrder::kWhirl);
     Run(1);
     passesOn = true;
     EXPECT_TRUE(Until([&] { return titan.IsPlaying(titan.movingAttack); }, 5)) << "it stands still";
