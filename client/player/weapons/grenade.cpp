@@ -153,10 +153,13 @@ bool Grenade::CanHitGrenade(const glm::vec3& place, const Game3rdPlayer& player)
 
 // It goes off where it has come to the ground, but not in the thrower's hand.
 Routine Grenade::UntilItLies() {
-    constexpr float kNear = 0.5f;
+    constexpr float kNear = 0.5f, kDeepest = -50;
     const LayerMask ground = World::now->layers.Mask({"WorldModel", "Character_Collider"});
     co_await RealSeconds(1.8);
-    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, ground)) co_await NextFrame();
+    while (!CastRay(_ModelObj->Owner().Global().position, kDown, kNear, ground)) {
+        if (_ModelObj->Owner().Global().position.y < kDeepest) End();  // it has left the map
+        co_await NextFrame();
+    }
 }
 
 Routine Grenade::SmokeThrow() {
