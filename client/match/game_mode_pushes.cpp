@@ -32,6 +32,7 @@
 #include "client/world/map/breakables.h"
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/qiv_world.h"
+#include "client/world/map/rocket.h"
 #include "client/world/models/qiv_model_object.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
@@ -451,8 +452,9 @@ void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const gl
 }
 
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
-    if (std::ranges::all_of(charIndices, [this](int index) { return bool(Get3rdPlayer(index)); }))
-        QivExplosionObject::Explosion(point);
+    if (!std::ranges::all_of(charIndices, [this](int index) { return bool(Get3rdPlayer(index)); })) return;
+    QivExplosionObject::Explosion(point);
+    for (const int index : charIndices) QivRoketObject::End(index, point);
 }
 
 void GameMode::OnRecevieSetReload(int charIndex) {

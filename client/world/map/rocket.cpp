@@ -41,6 +41,14 @@ void QivRoketObject::Launch(int weaponID, int Index, const glm::vec3& from, cons
         rocket->MoveStraight(from, weapon->fThrowVelocity, way);
 }
 
+void QivRoketObject::End(int Index, const glm::vec3& place) {
+    constexpr float kNear = 20;  // he may have fired another one since
+    for (const auto& one : World::now->FindAll<QivRoketObject>())
+        if (one->shooter && one->shooter->playerIndex == Index &&
+            glm::distance(one->Owner().Global().position, place) < kNear)
+            return one->CompulsionExplosion(place);
+}
+
 Hits QivRoketObject::Obstacles(int enemyHitBoxes) {
     return {World::now->layers.Mask({"WorldModel"}) | static_cast<LayerMask>(enemyHitBoxes), Triggers::Hit};
 }

@@ -15,6 +15,8 @@ public:
 
     // From the barrel towards a place, for everybody to see; whoever fired it says whom it hurts.
     static void Launch(int weaponID, int Index, const glm::vec3& from, const glm::vec3& to);
+    // It burst there, says whoever fired it. On other screens it may have missed what it hit.
+    static void End(int Index, const glm::vec3& place);
     // What it bursts on: it flies through mates.
     static engine::Hits Obstacles(int enemyHitBoxes);
 

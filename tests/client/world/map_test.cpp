@@ -89,23 +89,26 @@ TEST_F(MapTest, RocketsEndAtAWallOrAfterFiveSeconds) {
     GameModeAdapter::Instance().CreateMode(ModeIndex_TeamDeath)->Create3rdPlayer("me", 0);
     const auto rocket = Create("rocket")->Add<QivRoketObject>();
     std::vector<float> ends;
-    const auto fire = [&] {
+    const auto fire = [&](double seconds) {
         rocket->Init(
             0, {rocket.Get(), [&](QivRoketObject& it) { ends.push_back(it.Owner().Global().position.z); }}, 0,
             false);
         rocket->MoveStraight({0, 2, 0}, 20, {0, 0, 1});
-        stage.Advance(5.2);
+        stage.Advance(seconds);
     };
-    fire();
+    fire(0.5);
+    QivRoketObject::End(0, {0, 2, 8});
+    fire(5.2);
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
     wall->SetPosition({0, 2, 30.5f});
     wall->Add<BoxCollider>()->size = {9, 9, 1};
-    fire();
-    ASSERT_EQ(ends.size(), 2u) << "each tells of its end once";
-    EXPECT_NEAR(ends[0], 100, 1);
-    EXPECT_NEAR(ends[1], 30, 0.1f);
-    EXPECT_LT(ends[1], 30) << "from within the wall it would hurt who stands behind it";
+    fire(5.2);
+    ASSERT_EQ(ends.size(), 3u) << "each tells of its end once";
+    EXPECT_EQ(ends[0], 8) << "where it has met somebody, says who fired it";
+    EXPECT_NEAR(ends[1], 100, 1);
+    EXPECT_NEAR(ends[2], 30, 0.1f);
+    EXPECT_LT(ends[2], 30) << "from within the wall it would hurt who stands behind it";
 }
 
 TEST_F(MapTest, ABlastReachesThingsButNotBehindWalls) {
