@@ -6,6 +6,12 @@
 
 namespace engine {
 
+// Only how the button is in the end still counts.
+static void ForgetClicks(std::vector<std::pair<int, bool>>& changes) {
+    auto left = std::ranges::count(changes, keys::Mouse0, &std::pair<int, bool>::first);
+    std::erase_if(changes, [&](const auto& change) { return change.first == keys::Mouse0 && --left > 0; });
+}
+
 Controls& Controls::Now() { return ProcessState::Lasting<Controls>(); }
 
 bool Controls::Pressed(int key) const {
@@ -74,6 +80,7 @@ void Controls::BeginKeys() {
             keyChanges_.emplace_back(key, down);  // not before the next frame
             continue;
         }
+        if (isInTurn) ForgetClicks(keyChanges_);
         bool& held = key == keys::Mouse0 ? buttonHeld_ : keys_[key].held;
         if (held == down) continue;
         changed.push_back(key);

@@ -39,7 +39,8 @@ public:
     // then.
     bool locked = false;
 
-    // Of these keys no press overtakes another one: the last has to win. Others come as soon as they can.
+    // Of these keys no press overtakes another one: the last has to win. Clicks that still wait when one
+    // comes were meant for what was there before, and are forgotten. Other keys come as soon as they can.
     std::set<int> inTurn;
 
     bool byFinger =

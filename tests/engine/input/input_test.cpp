@@ -55,13 +55,25 @@ TEST(ControlsTest, AKeyWaitsForNoClicks) {
     Stage stage;
     Controls& controls = Controls::Now();
     controls.inTurn = {'1', '2'};
-    for (const int key : {int{keys::Mouse0}, int{keys::Mouse0}, int{'1'}, int{'1'}, int{'2'}, int{'w'}})
-        stage.Key(key, true), stage.Key(key, false);
+    const auto tap = [&](std::initializer_list<int> keys) {
+        for (const int key : keys) stage.Key(key, true), stage.Key(key, false);
+    };
+    tap({keys::Mouse0, keys::Mouse0, 'w'});
     stage.Frames(1);
-    EXPECT_TRUE(controls.Pressed('w') && controls.Pressed('1')) << "in a frame that took long";
-    EXPECT_FALSE(controls.Pressed('2')) << "it would be the last no longer";
+    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('w')) << "in a frame that took long";
     stage.Frames(2);
-    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('1') && controls.Pressed('2'));
+    EXPECT_TRUE(controls.Pressed(keys::Mouse0));
+    stage.Frames(1);
+
+    tap({keys::Mouse0, keys::Mouse0, keys::Mouse0, '1', '1', '2'});
+    stage.Frames(1);
+    EXPECT_TRUE(controls.Pressed(keys::Mouse0) && controls.Pressed('1'));
+    EXPECT_FALSE(controls.Pressed('2')) << "it would be the last no longer";
+    stage.Frames(1);
+    EXPECT_FALSE(controls.Held(keys::Mouse0));
+    stage.Frames(1);
+    EXPECT_TRUE(controls.Pressed('1') && controls.Pressed('2'));
+    EXPECT_FALSE(controls.Pressed(keys::Mouse0)) << "they were meant for what was there before";
     controls.inTurn.clear();
 }
 
