@@ -61,7 +61,8 @@ public:
         if (button) _home = button->Owner().Local().position;
     }
     virtual ~FireButtonHandler() = default;
-    // A finger has come down beside it. Answers whether that has the button now.
+    virtual bool IsMeant() const { return false; }  // by a finger that has come down beside it
+    // Answers whether that has the button now.
     virtual bool OnClickEvent() {
         MoveTo(Finger());
         return true;
@@ -86,9 +87,12 @@ namespace {
 class FixedPositionHandler : public FireButtonHandler {  // it gives way a little, and comes back
 public:
     using FireButtonHandler::FireButtonHandler;
-    bool OnClickEvent() override {  // not if another button is nearer, which he has missed
-        const auto meant = Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit());
-        if (glm::length(Way()) > kNear || meant != _button) return false;
+    bool IsMeant() const override {  // not if another button is nearer, which he has missed
+        return glm::length(Way()) <= kNear &&
+               Ui::now->At(Cause::Now().position, kNear * Screen::Now().PixelsPerUnit()) == _button;
+    }
+    bool OnClickEvent() override {
+        if (!IsMeant()) return false;
         Grow(_button, true);
         return FireButtonHandler::OnClickEvent();
     }
@@ -250,6 +254,7 @@ void NHUDMobileInputUI::OnMoveRelease() {
 // ---- turning the view: every thumb adds its way ----
 
 void NHUDMobileInputUI::OnAimClick() {
+    if (_buttonFinger && _fireBtnHandler->IsMeant()) Ui::now->EndIfStill(*_buttonFinger);
     if (_buttonFinger || !_fireBtnHandler->OnClickEvent()) return;
     _buttonFinger = Cause::Now().touch;
     if (_fireBtnHandler->Fires()) OnFirePress();

@@ -304,23 +304,23 @@ private:
         }
     }
 
-    // Numbers from 1 on, in the order they come down.
+    // Numbers from 1 on, in the order they come down. Not every system says each time that one has left: if
+    // all are taken, the next one comes in place of the one that has been still for longest.
     void TakeFinger(const SDL_TouchFingerEvent& event) {
         if (event.touchId == SDL_MOUSE_TOUCHID) return;
-        const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::id);
-        const auto finger =
-            known != fingers_.end() ? known : std::ranges::find(fingers_, kNobody, &Finger::id);
+        const bool comes = event.type == SDL_FINGERDOWN;
+        auto finger = std::ranges::find(fingers_, event.fingerId, &Finger::id);
+        if (finger == fingers_.end() && !comes) return;
+        if (finger == fingers_.end()) finger = std::ranges::min_element(fingers_, {}, &Finger::heard);
         const int id = static_cast<int>(finger - fingers_.begin()) + 1;
-        if (finger == fingers_.end() || (known == fingers_.end() && event.type != SDL_FINGERDOWN)) return;
         Controls::Now().byFinger = true;
-        if (known != fingers_.end() && event.type == SDL_FINGERDOWN)  // nobody has said that it went up
-            Pass({id, Touch::Phase::Lost, finger->place});
-        const auto phase = event.type == SDL_FINGERDOWN ? Touch::Phase::Down
+        if (comes && finger->id != kNobody) Pass({id, Touch::Phase::Lost, finger->place});
+        const auto phase = comes                        ? Touch::Phase::Down
                            : event.type == SDL_FINGERUP ? Touch::Phase::Up
                                                         : Touch::Phase::Moved;
-        *finger = {phase == Touch::Phase::Up ? kNobody : event.fingerId,
-                   glm::vec2(event.x, 1 - event.y) * glm::vec2(program_.window.Size())};
-        Pass({id, phase, finger->place, 0, Reach()});
+        const glm::vec2 place = glm::vec2(event.x, 1 - event.y) * glm::vec2(program_.window.Size());
+        *finger = phase == Touch::Phase::Up ? Finger{} : Finger{event.fingerId, place, ++heard_};
+        Pass({id, phase, place, 0, Reach()});
     }
 
     // Half the breadth of a finger, which is 7 mm. A screen that doesn't know how large it is may be a
@@ -338,8 +338,8 @@ private:
     void LetGo() {
         if (std::exchange(mouseDown_, false)) Pass({kMouse, Touch::Phase::Lost, mouse_});
         for (std::size_t i = 0; i < fingers_.size(); ++i)
-            if (std::exchange(fingers_[i].id, kNobody) != kNobody)
-                Pass({static_cast<int>(i) + 1, Touch::Phase::Lost, fingers_[i].place});
+            if (const Finger left = std::exchange(fingers_[i], {}); left.id != kNobody)
+                Pass({static_cast<int>(i) + 1, Touch::Phase::Lost, left.place});
         Controls::Now().LetGo();
     }
 
@@ -358,8 +358,10 @@ private:
     struct Finger {
         SDL_FingerID id = kNobody;
         glm::vec2 place{0, 0};
+        long heard = 0;  // as which of all that they did
     };
     std::array<Finger, 10> fingers_;
+    long heard_ = 0;
     std::vector<int> turned_;         // fingers that have come or gone in this frame
     bool answered_ = false;           // the same
     std::vector<Touch> waiting_;      // for the next one

@@ -183,14 +183,15 @@ TEST_F(Thumbs, GoOnFiringWhileThePalmBrushesTheButton) {
 }
 
 TEST_F(Thumbs, EndWhereAnotherFingerComesThoughNobodySaysThatTheyHaveLeft) {
-    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire");
-    for (const glm::vec2 first : {fire, fire + glm::vec2(76, 60)}) {
+    const glm::vec2 stick = PlaceOf("base"), fire = PlaceOf("fire"), aside = fire + glm::vec2(104, 5);
+    for (const auto& [left, next] : {std::pair(fire, fire), {aside, aside}, {aside, fire}}) {
         stage.Touch(1, Down, stick), stage.Touch(1, Moved, stick + glm::vec2(0, 80));
-        stage.Touch(2, Down, first);
+        stage.Touch(2, Down, fire), stage.Touch(2, Moved, left);
         stage.Advance(1);
-        stage.Touch(3, Down, PlaceOf("base")), stage.Touch(4, Down, PlaceOf("fire"));
+        thumbs->IsCancelFire = false;  // the player has heard it
+        stage.Touch(3, Down, PlaceOf("base")), stage.Touch(4, Down, next);
         EXPECT_TRUE(thumbs->IsFire && thumbs->IsCancelFire) << "a pull of its own";
-        stage.Touch(3, Up, stick), stage.Touch(4, Up, fire);
+        stage.Touch(3, Up, stick), stage.Touch(4, Up, next);
         EXPECT_FALSE(thumbs->IsFire || thumbs->_stickPower > 0);
         stage.Frames(3);
         EXPECT_TRUE(Controls::Now().Fingers().empty());

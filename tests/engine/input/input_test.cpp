@@ -488,6 +488,20 @@ TEST_F(ProgramTest, ATapOfAMomentIsSeenAndAnInterruptionClicksNothing) {
     EXPECT_EQ(clicks, 1);
 }
 
+TEST_F(ProgramTest, HoweverManyFingersLeaveUnnoticedTheNextOneIsHeard) {
+    const auto pad = AddPad("pad", {0, 0, 0});
+    program->Frame();
+    SDL_TouchFingerEvent finger{};
+    finger.x = finger.y = 0.5f;
+    for (finger.fingerId = 1; finger.fingerId <= 12; ++finger.fingerId) {
+        pad->heard.clear();
+        Push(SDL_FINGERDOWN, &SDL_Event::tfinger, finger);
+        program->Frame(), program->Frame();
+        EXPECT_TRUE(pad->heard.ends_with("down ")) << finger.fingerId << ": " << pad->heard;
+    }
+    EXPECT_EQ(Controls::Now().Fingers().size(), 10u);
+}
+
 TEST_F(ProgramTest, ItPausesAndEnds) {
     SDL_Event event{};
     event.type = SDL_APP_WILLENTERBACKGROUND;
