@@ -39,14 +39,6 @@ LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
 
 bool IsWall(const Hit& hit) { return Walls() >> hit.Object().layer & 1; }
 
-// He lives, and no wall hides him.
-bool IsInSight(const Ref<HitBox>& part) {
-    const auto body = part ? part->Owner().Get<Collider>() : nullptr;
-    if (!body || !body->Enabled() || !part->Owner().Active()) return false;
-    const glm::vec3 way = part->Owner().Global().position - Cameras::Eye();
-    return !CastRay(Cameras::Eye(), way, glm::length(way), Walls());
-}
-
 }  // namespace
 
 Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Of<Aim>().util; }
@@ -55,7 +47,7 @@ void NHUDUtil::Init() { _helps = true; }
 
 void NHUDUtil::OnFrame() {
     if (!IsThumbOnFire()) _refused = false;
-    if (!IsThumbOnFire() || _refused || !IsInSight(_fought)) _fought = nullptr;
+    if (!IsThumbOnFire() || _refused || !SeesFought()) _fought = {};
     GamePlayer* me = hud::Me();
     IsAiming = me && CheckIsAiming();
     if (!me) return;
@@ -83,8 +75,17 @@ bool NHUDUtil::CheckIsAiming() {
         if (hud::Mode()->IsSameTeam(*target, *mine)) return false;
         ShowAimedName(target->playerIndex);
     }
-    if (!_fought) _fought = part;
+    if (!_fought.part || _fought.part->ParentCharacterIndex == part->ParentCharacterIndex)
+        _fought = {part, part->Owner().Global().Inside(hit.point)};
     return true;
+}
+
+// He lives, and no wall hides what was last seen of him: of whoever stands behind a crate that isn't all.
+bool NHUDUtil::SeesFought() const {
+    const auto body = _fought.part ? _fought.part->Owner().Get<Collider>() : nullptr;
+    if (!body || !body->Enabled() || !body->Owner().Active()) return false;
+    const glm::vec3 way = body->Owner().Global().Outside(_fought.seenAt) - Cameras::Eye();
+    return !CastRay(Cameras::Eye(), way, glm::length(way), Walls());
 }
 
 void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
@@ -102,7 +103,8 @@ Hit NHUDUtil::BallOn(const glm::vec3& way, float length) const {
         const Hit hit = CastRay(Cameras::Eye() + ahead * gone, ahead, length - gone, balls);
         if (!hit || IsWall(hit)) return {};
         const auto ball = hit.Object().GetAbove<AssistCollider>();
-        if (ball && (!_fought || ball->ParentCharacterIndex == _fought->ParentCharacterIndex)) return hit;
+        if (ball && (!_fought.part || ball->ParentCharacterIndex == _fought.part->ParentCharacterIndex))
+            return hit;
         gone += hit.distance + kInside;
     }
     return {};
@@ -131,7 +133,7 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (hud::IsMode(ModeIndex_AIRaid)) {
         const auto monster = PVE::Manager::Instance().GetLiveNpc(ball->ParentCharacterIndex);
         if (!monster) return false;  // the view would sink with it
-        _fought = ball->Owner().Get<HitBox>();
+        _fought = {ball->Owner().Get<HitBox>()};
         if (monster->_modelObj && !isAside) me.SetTargetTm(*monster->_modelObj, *ball);
         return true;
     }
@@ -141,15 +143,15 @@ bool NHUDUtil::FindAssisted(GamePlayer& me) {
     if (target->IsDead) return false;  // he would look down with him
     if (hud::Mode()->IsSameTeam(*target, *mine)) return true;
     TargetPlayer = target;
-    _fought = ball->Owner().Get<HitBox>();
+    _fought = {ball->Owner().Get<HitBox>()};
     if (!isAside) me.SetTargetTm(target, *ball);
     return true;
 }
 
 void NHUDUtil::CheckDragAssist(const glm::vec2& delta) {
     GamePlayer* me = hud::Me();
-    if (!_helps || !me || !_isNear || !_fought || !IsThumbOnFire()) return;
-    const bool isLeft = hud::OnScreen(_fought->Owner().Global().position).x < 0;
+    if (!_helps || !me || !_isNear || !_fought.part || !IsThumbOnFire()) return;
+    const bool isLeft = hud::OnScreen(_fought.part->Owner().Global().position).x < 0;
     if (delta.x != 0) _refused = isLeft ? delta.x > 0 : delta.x < 0;  // up and down is neither
     if (_refused)
         me->ClearAssistAim();

@@ -311,8 +311,9 @@ TEST_F(Triggers, AThumbThatFiresIsHelpedToStayWithWhomItBegan) {
     auto& config = ServiceManager::Instance().platformConfig;
     config.HeadAssistRadius = "2.6", config.BodyAssistRadius = "4.2";
     std::list<AssistColliderManager> help;
-    for (const auto& [who, place] : {std::pair(Foe, glm::vec3(0, 0, 30)), {Foe2, {4, 0, 12}}}) {
-        const auto figure = Create("figure");
+    std::map<int, Ref<SceneObject>> figures;
+    for (const auto& [who, place] : {std::pair(Foe, glm::vec3(0, -0.12f, 30)), {Foe2, {2.5f, 1, 12}}}) {
+        const auto figure = figures[who] = Create("figure");
         figure->SetPosition(Cameras::Eye() + place);
         Who(who)->CreateGvViewer();
         Who(who)->GetTrans()->SetPosition(figure->Global().position);
@@ -333,10 +334,21 @@ TEST_F(Triggers, AThumbThatFiresIsHelpedToStayWithWhomItBegan) {
     EXPECT_NEAR(std::remainder(rests.x, 360), 0, 0.5f)
         << "what was turned against the recoil goes back with it";
 
+    const auto crate = Create("crate");
+    crate->layer = World::now->layers.Number("WorldModel");
+    crate->SetPosition(Cameras::Eye() + glm::vec3(0, -1.06f, 29));
+    crate->Add<BoxCollider>()->size = {9, 2, 0.5f};
+    const glm::vec3 stood = figures[Foe]->Global().position;
+    Finger("fire", Down), play(0.02);
+    figures[Foe]->SetPosition(stood - glm::vec3(1, 0, 0));
+    EXPECT_NEAR(aside(), 0, 3) << "he runs behind it, and is still seen above";
+    Finger("fire", Up);
+    figures[Foe]->SetPosition(stood), Destroy(crate), play(1.5);
+
     glm::vec2 thumb = Stage::PixelsOf(*At("fire"));
     Finger("fire", Down);
     while (std::remainder(play(0.02).y, 360) < 10) stage.Touch(1, Moved, thumb += glm::vec2(4, 0));
-    EXPECT_NEAR(aside(), 18, 3) << "his own drag takes him to the other";
+    EXPECT_NEAR(aside(), 12, 3) << "his own drag takes him to the other";
     stage.Touch(1, Up, thumb);
 }
 
