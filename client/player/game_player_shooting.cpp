@@ -198,7 +198,7 @@ void GamePlayer::OnAttackKeyDownShot() {
 
 // Heavy barrels have to turn before they shoot, and do so until the finger leaves.
 bool GamePlayer::HasSpunUp(const WEAPONINFO& weapon) {
-    constexpr double kSpinsUp = 450;
+    constexpr double kSpinsUp = 300;
     if (!HasHeavyBarrels(weapon)) return true;
     if (m_dwPreheated == 0) {
         PlayPVAnimation(PV_ANIM_IDX_PREFIRE);

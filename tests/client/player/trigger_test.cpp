@@ -106,7 +106,7 @@ TEST_F(Triggers, FireForAsLongAsTheWeaponAllows) {
         EXPECT_NEAR(Shots("rifle", 1, byThumb), 10, 2);
         EXPECT_EQ(Shots("pistol", 1, byThumb), 1) << "it wants a pull for each shot";
         EXPECT_EQ(Shots("pelican", 1, byThumb), 1);
-        EXPECT_EQ(Shots("walrus", 0.3, byThumb), 0) << "its barrels have to turn first";
+        EXPECT_EQ(Shots("walrus", 0.2, byThumb), 0) << "its barrels have to turn first";
         EXPECT_GT(Shots("walrus", 1, byThumb), 3);
     }
 }
@@ -374,7 +374,7 @@ TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
     for (const bool isCutScene : {true, false}) {
         SCOPED_TRACE(isCutScene ? "a cut scene" : "a grenade");
         Hold("walrus");
-        Finger("fire", Down), Frames(0.3);
+        Finger("fire", Down), Frames(0.2);
         if (isCutScene)
             mode->phase = GameMode::Phase::Ready;
         else
@@ -382,7 +382,7 @@ TEST_F(Triggers, AFingerThatLeavesInACutSceneOrWithAGrenadeHasLeft) {
         Frames(0.1), Finger("fire", Up), Frames(0.1);
         mode->phase = GameMode::Phase::Playing;
         const auto walrus = Hold("walrus");
-        Frames(0.1), Finger("fire", Down), Frames(0.3);
+        Frames(0.1), Finger("fire", Down), Frames(0.2);
         EXPECT_EQ(walrus->CurAmmo, 30) << "its barrels have to turn anew";
         Frames(0.4);
         EXPECT_LT(walrus->CurAmmo, 30);
