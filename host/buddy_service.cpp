@@ -153,7 +153,8 @@ int BuddyService::AskOne(const Player& player, std::int64_t other) {
     friends.Set(account, other, None);
     if (knows == Request) return eRtn_Success;
     if (knows == BlockList || !hasRoom) return eRtn_DB_Max_Request_Buddy;
-    if (!realm_.allowances.Take(kAsks, "friends asked by " + player.Payer())) return eRtn_DB_Too_Many_Request;
+    if (!realm_.MayWrite(player, kAsks, "friends asked", std::to_string(other)))
+        return eRtn_DB_Too_Many_Request;
     auto waiting = friends.All(other);
     std::erase_if(waiting, [](const Friends::Known& one) { return one.state != Request; });
     if (waiting.size() >= kMostRequests) Set(other, realm_.MakesRoom(waiting), None);

@@ -63,11 +63,20 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
     return all;
 }
 
+// Where one reads it.
+std::string ChatService::Place(const Player& player, const UPDATE_USER_CHAT& line) const {
+    const bool isInRoom = player.room && (line.CT == kToRoom || line.CT == kToTeam);
+    const std::int64_t number = isInRoom              ? player.room->info.RN
+                                : line.CT == kWhisper ? realm_.accounts.Named(line.UN).value_or(0)
+                                                      : 0;
+    return std::to_string(line.CT) + " " + std::to_string(number);
+}
+
 // The sender's own screen has shown the line already.
 void ChatService::Say(Player& player, const UPDATE_USER_CHAT& line) {
     constexpr int kPause = 200172, kNobody = 1759, kAway = 1760;
     if (line.CT > kWhisper || IsBlank(line._msg) || Utf16Length(line._msg) > kLongestLine) return;
-    if (!realm_.allowances.Take(kLines, "lines of " + player.Payer())) return Explain(player, kPause, "1");
+    if (!realm_.MayWrite(player, kLines, "lines", Place(player, line))) return Explain(player, kPause, "1");
     const auto listeners = Listeners(player, line);
     if (line.CT == kWhisper && listeners.empty())
         return Explain(player, realm_.accounts.Named(line.UN) ? kAway : kNobody);

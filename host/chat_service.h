@@ -18,6 +18,7 @@ private:
     chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& asked);
     void Say(Player& player, const chat::UPDATE_USER_CHAT& line);
     std::vector<PlayerPtr> Listeners(const Player& player, const chat::UPDATE_USER_CHAT& line);
+    std::string Place(const Player& player, const chat::UPDATE_USER_CHAT& line) const;
     void Explain(Player& player, int text, const std::string& about = "");
 
     Realm& realm_;

@@ -108,7 +108,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& asked) {
     if (const auto place = realm_.clans.Of(player.account.id); place && place->grade != kWaiting)
         throw Refusal{eRtn_Clan_Another_Join};
     if (info->MC >= info->MMC) throw Refusal{eRtn_DB_Clan_User_Max};
-    if (!realm_.allowances.Take(kAsks, "clans asked by " + player.Payer()))
+    if (!realm_.MayWrite(player, kAsks, "clans asked", ClanKey(clan)))
         throw Refusal{eRtn_DB_Too_Many_Request};
     realm_.clans.Remove(player.account.id);  // he may have asked before
     if (const auto waiting = realm_.clans.In(clan, true);

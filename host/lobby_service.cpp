@@ -373,7 +373,7 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& asked)
     if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
     if (IsBlank(asked.DES) || Utf16Length(asked.DES) > kLongestNote) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.Blocks(receiver->id, player.account.id)) return {};
-    if (!realm_.allowances.Take(kNotesOfOne, "notes by " + player.Payer()) ||
+    if (!realm_.MayWrite(player, kNotesOfOne, "notes", receiver->key) ||
         !realm_.accounts.SendNote(*receiver, player.account.name, asked.DES, realm_.Now()))
         throw Refusal{eRtn_DB_Too_Many_Request};
     if (const PlayerPtr here = realm_.players.WithId(receiver->id)) here->Tell(Hub::Lobby, SYNC_NEW_MAIL());

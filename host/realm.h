@@ -54,6 +54,20 @@ struct Realm {
         accounts.OnceSaved([&player, push] { player.Tell(Hub::Lobby, push); });
     }
 
+    // Whether he may write to somebody, or where others read it. One machine can make any number of new
+    // players: all of them together write no more to each than one does, and no more than a school that plays
+    // there.
+    bool MayWrite(const Player& player, const Allowance& rule, const std::string& what,
+                  const std::string& to) {
+        constexpr double kSchool = 10;
+        const auto take = [&](const std::string& who, double times) {
+            return allowances.Take({rule.atOnce * times, rule.pause / times}, what + " by " + who);
+        };
+        const std::string crowd = "new players from " + player.address;
+        return take(player.account.key, 1) &&
+               (player.account.HasPlayed() || (take(crowd + " to " + to, 1) && take(crowd, kSchool)));
+    }
+
     // Strangers keep nobody out where too many wait: whoever has waited longest makes room, and rather one
     // who has never played.
     template <class Waiting>

@@ -174,8 +174,8 @@ struct Crowd : StillHost {
         hubs->Left(line);
         return answer;
     }
-    std::string AskForFriendship(Person& who) {
-        return Code(Ask(who, "buddyhub", "ANS_REQUEST_BUDDY", R"("NN":"Anna")"));
+    std::string AskForFriendship(Person& who, const std::string& whom = "Anna") {
+        return Code(Ask(who, "buddyhub", "ANS_REQUEST_BUDDY", "\"NN\":\"" + whom + "\""));
     }
     std::string AskForTheClan(Person& who) {
         return Code(Ask(who, "clanhub", "ANS_CLAN_JOIN", R"("CU":"c1")"));
@@ -244,7 +244,7 @@ TEST_F(Crowd, NobodyFillsAnothersMailbox) {
 
 // One machine can make a thousand guests.
 TEST_F(Crowd, GuestsOfOneMachineDoNoMoreThanOne) {
-    Person bruno(*this, "Bruno", "bruno's");
+    Person bruno(*this, "Bruno", "bruno's"), clara(*this, "Clara", "clara's");
     EXPECT_EQ(AskForFriendship(bruno) + AskForTheClan(bruno), "00");
     Line chat("lobbychathub");
     anna.Ask(chat, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
@@ -253,6 +253,8 @@ TEST_F(Crowd, GuestsOfOneMachineDoNoMoreThanOne) {
         const bool isFirst = i < 20;
         EXPECT_EQ(AskForFriendship(each) == "0", isFirst) << i;
         EXPECT_EQ(AskForTheClan(each) == "0", isFirst) << i;
+        EXPECT_EQ(AskForFriendship(each, i < 40 ? "Bruno" : "Clara"), i / 20 == 1 ? "203" : "0")
+            << "a school makes friends, too";
         for (int line = 0; line < 20; ++line)
             Ask(each, "lobbychathub", "UPDATE_USER_CHAT", R"("CT":0,"_msg":"Buy!")");
     }
