@@ -646,9 +646,11 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     FillAgain(notice.UID, [&box] { box.isFull = true; });
 }
 
-// His client waits until it knows what has become of it.
+// His client waits until it knows what has become of it. What he meant may lie in the stage before.
 void RaidMatch::Refuse(const Fighter& from, int box) const {
-    if (IsFull(box)) return from.player->Tell(Hub::Game, Full(box));
+    const auto& here = stages_[stage_].info.bil;
+    if (IsFull(box) && std::ranges::count(here, box, &BoxInfo::UID) > 0)
+        return from.player->Tell(Hub::Game, Full(box));
     SYNC_REMOVE_DROP_ITEM gone;
     gone.GUID = box;
     from.player->Tell(Hub::Game, gone);
