@@ -66,13 +66,15 @@ void Walls::Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t n
     }
 }
 
-// Railings and other small things hold nobody up, and hide him neither.
+// Railings and other small things hold nobody up, and hide him neither. In a gap there is no room for him.
 bool Walls::Hold(int map, const glm::vec3& place) const {
-    constexpr float kParts[] = {1, 2, 3};
+    constexpr float kParts[] = {1, 2, 3}, kThin = 0.4f;  // he is thicker
     const auto found = maps_.find(map);
     return found != maps_.end() && std::ranges::all_of(At({&place, 1}, kParts), [&](const glm::vec3& part) {
-               return std::ranges::any_of(found->second,
-                                          [&](const Body& body) { return body.IsBetween(part, part); });
+               return std::ranges::any_of(found->second, [&](Body body) {
+                   body.half += kThin;
+                   return body.IsBetween(part, part);
+               });
            });
 }
 

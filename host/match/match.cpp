@@ -292,7 +292,7 @@ void Match::End(int winner) {
 
 // Below the ground or in a container nobody could hit him, and he everybody.
 bool Match::IsOnMap(const glm::vec3& place) const {
-    constexpr glm::vec3 kBelow{4, 1.5f, 4}, kAbove{4, 10, 4};  // he jumps onto things without ground
+    constexpr glm::vec3 kBelow{6, 1.5f, 6}, kAbove{6, 10, 6};  // he gets onto things without ground
     const auto* ground = realm_.facts.AreaOf(room_.info.MI, 0);
     return (!ground || ground->Holds(place, kBelow, kAbove)) &&
            !realm_.facts.walls.Hold(room_.info.MI, place);
