@@ -184,12 +184,12 @@ void BombMatch::Reward(Fighter& worker) {
     Count(worker, Score, worker.Score());
 }
 
-// Whether the work at the bomb has lasted long enough. If the line has held back its beginning, `later` is
-// called as soon as it has.
+// Whether the work at the bomb has lasted long enough, since he was there. If the line has held back its
+// beginning, `later` is called as soon as it has.
 bool BombMatch::IsDone(const Fighter& from, double seconds, std::function<void(Fighter& still)> later) {
     const auto begun = workingSince_.find(from.index);
     if (begun == workingSince_.end()) return false;
-    const double since = begun->second, wait = since + seconds - Now();
+    const double since = begun->second, wait = std::max(since, from.stays) + seconds - Now();
     if (wait > 0.001) {
         InThisRound(wait, [this, since, index = from.index, later = std::move(later)] {
             const auto goesOn = workingSince_.find(index);

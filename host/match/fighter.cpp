@@ -9,10 +9,9 @@ namespace host {
 
 namespace {
 
-constexpr double kSlack = 0.85;   // of the time between shots: some characters shoot a little faster
-constexpr double kHeard = 1.5;    // seconds that a line may be behind over which something has just come
-constexpr float kFastest = 20;    // units a second; falling has no limit
-constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
+constexpr double kSlack = 0.85;    // of the time between shots: some characters shoot a little faster
+constexpr double kHeard = 1.5;     // seconds that a line may be behind over which something has just come
+constexpr float kFastest = 12.5f;  // units a second, a little more than anybody runs; falling has no limit
 constexpr glm::vec3 kLevel{1, 0, 1};
 constexpr double kFuse = 3;      // seconds from a throw to its bang …
 constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
@@ -34,35 +33,48 @@ double TimeToLoad(const Weapon& weapon) {
 
 // His client puts him there as soon as it hears of it.
 void Fighter::Put(const glm::vec3& there, double now) {
-    place = start = there;
-    walked = started = arrives = now;
+    ++life;
+    start = place = about = there;
+    walked = started = arrives = stays = now;
     way = 0;
     hasStrayed = false;
     trail = {{now, there}};
 }
 
-// What a slow line holds back comes all at once, after nothing has come for as long. The others see one step
-// after the other, so that nobody is beside them and gone again in a moment. Who is refused only has to wait:
-// nobody stands still for ever because of a mistake.
+// When the others have seen him where he is now.
+double Fighter::Seen() const {
+    constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
+    return arrives - kAtOnce;
+}
+
+// What a slow line holds back comes all at once, after nothing has come for as long. The others see it take
+// as long as one runs, so that nobody is beside them and gone again in a moment. Who is refused only has to
+// wait: nobody stands still for ever because of a mistake.
 std::optional<double> Fighter::Walk(const glm::vec3& to, double now) {
     constexpr float kNear = 8;       // he has moved on since he was put there
     constexpr double kArrives = 20;  // later than that nobody leaps back to it
+    constexpr double kLost = 8;      // what a line holds back for longer may be lost
+    constexpr double kApart = 0.1;   // steps that come as he goes
     const double passed = now - std::exchange(walked, now);
     const Connection* line = player->lines[int(Hub::Game)];
     strayed = hasStrayed ? strayed + passed : 0;
-    const double late = std::clamp(line ? line->late : 0, kHeard, kLate) + strayed;
+    const double late = std::clamp(line ? line->late : 0, kHeard, kLost) + strayed;
     way = std::min(way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
     const glm::vec3 step = to - place;
-    const float length = glm::length(glm::vec3(step.x, std::max(step.y, 0.0f), step.z));
+    const float rise = std::max(step.y, 0.0f) / 2;  // one jumps faster than one runs
+    const float length = glm::length(glm::vec3(step.x, rise, step.z));
     const bool isThere = length <= way,
-               isAtStart = now - started <= kArrives && glm::distance(to, start) <= kNear;
+               isAtStart = start && now - started <= kArrives && glm::distance(to, *start) <= kNear;
     hasStrayed = !isThere && !isAtStart;
     if (hasStrayed) return std::nullopt;
+    if (isAtStart) start.reset();
     way = isThere ? way - length : 0;
     place = to;
-    const double setsOut = std::max(arrives - kAtOnce, now);
+    if (glm::distance(to, about) > kReach) about = to, stays = now;
+    const double setsOut = std::max(Seen(), now);
+    const double takes = std::max(length / kFastest - std::min(passed, kApart), 0.0);
     if (isThere)  // else his client has just heard where he was put
-        arrives = std::max(arrives, std::min(std::max(arrives, now) + length / kFastest, now + kHeard));
+        arrives = std::max(arrives, std::min(std::max(arrives, now) + takes, now + kHeard));
     trail.emplace_back(setsOut, to);
     while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
     return setsOut - now;
@@ -141,7 +153,7 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double seen = arrives - kAtOnce, wait = std::max({gun.again - now, seen - now, 0.0});
+    const double seen = Seen(), wait = std::max({gun.again - now, seen - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
     if (seen > now) arrives = std::max(arrives, lastShot);  // he doesn't go before it

@@ -69,7 +69,9 @@ struct Fighter {
     QivServerCommon::BaseProtocol::float4 look;      // as his client said last
     int pose = 0;                                    // the same
     bool moves = false;                              // the same
-    glm::vec3 place{}, start{};                      // where he is, and where he was last put …
+    glm::vec3 place{};                               // where he is
+    int life = 0;                                    // counts how often he was put somewhere
+    std::optional<glm::vec3> start;                  // there, until his client has placed him …
     double started = 0;                              // … and when
     std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
     float way = 0;                                   // how far he can have come …
@@ -77,6 +79,8 @@ struct Fighter {
     bool hasStrayed = false;                         // he says he is where he can't be …
     double strayed = 0;                              // … for so many seconds
     double arrives = 0;                              // when the others can have seen him walk there
+    glm::vec3 about{};                               // he hasn't gone far from here …
+    double stays = 0;                                // … since then
     double safeUntil = 0;                            // after he came back
     std::map<int, int> rounds;                       // left, by weapon …
     std::map<int, int> loaded;                       // … and how many of them are in its magazine
@@ -113,6 +117,7 @@ struct Fighter {
     void Put(const glm::vec3& place, double now);
     // The seconds until the others see it; none if he can't have got there.
     std::optional<double> Walk(const glm::vec3& place, double now);
+    double Seen() const;
     float GapTo(const glm::vec3& from, double now) const;
     std::vector<glm::vec3> LastPlaces(double seconds, double now) const;
 

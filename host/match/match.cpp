@@ -84,9 +84,9 @@ void Match::InThisRound(double seconds, const Fighter& who, std::function<void(F
 
 void Match::InThisLife(double seconds, Fighter& who, std::function<void(Fighter& still)> action) {
     if (seconds <= 0) return action(who);
-    After(seconds, [this, index = who.index, since = who.started, action = std::move(action)] {
+    After(seconds, [this, index = who.index, life = who.life, action = std::move(action)] {
         Fighter* const still = At(index);
-        if (still && still->isAlive && still->started == since) action(*still);
+        if (still && still->isAlive && still->life == life) action(*still);
     });
 }
 

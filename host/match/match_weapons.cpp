@@ -151,12 +151,16 @@ const Weapon* Match::Use(Fighter& from, int item) {
     return row && from.Use(item, *row) ? row : nullptr;
 }
 
+// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where he was never
+// seen.
 void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
+    const bool isSeen = from.Seen() <= Now();
     const auto wait = from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, Now());
-    if (wait)
-        InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
-            if (phase_ == Phase::Playing) shoot(still);
-        });
+    if (!wait) return;
+    if (*wait > 0 && isSeen) return InThisRound(*wait, from, std::move(shoot));
+    InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
+        if (phase_ == Phase::Playing) shoot(still);
+    });
 }
 
 void Match::AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt) {

@@ -54,7 +54,7 @@ TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
     EXPECT_EQ(bruno.Heard("SYNC_FIRE"), 35);
 
     anna.game.late = 5;  // nothing has come for so long
-    for (int i = 1; i <= 50; ++i) Go(anna, -5 - 1.6f * static_cast<float>(i), 0);
+    for (int i = 1; i <= 50; ++i) Go(anna, -5 - 1.1f * static_cast<float>(i), 0);
     Wait(2);
     EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 50);
 }
@@ -66,7 +66,7 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     };
     for (int i = 0; i < 50; ++i, Wait(0.1)) EXPECT_TRUE(moves(-5 + static_cast<float>(i % 2)));
     EXPECT_FALSE(moves(95)) << "she has stood there for seconds";
-    for (int i = 0; i < 60; ++i, Wait(0.1)) moves(95);
+    for (int i = 0; i < 90; ++i, Wait(0.1)) moves(95);
     EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
 }
 
@@ -229,6 +229,7 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
 }
 
 TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
+    anna.game.late = 5;
     for (const auto& [z, isFree] : {std::pair(28.9f, true), {30.05f, false}, {31.1f, true}}) {
         Wait(2);
         Go(anna, 0, z);
@@ -281,6 +282,26 @@ TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
     }
 }
 
+TEST_F(StillHost, NobodyWorksAtTheBombFromAfar) {
+    Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":3})");
+    const auto isDone = [&](Person& who, const std::string& work, const std::string& place) {
+        who.game.late = 5;
+        Bounds::Go(who, 30, 0);
+        who.Game("UPDATE_START_" + work, "\"SI\":1");
+        Wait(8);
+        Bounds::Go(who, 1, 0);
+        who.Game("UPDATE_FINISH_" + work, "\"SI\":1" + place);
+        return anna.Last("SYNC_FINISH_" + work) != "";
+    };
+    EXPECT_FALSE(isDone(anna, "SETUP_C4", R"(,"Pos":{"x":1,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})"));
+    Wait(8);
+    EXPECT_NE(anna.Last("SYNC_FINISH_SETUP_C4"), "") << "she has stayed there";
+    EXPECT_FALSE(isDone(bruno, "DEFUSE_C4", ""));
+    Wait(8);
+    EXPECT_NE(anna.Last("SYNC_FINISH_DEFUSE_C4"), "");
+}
+
 // On her screen he still stands where he was.
 TEST_F(Bounds, WhoHasJustGoneIsStillHit) {
     const auto hurts = [&](const char* attack, const char* weapon) {
@@ -292,6 +313,7 @@ TEST_F(Bounds, WhoHasJustGoneIsStillHit) {
     };
     const auto shot = [&] { return hurts("UPDATE_FIRE", "1110000005"); };
     const auto stabbed = [&] { return hurts("UPDATE_KNIFE_ATTACK", "1110000007"); };
+    bruno.game.late = 5;
     Go(anna, 0, 0);
     Wait(1);
     Go(bruno, 20, 0);
