@@ -63,7 +63,7 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
              &BombMatch::StartDefusing, &BombMatch::StopDefusing, &BombMatch::EndDefusing,
              &BombMatch::DropBomb, &BombMatch::TakeBomb, &BombMatch::FindBomb, &RaidMatch::MoveMonster,
              &RaidMatch::ChangeMonster, &RaidMatch::MonsterStrikes, &RaidMatch::StrikeMonsters,
-             &RaidMatch::TakeGoods, &RaidMatch::Revive, &RaidMatch::GoOn);
+             &RaidMatch::TakeGoods, &RaidMatch::Revive, &RaidMatch::GoOn, &RaidMatch::Answer);
     realm_.players.onGone = [this](Player& player) {
         searching_.erase(&player);
         warmingUp_.erase(&player);

@@ -97,7 +97,8 @@ struct Fighter {
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number
     double decidesUntil = 0;                            // whether he gets up again
-    double lastFrame = 0;                               // when his client last said how far his raid is
+    double lastFrame = 0;                               // when his client last said how far his raid is …
+    double lag = 0;                                     // … and how long it then took to answer
     std::optional<double> since;                        // he is here …
     double played = 0;                                  // … and was for so many seconds before
     int breaks = 0;                                     // of his line

@@ -298,9 +298,13 @@ void RaidMatch::Lead(const Fighter& fighter) {
 void RaidMatch::GoOn(Fighter& from, const UPDATE_GAME_FRAME&) {
     constexpr double kSilence = 10;
     from.lastFrame = Now();
+    from.player->Tell(Hub::Game, SYNC_PING(), Connection::Weight::Fleeting);
     const Fighter* leader = At(leader_);
     if (phase_ == Phase::Playing && leader && from.lastFrame - leader->lastFrame > kSilence) Lead(from);
 }
+
+// Over a slow line he sees everything late, and is heard of late.
+void RaidMatch::Answer(Fighter& from, const UPDATE_PONG&) { from.lag = Now() - from.lastFrame; }
 
 // To him as well: his monsters wait for it.
 void RaidMatch::MoveMonster(Fighter& from, const UPDATE_MONSTER_VELOCITY_ROTATION& notice) {
@@ -327,21 +331,36 @@ void RaidMatch::ChangeMonster(Fighter& from, const UPDATE_MONSTER_CHANGE_STATE& 
     Tell(push, from.player);
 }
 
+// Others see a blow land later than its leader, and where they were then is heard later still: who has
+// stepped back from it on his own screen isn't hurt.
 void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER& notice) {
-    Monster* monster = Alive(notice.UID);
+    constexpr double kWaited = 0.1;  // its leader's client has waited a little, too
+    constexpr double kLongest = 0.5;
+    const Monster* monster = Alive(notice.UID);
     Fighter* victim = At(notice.VI);
-    if (monster && victim && from.index == leader_) Strike(notice.UID, *monster, *victim);
+    if (!monster || !victim || from.index != leader_) return;
+    InThisLife(victim == &from ? 0 : std::min(victim->lag - kWaited, kLongest), *victim,
+               [this, number = notice.UID, place = WhereIs(*monster)](Fighter& still) {
+                   Strike(number, place, still);
+               });
 }
 
-void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
+// Not through a wall. It stretches for who stands higher.
+bool RaidMatch::CanGetAt(const glm::vec3& from, const glm::vec3& victim) const {
+    const glm::vec3 arm(from.x, std::max(from.y, victim.y), from.z);
+    return realm_.facts.walls.LetHit(room_.info.MI, {&arm, 1}, {&victim, 1});
+}
+
+void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {
     const double now = Now();
-    glm::vec3 way = victim.place - WhereIs(monster);
+    Monster* monster = Alive(number);
+    glm::vec3 way = victim.place - from;
     way.y = 0;  // it stretches for who stands higher
-    if (!victim.isAlive || now < victim.safeUntil || now < monster.strikesAgain[victim.index] ||
-        glm::length(way) > monster.row->Reach() + kDrift)
+    if (!monster || !victim.isAlive || now < victim.safeUntil || now < monster->strikesAgain[victim.index] ||
+        glm::length(way) > monster->row->Reach() + kDrift || !CanGetAt(from, victim.place))
         return;
-    const double pause = monster.whirls ? monster.row->kWhirlInterval : monster.row->Attack_rate;
-    monster.strikesAgain[victim.index] = now + pause * 0.7;
+    const double pause = monster->whirls ? monster->row->kWhirlInterval : monster->row->Attack_rate;
+    monster->strikesAgain[victim.index] = now + pause * 0.7;
     SYNC_MONSTER_ATTACK_PLAYER blow;
     blow.UID = number;
     blow.VI = static_cast<std::int16_t>(victim.index);
@@ -350,7 +369,7 @@ void RaidMatch::Strike(int number, Monster& monster, Fighter& victim) {
     hurt.hitNodeType = kBody;
     hurt.victimCharIndex = blow.VI;
     hurt.attackerIndex = static_cast<std::int16_t>(number);
-    hurt.damage = static_cast<std::int16_t>(Wound(victim, hurt.hitNodeType, monster.damage));
+    hurt.damage = static_cast<std::int16_t>(Wound(victim, hurt.hitNodeType, monster->damage));
     hurt.health = static_cast<std::int16_t>(victim.health);
     hurt.AC = static_cast<std::uint8_t>(victim.armour);
     Tell(hurt);

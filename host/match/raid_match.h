@@ -18,6 +18,7 @@ public:
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
     void GoOn(Fighter& from, const game::UPDATE_GAME_FRAME& notice);
+    void Answer(Fighter& from, const game::UPDATE_PONG& notice);
     void MoveMonster(Fighter& from, const game::UPDATE_MONSTER_VELOCITY_ROTATION& notice);
     void ChangeMonster(Fighter& from, const game::UPDATE_MONSTER_CHANGE_STATE& notice);
     void MonsterStrikes(Fighter& from, const game::UPDATE_MONSTER_ATTACK_PLAYER& notice);
@@ -90,7 +91,8 @@ private:
     glm::vec3 PlaceToReturn(const Fighter& fighter) const;
     Monster* Alive(int monster);
     glm::vec3 WhereIs(const Monster& monster) const;
-    void Strike(int number, Monster& monster, Fighter& victim);
+    bool CanGetAt(const glm::vec3& from, const glm::vec3& victim) const;
+    void Strike(int number, const glm::vec3& from, Fighter& victim);
     void FillAgain(int number, std::function<void()> fill);
     bool IsOfMap(int box) const;
     bool IsFull(int box) const;

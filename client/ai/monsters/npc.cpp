@@ -1,11 +1,11 @@
 #include "client/ai/monsters/npc.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "client/ai/monsters/display_attribute.h"
 #include "client/ai/monsters/zombie_states.h"
 #include "client/ai/raid/manager.h"
+#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -45,6 +45,12 @@ bool IsLocal(int playerIndex) {
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
     return mine && mine->playerIndex == playerIndex;
+}
+
+// Figures walk a little behind their players. Where one is oneself one knows better.
+glm::vec3 PlaceOf(const Game3rdPlayer& player) {
+    const auto me = PVEMode::Now()->GetGamePlayer();
+    return me->GetPlayerIndex() == player.playerIndex ? me->Owner().Global().position : player.GetPos();
 }
 
 }  // namespace
@@ -244,8 +250,7 @@ void NormalZombieSyncObject::SetState(const Sync& sync) {
 
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
-    manager.AddSyncInfo(
-        std::make_shared<SyncAttack>(_uid, std::trunc(manager._gameFrame) + 0.3f, targetIndex));
+    manager.AddSyncInfo(std::make_shared<SyncAttack>(_uid, manager._gameFrame, targetIndex));
 }
 
 void NormalZombieSyncObject::Play(int ani, float speed) {
@@ -268,7 +273,7 @@ void NormalZombieSyncObject::Attack() {
 // Not through walls. It stretches up to who stands higher, and gets at whatever of him it sees.
 bool NormalZombieSyncObject::Reaches(const Game3rdPlayer& player, float range, const glm::vec3& from) const {
     constexpr float kChest = 3, kHead = 3.9f, kKnees = 1, kShoulder = 0.7f;  // a player's
-    const glm::vec3 place = player.GetPos(), way = place - from;
+    const glm::vec3 place = PlaceOf(player), way = place - from;
     const float up = std::clamp(way.y, -kHead, kTall * Size());
     if (glm::length(way - glm::vec3(0, up, 0)) >= range) return false;
     const glm::vec3 arm = from + glm::vec3(0, std::max(kChest, up), 0);

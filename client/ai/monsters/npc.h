@@ -117,7 +117,7 @@ protected:
     template <class Search, class Move, class Attack, class Idle>
     void SetStates();
     void ModelResourceLoad();
-    void QueueAttack();  // on its target, at the present second of the stage
+    void QueueAttack();  // on its target, at once: so it lands on all screens as long after the order
     void SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody);
     bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
 

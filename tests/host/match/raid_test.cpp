@@ -87,6 +87,24 @@ TEST_F(Raids, WonFasterThanAnybodyCanTheyBringNoPrizes) {
     }
 }
 
+// Over a slow line he sees a blow late, and is heard of late.
+TEST_F(Raids, WhoStepsBackBeforeABlowLandsOnHisOwnScreenIsntHurt) {
+    Begin({&anna, &bruno});
+    bruno.Game("UPDATE_GAME_FRAME");
+    Wait(0.4);
+    bruno.Game("UPDATE_PONG");
+    for (const bool stays : {false, true}) {
+        bruno.Heard("");
+        anna.Game("UPDATE_MONSTER_VELOCITY_ROTATION", R"("UID":1000,"vFromPos":{"x":0},"vToPos":{"x":0})");
+        anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
+        Wait(0.2);
+        bruno.Game("UPDATE_VELOCITY_ROTATION", stays ? R"("vPos":{"x":1})" : R"("vPos":{"x":4})");
+        Wait(0.2);
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), stays);
+        bruno.Game("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":1})");
+    }
+}
+
 TEST_F(Raids, FriendsWhoGetUpTogetherDontStandInEachOther) {
     Begin({&anna, &bruno});
     for (const int monster : {1000, 1001}) Kill(bruno, monster);

@@ -354,6 +354,20 @@ TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
     }
 }
 
+// All figures walk a little behind their players, one's own, too.
+TEST_F(RaidMonsters, DontHurtWhomTheirLeadersFigureOnlyShowsThereStill) {
+    const auto me = mode->GetGamePlayer();
+    me->EnterMyInfo(0, 0, "me");
+    PVEMode::_ansSYNC_STAGE_LIST_INFO().hostIndex = 0;
+    const glm::vec3 place{0, 0, 20};
+    Begin(kDrifter, {place});
+    me->Owner().SetPosition(place + glm::vec3(0, 0, 4));
+    Run(15);
+    EXPECT_TRUE(blows.empty());
+    me->Owner().SetPosition(place);
+    EXPECT_TRUE(Until([&] { return !blows.empty(); }));
+}
+
 TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
     const auto box = Create("container");
     box->layer = stage.world.layers.Number("WorldModel");
