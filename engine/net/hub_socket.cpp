@@ -1,8 +1,10 @@
 // A hub connection over a WebSocket, taken up again when it breaks.
 #include <atomic>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
 #include <deque>
 #include <mutex>
-#include <optional>
 #include <random>
 
 #include "engine/core/text.h"
@@ -24,6 +26,34 @@ constexpr Milliseconds kFirstPause{250}, kLongestPause{2000};
 Milliseconds Seconds(double seconds) {
     return Milliseconds(static_cast<int>(std::clamp(seconds, 0.0, 3600.0) * 1000));
 }
+
+// A web socket's line, which is made while its owner does something else.
+class LineToCome {
+public:
+    using Socket = std::shared_ptr<WebSocket>;
+
+    LineToCome(asio::io_context& io, Task<Socket> task) : end_(std::make_shared<End>(io)) {
+        asio::co_spawn(io, std::move(task), [end = end_](std::exception_ptr trouble, Socket socket) {
+            end->trouble = std::move(trouble), end->socket = std::move(socket);
+            end->time.expires_at(Clock::time_point::min());
+        });
+    }
+    Task<Socket> Made() {
+        boost::system::error_code known;
+        co_await end_->time.async_wait(asio::redirect_error(asio::use_awaitable, known));
+        if (end_->trouble) std::rethrow_exception(end_->trouble);
+        co_return end_->socket;
+    }
+
+private:
+    struct End {
+        explicit End(asio::io_context& io) : time(io, Clock::time_point::max()) {}
+        asio::steady_timer time;
+        std::exception_ptr trouble;
+        Socket socket;
+    };
+    std::shared_ptr<End> end_;
+};
 
 // The connection as the network's thread sees it. It outlives its HubLink until its last step ends.
 class HubLine : public std::enable_shared_from_this<HubLine> {
@@ -120,16 +150,20 @@ private:
     Task<> Connect() {
         SayGoodbye();  // the server may still wait for what broke on the way
         offer_ = {}, cursor_.clear(), groups_.clear();
-        offer_ = FromJson<HubOffer>(co_await Ask(Address("/negotiate?", "")));
+        // A server may be far: while it answers over one line, the socket's is made.
+        const Url server = Url::Read(url_);
+        LineToCome socket(io_, WebSocket::To(server, settings_));
+        HttpLine line = co_await HttpLine::To(server, settings_);
+        offer_ = FromJson<HubOffer>(co_await Ask(line, Address("/negotiate?", "")));
         StopIfOver();
         Tell({{.news = News::Negotiated}});
 
         static thread_local std::minstd_rand random{std::random_device()()};
-        co_await Dial("/connect?", "&tid=" + std::to_string(random() % 11), settings_.readWait);
+        co_await Open(co_await socket.Made(), "/connect?", "&tid=" + std::to_string(random() % 11),
+                      settings_.readWait);
         HubFrame first;
         while (!first.begins) first = co_await Next();
-        co_await Ask(Address("/start?"));
-        asked_.reset();
+        co_await Ask(line, Address("/start?"));
         StopIfOver();
         socket_->EndAfter(Silence(settings_.doubt));
         early_ = std::move(first.events);
@@ -159,26 +193,17 @@ private:
     Task<> Resume() {
         std::string more = "&messageId=" + EscapeUrl(cursor_);
         if (!groups_.empty()) more += "&groupsToken=" + EscapeUrl(groups_);
-        co_await Dial("/reconnect?", more, settings_.doubt);
+        co_await Open(co_await WebSocket::To(Url::Read(url_), settings_), "/reconnect?", more,
+                      settings_.doubt);
     }
 
-    // One question after the other over one line: a far server is heard sooner. If it has hung up meanwhile,
-    // a fresh line gets the question.
-    Task<std::string> Ask(std::string address) {
+    Task<std::string> Ask(HttpLine& line, std::string address) {
         const Url place = Url::Read(address);
-        std::optional<HttpAnswer> answer;
-        while (!answer) {
-            const bool isFresh = !asked_ || !asked_->Leads(place);
-            if (isFresh) asked_.emplace(co_await HttpLine::To(place, settings_));
-            try {
-                answer = co_await asked_->Ask("GET", place.target, kLongestAnswer, settings_.readWait);
-            } catch (const std::exception&) {
-                if (isFresh || !asked_->Silent()) throw;
-            }
-        }
-        if (!answer->Ok())
-            throw WebSocket::Refused("refused with status " + std::to_string(answer->status), answer->status);
-        co_return std::move(answer->body);
+        if (!line.Leads(place)) line = co_await HttpLine::To(place, settings_);
+        HttpAnswer answer = co_await line.Ask("GET", place.target, kLongestAnswer, settings_.readWait);
+        if (!answer.Ok())
+            throw WebSocket::Refused("refused with status " + std::to_string(answer.status), answer.status);
+        co_return std::move(answer.body);
     }
 
     // Where a new socket costs nothing, a silent one is soon given up.
@@ -188,9 +213,9 @@ private:
     }
 
     // While the server takes its time to start, nobody reads what it answers: then `doubt` is to be long.
-    Task<> Dial(std::string step, std::string more, Milliseconds doubt) {
-        const Socket socket = co_await WebSocket::To(
-            Url::Read(Address(step, "&transport=webSockets" + more)), settings_,
+    Task<> Open(Socket socket, std::string step, std::string more, Milliseconds doubt) {
+        co_await socket->Open(
+            Url::Read(Address(step, "&transport=webSockets" + more)),
             {.opening = std::max(Seconds(offer_.TransportConnectTimeout), settings_.readWait),
              .silence = Silence(doubt),
              .asks = offer_.TakesCallsAgain,
@@ -287,7 +312,6 @@ private:
     std::string query_;
 
     HubOffer offer_;
-    std::optional<HttpLine> asked_;  // while it connects
     Socket socket_;
     std::vector<HubLink::Event> early_;  // came with the server's first frame
     std::string cursor_, groups_, farewell_;

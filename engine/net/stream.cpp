@@ -231,16 +231,14 @@ void Keep(Body& answer, HttpPart& part) {
 
 class SocketOnStream : public WebSocket, public std::enable_shared_from_this<SocketOnStream> {
 public:
-    SocketOnStream(Stream stream, const Terms& terms) : socket_(std::move(stream)), terms_(terms) {
-        EndAfter(terms.silence);
-        socket_.read_message_max(terms.longest);
-    }
+    explicit SocketOnStream(Stream stream) : socket_(std::move(stream)) {}
     void EndAfter(Milliseconds silence) override {
         using beast::websocket::stream_base;
         const auto longest = silence > silence.zero() ? silence : stream_base::none();
         socket_.set_option(stream_base::timeout{terms_.opening, longest, terms_.asks});
     }
-    Task<> Ask(Url place) {
+    Task<> Open(Url place, Terms terms) override {
+        Agree(terms);
         beast::websocket::response_type response;
         error_code error;
         co_await socket_.async_handshake(response, place.host + ":" + place.port, place.target,
@@ -249,7 +247,8 @@ public:
             throw Refused(error.message(), static_cast<int>(response.result_int()));
         if (error) throw boost::system::system_error(error);
     }
-    Task<> Accept(http::request<http::string_body> request) {
+    Task<> Accept(http::request<http::string_body> request, Terms terms) {
+        Agree(terms);
         co_await socket_.async_accept(request, asio::use_awaitable);
     }
 
@@ -269,8 +268,15 @@ public:
     bool HasGone() const override { return socket_.next_layer().HasGone(); }
 
 private:
+    void Agree(const Terms& terms) {
+        socket_.next_layer().AllowForEver();
+        terms_ = terms;
+        EndAfter(terms.silence);
+        socket_.read_message_max(terms.longest);
+    }
+
     beast::websocket::stream<Stream, false> socket_;
-    const Terms terms_;
+    Terms terms_{};
     beast::flat_buffer buffer_;
 };
 
@@ -307,9 +313,8 @@ public:
         co_await asio::async_write(stream_, buffers, asio::use_awaitable);
     }
     Task<std::shared_ptr<WebSocket>> Switch(WebSocket::Terms terms) override {
-        stream_.AllowForEver();
-        const auto socket = std::make_shared<SocketOnStream>(std::move(stream_), terms);
-        co_await socket->Accept(request_);
+        const auto socket = std::make_shared<SocketOnStream>(std::move(stream_));
+        co_await socket->Accept(request_, terms);
         co_return socket;
     }
     void Close() override { stream_.Close(); }
@@ -361,6 +366,7 @@ struct HttpLine::State {
 
 HttpLine::HttpLine(std::unique_ptr<State> state) : state_(std::move(state)) {}
 HttpLine::HttpLine(HttpLine&&) noexcept = default;
+HttpLine& HttpLine::operator=(HttpLine&&) noexcept = default;
 HttpLine::~HttpLine() = default;
 
 Task<HttpLine> HttpLine::To(Url server, NetSettings settings) {
@@ -372,7 +378,9 @@ Task<HttpLine> HttpLine::To(Url server, NetSettings settings) {
     co_return HttpLine(std::move(state));
 }
 
-bool HttpLine::Leads(const Url& url) const { return state_->keeps && state_->server.SameServer(url); }
+bool HttpLine::Leads(const Url& url) const {
+    return state_->keeps && state_->server.SameServer(url) && !state_->stream.HasGone();
+}
 bool HttpLine::Silent() const { return state_->silent; }
 std::chrono::steady_clock::duration HttpLine::Idle() const {
     return std::chrono::steady_clock::now() - state_->answered;
@@ -430,13 +438,10 @@ Task<HttpAnswer> AskOnce(std::string method, std::string url, std::size_t larges
     co_return co_await line.Ask(std::move(method), place.target, largest, settings.readWait);
 }
 
-Task<std::shared_ptr<WebSocket>> WebSocket::To(Url place, NetSettings settings, Terms terms) {
+Task<std::shared_ptr<WebSocket>> WebSocket::To(Url server, NetSettings settings) {
     Stream stream(co_await asio::this_coro::executor);
-    co_await stream.Connect(place, settings);
-    stream.AllowForEver();
-    const auto socket = std::make_shared<SocketOnStream>(std::move(stream), terms);
-    co_await socket->Ask(std::move(place));
-    co_return socket;
+    co_await stream.Connect(std::move(server), std::move(settings));
+    co_return std::make_shared<SocketOnStream>(std::move(stream));
 }
 
 struct Port::State {

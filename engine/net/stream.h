@@ -47,12 +47,13 @@ public:
     // Refuses a server whose certificate isn't in order, and an unencrypted way to another machine.
     static Task<HttpLine> To(Url server, NetSettings settings);
     HttpLine(HttpLine&&) noexcept;
+    HttpLine& operator=(HttpLine&&) noexcept;
     ~HttpLine();
 
     // `grows` hears how much of the file is here, up to 1.
     Task<HttpAnswer> Ask(std::string method, std::string target, std::size_t largest, Milliseconds wait,
                          HttpPart* part = nullptr, std::function<void(float)> grows = {});
-    bool Leads(const Url& url) const;
+    bool Leads(const Url& url) const;                  // and the server hasn't hung up
     bool Silent() const;                               // nothing came on the last request
     std::chrono::steady_clock::duration Idle() const;  // since the last answer
     void Close();
@@ -84,7 +85,9 @@ public:
         using runtime_error::runtime_error;
     };
 
-    static Task<std::shared_ptr<WebSocket>> To(Url place, NetSettings settings, Terms terms);
+    // Only a line, until it is opened.
+    static Task<std::shared_ptr<WebSocket>> To(Url server, NetSettings settings);
+    virtual Task<> Open(Url place, Terms terms) = 0;
 
     virtual ~WebSocket() = default;
     // The next message, which stays until the one after it is read. Throws once the connection is over.
