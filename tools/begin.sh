@@ -4,10 +4,17 @@ begin() {
     folder=$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")
     "$folder/tools/install.sh" || exit
     if [ "$(id -u)" != 0 ]; then
-        closed=$(find "$folder/build" -maxdepth 2 ! -user "$(id -u)" ! -type l ! -writable 2>/dev/null || true)
-        [ -n "$closed" ] || return 0
-        echo "Somebody else has built the game here. An administrator can make that yours:"
-        echo "  chown -hR $(id -un) '$folder/build'"
+        if [ -w "$folder" ] || [ -e "$folder/build" ]; then
+            closed=$(find "$folder/build" -maxdepth 2 ! -user "$(id -u)" ! -type l ! -writable 2>/dev/null || true)
+            [ -n "$closed" ] || return 0
+        fi
+        if [ -w "$folder" ]; then
+            echo "Somebody else has built the game here. An administrator can make that yours:"
+            echo "  chown -hR $(id -un) '$folder/build'"
+        else
+            echo "Only whom this folder belongs to can build the game in it. Copy it to a place of yours, and start there:"
+            echo "  cp -r '$folder' ~"
+        fi
         exit 1
     fi
     # An administrator begins anew as the one who typed `sudo`, or as whom the folder belongs to, if that one may
