@@ -25,4 +25,9 @@ float Glide::Next() {
     return further;
 }
 
+bool Glide::Runs() const {
+    constexpr float kReadable = 100;  // units a second: a third of a line, until a finger is there
+    return std::abs(speed_) > kReadable;
+}
+
 }  // namespace engine

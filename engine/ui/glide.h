@@ -7,8 +7,8 @@ class Glide {
 public:
     void Follow(float units) { dragged_ += units; }  // a finger moves it
     void Stop() { speed_ = 0; }
-    float Next();  // how far it goes by itself in this frame
-    bool Moves() const { return speed_ != 0; }
+    float Next();       // how far it goes by itself in this frame
+    bool Runs() const;  // so fast that nobody chooses what lies in it
 
 private:
     float dragged_ = 0, speed_ = 0;  // in this frame, and units a second
