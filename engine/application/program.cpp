@@ -184,7 +184,8 @@ private:
                 return Application::Now().SetPaused(false);
             case SDL_WINDOWEVENT:
                 program_.lost_ = kLost;
-                if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) watched = true;
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED)
+                    watched = true, cameBack_ = SDL_GetTicks64();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) watched = false, LetGo();
                 return;
             case SDL_KEYDOWN:
@@ -265,6 +266,12 @@ private:
         SDL_SetTextInputRect(&rect);
     }
 
+    // The click itself may be told some frames after what it has done.
+    bool BringsToFront() const {
+        constexpr Uint64 kLater = 200;  // ms
+        return !watched || SDL_GetTicks64() < cameBack_ + kLater;
+    }
+
     // The left button is a finger, unless the cursor is locked and has no place.
     void TakeMouse(const SDL_Event& event) {
         Controls& controls = Controls::Now();
@@ -289,6 +296,7 @@ private:
             moved_ = true;
         } else {
             const bool down = event.type == SDL_MOUSEBUTTONDOWN;
+            if (down && controls.locked && BringsToFront()) return;  // he wants to play on, not to fire
             if (event.button.button != SDL_BUTTON_LEFT || (controls.locked && !mouseDown_))
                 return controls.TakeKey(event.button.button == SDL_BUTTON_LEFT    ? keys::Mouse0
                                         : event.button.button == SDL_BUTTON_RIGHT ? keys::Mouse1
@@ -344,8 +352,6 @@ private:
     }
 
     void FollowCursor(bool locked) {
-        // The click that brings the window to the front presses what it meets there, but fires no weapon.
-        SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, locked ? "0" : "1");
         if (std::exchange(locked_, locked) == locked) return;
         constexpr Uint64 kMoves = 200;  // ms, in which a cursor that comes back takes its place
         movedByItself_ = SDL_GetTicks64() + kMoves;
@@ -371,7 +377,7 @@ private:
     std::string composed_;   // by it, and not decided yet
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
-    Uint64 movedByItself_ = 0;
+    Uint64 movedByItself_ = 0, cameBack_ = 0;
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
 

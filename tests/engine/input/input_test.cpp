@@ -424,6 +424,24 @@ TEST_F(ProgramTest, AMouseThatMovesInAnotherWindowTurnsNothing) {
     }
 }
 
+TEST_F(ProgramTest, TheClickThatBringsTheWindowToTheFrontFiresNothing) {
+    const Controls& controls = Controls::Now();
+    Controls::Now().locked = true;
+    program->Frame();
+    SDL_WindowEvent focus{};
+    focus.event = SDL_WINDOWEVENT_FOCUS_GAINED;
+    Push(SDL_WINDOWEVENT, &SDL_Event::window, focus);
+    program->Frame();  // slow ones take the click later
+    for (const bool fires : {false, true}) {
+        Button(true, 320, 180);
+        program->Frame();
+        EXPECT_EQ(controls.Held(keys::Mouse0), fires);
+        Button(false, 320, 180);
+        program->Frame();
+        SDL_Delay(250);
+    }
+}
+
 TEST_F(ProgramTest, WhatIsPressedAsTheWindowGoesAwayIsNotHeldAfterIt) {
     Controls::Now().locked = true;
     program->Frame();
