@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "client/ai/monsters/reach.h"
 #include "client/core/layers.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/map/weapon_spawns.h"
@@ -75,10 +76,9 @@ public:
         return std::move(all_);
     }
 
-    // Where one can get from there, by jumps as well, and no monster with such an arm touches him: it walks
-    // to the nearest ground, see PlaceBy in client/ai/monsters/zombie_states.cpp.
-    std::vector<glm::vec3> OutOfReach(const glm::vec3& home, float arm) {
-        constexpr float kApart = 1.5f, kFar = 95, kHigh = 14, kJump = 3.3f, kAside = 8;
+    // Where one can get from there, by jumps as well, and no such monster gets at him.
+    std::vector<glm::vec3> OutOfReach(const glm::vec3& home, const PVE::MonsterRow& monster) {
+        constexpr float kApart = 1.5f, kFar = 95, kHigh = 14, kJump = 3.3f;
         constexpr int kLeap = 2, kRow = static_cast<int>(2 * kFar / kApart);
         const auto floors = world_.layers.Mask({"Character_Collider"});
         const glm::vec3 chest{0, 1.5f, 0};
@@ -101,18 +101,18 @@ public:
                 const engine::Hit floor =
                     engine::CastRay(foot + glm::vec3(0, top, 0), {0, -1, 0}, top + 1, floors);
                 if (!floor) break;
+                const bool isInside =  // of what he would stand on: its top has no underside
+                    top < kHigh && !engine::CastRay(floor.point + glm::vec3(0, 0.1f, 0), {0, 1, 0},
+                                                    top - floor.point.y, floors);
                 top = floor.point.y - 0.1f;
-                if (hasRoom(floor.point)) columns[i].push_back(floor.point);
+                if (!isInside && hasRoom(floor.point)) columns[i].push_back(floor.point);
             }
         }
         std::vector<glm::vec3> out, next{home};
         for (std::vector<std::vector<glm::vec3>> left = std::move(columns); !next.empty();) {
             const glm::vec3 place = next.back();
             next.pop_back();
-            const auto ground = ground_->Nearest(place, kAside);
-            if (!ground || glm::distance(*ground, place) >= arm ||
-                ground_->FindPath(home, *ground).reach != engine::NavPath::Complete)
-                out.push_back(place);
+            if (!GetsAt(place, home, monster)) out.push_back(place);
             const int x = static_cast<int>(std::round((place.x + kFar) / kApart)),
                       z = static_cast<int>(std::round((place.z + kFar) / kApart));
             for (int dz = -kLeap; dz <= kLeap; ++dz)
@@ -132,6 +132,17 @@ public:
     }
 
 private:
+    static bool GetsAt(const glm::vec3& player, glm::vec3 from, const PVE::MonsterRow& monster) {
+        constexpr int kWays = 5;  // to an edge, up, to another one, ...
+        for (int i = 0; i < kWays; ++i) {
+            if (PVE::CanStrike(monster, player, from)) return true;
+            const auto way = PVE::WayTo(monster, player, from);
+            if (!way) return false;
+            from = *way;
+        }
+        return false;
+    }
+
     bool See(const glm::vec3& one, const glm::vec3& other) const {
         const glm::vec3 way = other - one;
         return !engine::CastRay(one + kEyes, way, glm::length(way), walls_);

@@ -32,4 +32,9 @@ std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius) {
     return mesh ? mesh->Nearest(point, radius) : std::nullopt;
 }
 
+glm::vec3 WalkStraight(const glm::vec3& from, const glm::vec3& to) {
+    const NavMesh* const mesh = Walkers::Now().Mesh();
+    return mesh ? mesh->Walk(from, to) : from;
+}
+
 }  // namespace engine

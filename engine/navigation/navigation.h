@@ -44,5 +44,7 @@ public:
 // Without a ground there are no paths and no nearest point.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to);
 std::optional<glm::vec3> NearestGround(const glm::vec3& point, float radius);
+// Where one arrives who walks straight, from a place on the ground, and slides along its edges.
+glm::vec3 WalkStraight(const glm::vec3& from, const glm::vec3& to);
 
 }  // namespace engine

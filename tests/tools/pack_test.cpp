@@ -193,16 +193,17 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
 
 TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
     const host::Facts facts(*engine::ReadFile(Packed() / "host.json"));
-    constexpr float kUp = 2;  // they stretch for who stands on a crate
-    int arm = 100;
-    for (const auto& kind : facts.monsters.Infos.Info) arm = std::min(arm, kind.Attack_Range);
+    const auto& kinds = facts.monsters.Infos.Info;
+    const auto& weakest = *std::ranges::min_element(kinds, {}, &PVE::MonsterRow::Attack_Range);
     for (const auto& raid : facts.raids._dataList) {
-        const auto* map = facts.maps.GetItem(raid._mapID);
-        const auto& start = raid._stageDataList.front()._spawnPointDataList.front()._pos;
-        const glm::vec3 home(start.x, start.y, start.z);
-        for (const glm::vec3& place :
-             maps::OpenMap(Packed(), map->MapData).OutOfReach(home, static_cast<float>(arm) + kUp))
-            ADD_FAILURE() << map->MapData << ": " << place.x << " " << place.y << " " << place.z;
+        const std::string map = facts.maps.GetItem(raid._mapID)->MapData;
+        auto judge = maps::OpenMap(Packed(), map);
+        for (const auto& stage : raid._stageDataList) {
+            const auto& start = stage._spawnPointDataList.front()._pos;
+            for (const glm::vec3& place : judge.OutOfReach({start.x, start.y, start.z}, weakest))
+                ADD_FAILURE() << map << " " << stage._id << ": " << place.x << " " << place.y << " "
+                              << place.z;
+        }
     }
 }
 

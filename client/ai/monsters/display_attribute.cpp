@@ -1,5 +1,7 @@
 #include "client/ai/monsters/display_attribute.h"
 
+#include <algorithm>
+
 #include "client/ai/monsters/zombie_states.h"
 #include "client/ai/raid/manager.h"
 #include "client/core/define.h"
@@ -60,6 +62,12 @@ void DisplayAttribute::PlayAnimation(const std::string& AnimName, float speed) {
 
 bool DisplayAttribute::IsPlayAnimationClip(const std::string& aniName) const {
     return _Animator && _Animator->Now().Is(aniName);
+}
+
+float DisplayAttribute::Played() const {
+    return IsPlayAnimationClip(_currentPlayAniName)
+               ? std::min(static_cast<float>(_Animator->Now().time), 1.0f)
+               : 0;
 }
 
 void DisplayAttribute::OnAniEvent(eEffectEvent eventType) {

@@ -20,6 +20,7 @@ public:
     void InitHitBox(int id);  // it stands against the local player, whatever his team
     void PlayAnimation(const std::string& AnimName, float speed);  // not again, if it was the last one
     bool IsPlayAnimationClip(const std::string& aniName) const;
+    float Played() const;  // the part of its last animation, up to 1
     void SetAniEvent(PVE::NPCModelEvent eventFunc) { _OnModelEvent = std::move(eventFunc); }
     void OnAniEvent(eEffectEvent eventType);
     engine::Ref<HitBox> GetHitBox(eHitBoxType type) const { return _hitManager.GetHitBox(type); }

@@ -5,7 +5,6 @@
 #include "client/ai/monsters/display_attribute.h"
 #include "client/ai/monsters/zombie_states.h"
 #include "client/ai/raid/manager.h"
-#include "client/ai/raid/pve_mode.h"
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -35,6 +34,8 @@ namespace {
 constexpr glm::vec3 kFarBelow{0, -1000, 0};  // where models wait
 constexpr float kTall = 1.9f;                // a figure of size 1
 
+float Arc(float part) { return 4 * part * (1 - part); }  // of a throw's height, by the part of its way
+
 template <class T>
 Owned<NPC> MakeOne() {
     return Owned<NPC>(new T);
@@ -45,12 +46,6 @@ bool IsLocal(int playerIndex) {
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     const auto mine = player ? player->GetMy3rdPlayer() : nullptr;
     return mine && mine->playerIndex == playerIndex;
-}
-
-// Figures walk a little behind their players. Where one is oneself one knows better.
-glm::vec3 PlaceOf(const Game3rdPlayer& player) {
-    const auto me = PVEMode::Now()->GetGamePlayer();
-    return me->GetPlayerIndex() == player.playerIndex ? me->Owner().Global().position : player.GetPos();
 }
 
 }  // namespace
@@ -96,7 +91,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     _navMeshAgent = agent;
     agent->acceleration = static_cast<float>(_monsterData->Acceleration);
     agent->speed = static_cast<float>(_monsterData->MoveSpeed);
-    agent->stoppingDistance = agent->radius * 2;
+    agent->stoppingDistance = StopsShort();
     agent->stopped = false;
     SceneObject& object = agent->Owner();
     object.SetGlobal({_pos, FromAngles(_rot)});
@@ -104,6 +99,7 @@ void NPC::LinkModelToAgent(const Ref<NavAgent>& agent) {
     agent->SetEnabled(true);
     agent->Warp(_pos);
     _behind = {0, 0, 0};
+    _leap = _hop = _up = 0;
     Define::SoundMgr().PlaySound(_monsterData->SpawnSound, _pos);
     if (!_modelObj) return;
     _modelObj->Owner().SetParent(&object, false);
@@ -150,24 +146,27 @@ void NPC::Leap(const glm::vec3& place) {
 }
 
 void NPC::Push(const glm::vec3& way) {
-    if (const auto place = NearestGround(_navMeshAgent->NextPosition() + way, 1))
-        _navMeshAgent->Owner().SetPosition(*place);
+    const glm::vec3 place = _navMeshAgent->NextPosition();
+    _navMeshAgent->Owner().SetPosition(WalkStraight(place, place + way));
 }
 
 // It only hurries or slows down: unless it leaps, nobody sees it fly, or walk backwards. The dead lie where
 // they fell.
 void NPC::CatchUp(float dt) {
     constexpr float kHaste = 0.8f;  // of its speed
-    constexpr float kFlies = 12, kHigh = 3;
+    constexpr float kFlies = 12, kHigh = 3, kFalls = 30;
     const float left = glm::length(_behind);
-    if (left == 0 || (_isDead && !Flies()) || !_modelObj || !_navMeshAgent) return;
-    const float step = (Flies() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
-    const float part = std::max(1 - step / left, 0.0f);
-    _behind *= part;
-    const float ahead = Flies() ? std::min(left * part / _leap, 1.0f) : 0;
-    if (part == 0) _leap = 0;
-    const glm::vec3 up(0, 4 * kHigh * ahead * (1 - ahead), 0);
-    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind + up);
+    if (!_modelObj || !_navMeshAgent || (left == 0 && _hop == 0 && _up == 0)) return;
+    float up = _hop * Arc(_modelObj->Played());
+    if (left > 0 && (Flies() || !_isDead)) {
+        const float step = (Flies() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
+        const float part = std::max(1 - step / left, 0.0f);
+        _behind *= part;
+        if (Flies()) up = kHigh * Arc(std::min(left * part / _leap, 1.0f));
+        if (part == 0) _leap = 0;
+    }
+    _up = std::max({up, _up - kFalls * dt, 0.0f});
+    _modelObj->Owner().SetPosition(_navMeshAgent->Owner().Global().position + _behind + glm::vec3(0, _up, 0));
 }
 
 void NPC::SetEnalbeNaveMeshAgent(bool isEnable) {
@@ -182,6 +181,8 @@ float NPC::Room() const {
     constexpr float kShoulder = 0.55f;  // of a figure of size 1
     return kShoulder * Size();
 }
+
+float NPC::StopsShort() const { return 2 * _navMeshAgent->radius; }
 
 // ---- what all kinds share ----
 
@@ -268,26 +269,6 @@ void NormalZombieSyncObject::MoveStart() {
 void NormalZombieSyncObject::Attack() {
     Define::SoundMgr().PlaySound(_monsterData->AttackSound, GetPos());
     Play(kAttack);
-}
-
-// Not through walls. It stretches up to who stands higher, and gets at whatever of him it sees.
-bool NormalZombieSyncObject::Reaches(const Game3rdPlayer& player, float range, const glm::vec3& from) const {
-    constexpr float kChest = 3, kHead = 3.9f, kKnees = 1, kShoulder = 0.7f;  // a player's
-    const glm::vec3 place = PlaceOf(player), way = place - from;
-    const float up = std::clamp(way.y, -kHead, kTall * Size());
-    if (glm::length(way - glm::vec3(0, up, 0)) >= range) return false;
-    const glm::vec3 arm = from + glm::vec3(0, std::max(kChest, up), 0);
-    const glm::vec3 aside = kShoulder * Normalised(glm::vec3(way.z, 0, -way.x));
-    const LayerMask walls = World::now->layers.Mask({"WorldModel"});
-    return std::ranges::any_of(std::initializer_list<glm::vec3>{{0, kChest, 0},
-                                                                {0, kHead, 0},
-                                                                {0, kKnees, 0},
-                                                                {aside.x, kChest, aside.z},
-                                                                {-aside.x, kChest, -aside.z}},
-                               [&](const glm::vec3& part) {
-                                   const glm::vec3 blow = place + part - arm;
-                                   return !CastRay(arm, blow, glm::length(blow), walls);
-                               });
 }
 
 void NormalZombieSyncObject::Dead() {

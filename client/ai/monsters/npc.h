@@ -61,6 +61,7 @@ public:
     float Size() const;           // of its figure
     float Room() const;           // from its middle to where others may stand
     virtual float RoomForPlayers() const { return Room() + 3; }
+    virtual float StopsShort() const;  // of whom it goes to
 
     engine::Ref<engine::NavAgent> _navMeshAgent;  // lent while it takes part
     int _id = 0;                                  // its row
@@ -72,12 +73,14 @@ public:
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
     bool _lunges = false;  // at a player: so long it doesn't keep its distance
+    float _hop = 0;        // so high as it strikes
 
 private:
     void CatchUp(float dt);
 
     glm::vec3 _behind{0};  // from where it is to where one sees it
     float _leap = 0;       // how far it leaps; 0 on the ground
+    float _up = 0;         // so high one sees it above its way
 };
 
 class NormalZombieSyncObject : public NPC {
@@ -103,7 +106,6 @@ public:
     bool IsPlaying(int ani) const;
     void SetIdle() { Play(kIdle); }
     void Attack();
-    bool Reaches(const Game3rdPlayer& player, float range, const glm::vec3& from) const;
     void UpdateDead() { ChangeState(eAiState::dead, nullptr); }
     virtual void Dead();
     void Destroy();
@@ -165,6 +167,7 @@ public:
     void SyncMonsterState(std::int16_t state) override;
     void Dead() override;
     float RoomForPlayers() const override { return 2.6f * Room(); }  // or all they see is its belly
+    float StopsShort() const override { return RoomForPlayers(); }
     bool UpdateStep() override;
     bool IsMovingAttack() const;  // chance decides; what it has left of its health weighs in
     void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/ai/monsters/reach.h"
 #include "client/ai/raid/manager.h"
 #include "client/ai/raid/pve_mode.h"
 #include "client/data/tables/raid_tables.h"
@@ -22,19 +23,14 @@ namespace PVE {
 
 namespace {
 
-constexpr float kStray = 2;     // a target may go so far before its follower turns after it
-constexpr float kLunge = 2.3f;  // the farthest
-constexpr float kSlack = 0.7f;  // so much farther than its arm gets a blow hurts: lines are slow
+constexpr float kStray = 2;  // a target may go so far before its follower turns after it
 
 double Now() { return World::now->clock.game; }
 
-// Up to another level, or down; over fences and through gates it doesn't.
-bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest) {
-    constexpr float kLevel = 1.5f, kAbove = 3;
-    const float rise = std::abs(to.y - from.y), top = std::max(from.y, to.y) + kAbove;
-    const glm::vec3 start(from.x, top, from.z), way = glm::vec3(to.x, top, to.z) - start;
-    return rise > kLevel && rise < farthest && glm::length(way) < farthest &&
-           !CastRay(start, way, glm::length(way), World::now->layers.Mask({"WorldModel"}));
+// Figures walk a little behind their players. Where one is oneself one knows better.
+glm::vec3 PlaceOf(const Game3rdPlayer& player) {
+    const auto me = PVEMode::Now()->GetGamePlayer();
+    return me->GetPlayerIndex() == player.playerIndex ? me->Owner().Global().position : player.GetPos();
 }
 
 }  // namespace
@@ -57,45 +53,16 @@ bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
     return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
 }
 bool BaseZombieState::CanStrike(const Game3rdPlayer& player) const {
-    const glm::vec3 here = Agent().NextPosition();
-    return _subject->Reaches(player, static_cast<float>(Row().Attack_Range), here) &&
-           _subject->Reaches(player, Row().Reach() + kSlack, LungeAt(player));
+    return PVE::CanStrike(Row(), PlaceOf(player), Agent().NextPosition());
 }
-// Where it gets at him. Who steps back in time gets away: it doesn't follow him any farther.
 glm::vec3 BaseZombieState::LungeAt(const Game3rdPlayer& player) const {
-    constexpr float kInto = 0.3f;
-    const glm::vec3 place = Agent().NextPosition();
-    glm::vec3 way = player.GetPos() - place;
-    way.y = 0;
-    const float length = glm::length(way), left = length - Row().Reach() + kInto;
-    if (left <= 0) return place;
-    return NearestGround(place + way * (std::min(left, kLunge) / length), kLunge).value_or(place);
+    return PVE::LungeAt(Row(), PlaceOf(player), Agent().NextPosition());
 }
-bool BaseZombieState::Touches(const Game3rdPlayer& player) const {
-    return _subject->Reaches(player, Row().Reach() + kSlack, Agent().NextPosition());
+std::optional<glm::vec3> BaseZombieState::WayTo(const Game3rdPlayer& player) const {
+    return PVE::WayTo(Row(), PlaceOf(player), Agent().NextPosition());
 }
 float BaseZombieState::Sight() const {
     return static_cast<float>(Row().Serch_Range) + Manager::Instance().Scent();
-}
-// Players squeeze into corners that are too narrow for monsters: they come as near as they can.
-glm::vec3 BaseZombieState::PlaceBy(const Game3rdPlayer& player) {
-    constexpr float kAside = 8, kNearly = 1;
-    const glm::vec3 place = player.GetPos();
-    const auto ground = NearestGround(place, kAside);
-    return ground && glm::distance(*ground, place) > kNearly ? *ground : place;
-}
-
-// Where no way leads up to him, or down, it leaps from as near as it gets.
-std::optional<glm::vec3> BaseZombieState::WayTo(const Game3rdPlayer& player) const {
-    constexpr float kFar = 8, kNear = 1;
-    const glm::vec3 place = PlaceBy(player);
-    const NavPath way = Agent().PathTo(place);
-    if (way.reach == NavPath::Complete) return place;
-    if (way.reach == NavPath::None) return std::nullopt;
-    const glm::vec3 edge = way.corners.back();
-    const NavPath back = FindPath(place, edge);
-    if (back.reach == NavPath::None || !LeadsOver(edge, back.corners.back(), kFar)) return std::nullopt;
-    return way.Length() < Agent().stoppingDistance + kNear ? back.corners.back() : edge;
 }
 
 // Whoever stands in the very same place counts less than all others.
@@ -182,7 +149,7 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
 int DecidingState::FirstInSight(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = Living(playerList, i);
-        if (player && (CanStrike(*player) || (IsNear(*player, Sight()) && CanReach(*player)))) return i;
+        if (player && IsNear(*player, Sight()) && CanReach(*player)) return i;
     }
     return -1;
 }
@@ -216,6 +183,8 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     if (!move) return;
     delta = Now();
     _subject->MoveStart();
+    const float before = _subject->StopsShort();  // if it couldn't strike him from there, it goes on
+    Agent().stoppingDistance = glm::distance(move->_start, move->_goal) < before + 1 ? 0 : before;
     CatchUp(*move);
     constexpr float kFar = 20;
     if (LeadsOver(move->_start, move->_goal, kFar) &&
@@ -305,13 +274,19 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     _goal = player ? LungeAt(*player) : Agent().NextPosition();
     _landedAt = 0;
     _subject->_lunges = true;
+    _subject->_hop = player ? std::max(player->GetPos().y - _goal.y - _subject->Size(), 0.0f) : 0;
 }
 
 void AttackZomebieState::Exit() {
     _subject->targetIndex = -1;
     _subject->_lunges = false;
+    _subject->_hop = 0;
 }
-void AttackAssaultZomebieState::Exit() { _subject->_lunges = false; }
+void AttackAssaultZomebieState::Exit() {
+    const int target = _subject->targetIndex;
+    AttackZomebieState::Exit();
+    _subject->targetIndex = target;
+}
 
 void AttackZomebieState::Update(const PlayerList& playerList) {
     const auto* player = Living(playerList, _targetIndex);
@@ -325,6 +300,7 @@ void AttackZomebieState::Update(const PlayerList& playerList) {
 void AttackZomebieState::Land() {
     _subject->_lunges = false;
     _landedAt = Now();
+    _goal = Agent().NextPosition();
 }
 
 // Others see it land later, and their steps are seen here later: who has got away by then has got away.
@@ -334,7 +310,7 @@ void AttackZomebieState::Hurt(const Game3rdPlayer& player) {
     const bool isMine = mode.GetGamePlayer()->GetPlayerIndex() == player.playerIndex;
     if (!isMine && Now() < _landedAt + kLate) return;
     _landedAt = 0;
-    if (Touches(player)) mode.SendMonsterAttack(_subject->_uid, player.ukey);
+    if (Touches(Row(), PlaceOf(player), _goal)) mode.SendMonsterAttack(_subject->_uid, player.ukey);
 }
 
 void AttackZomebieState::Lunge() {
@@ -397,7 +373,6 @@ void TitanMoveState::CatchUp(const SyncMove& move) {
     const bool whirls = Titan()._bossState == TitanBossAi::eBossState::moveingAttack;
     const float speed = static_cast<float>(Row().MoveSpeed);
     Agent().speed = speed * (whirls ? Row().kWhirlHaste : 1);
-    Agent().stoppingDistance = _subject->RoomForPlayers();
     if (whirls) {
         Agent().stopped = true;  // until it spins
         if (startTime == 0) startTime = hitTime = Now();
@@ -426,7 +401,7 @@ void TitanMoveState::Whirl(const PlayerList& playerList) {
     if (Now() - hitTime > Row().kWhirlInterval)
         for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
             const auto* player = Living(playerList, i);
-            if (!player || !_subject->Reaches(*player, Row().Reach(), Agent().NextPosition())) continue;
+            if (!player || !Reaches(PlaceOf(*player), Row().Reach(), Agent().NextPosition())) continue;
             hitTime = Now();
             PVEMode::Now()->SendMonsterAttack(_subject->_uid, player->ukey);
         }

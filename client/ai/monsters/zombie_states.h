@@ -39,11 +39,9 @@ protected:
     bool IsNear(const Game3rdPlayer& player, float range) const;
     bool CanStrike(const Game3rdPlayer& player) const;
     glm::vec3 LungeAt(const Game3rdPlayer& player) const;
-    bool Touches(const Game3rdPlayer& player) const;
-    float Sight() const;  // how far it finds players
-    static glm::vec3 PlaceBy(const Game3rdPlayer& player);
+    float Sight() const;                                                // how far it finds players
     std::optional<glm::vec3> WayTo(const Game3rdPlayer& player) const;  // where to go next; none if it can't
-    bool CanReach(const Game3rdPlayer& player) const { return WayTo(player).has_value(); }
+    bool CanReach(const Game3rdPlayer& player) const { return CanStrike(player) || WayTo(player); }
     int Nearest(const PlayerList& playerList) const;  // of those it sees and can reach
 
     NormalZombieSyncObject* _subject = nullptr;  // which owns this
@@ -152,7 +150,7 @@ private:
     void TurnTo(const Game3rdPlayer& player);
 
     int _targetIndex = -1;
-    glm::vec3 _goal{0};    // of its lunge
+    glm::vec3 _goal{0};    // of its lunge; then where that ended
     double _landedAt = 0;  // game time; 0 before, and once it's known whom it has hurt
 };
 class AttackAssaultZomebieState : public AttackZomebieState {  // and is not done with him

@@ -1,8 +1,11 @@
 #include "client/ai/raid/manager.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "client/ai/monsters/npc.h"
+#include "client/ai/monsters/reach.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -305,18 +308,25 @@ void Manager::Update(float dt) {
 
 // All go for the same player: each wants a place of its own, and none stands in him.
 void Manager::KeepApart(float dt) {
-    constexpr float kHaste = 3;
+    constexpr float kHaste = 3, kTall = 4, kShoulders = 0.8f;
     const auto away = [](const NavAgent& agent, const glm::vec3& other, float room) {
         glm::vec3 way = agent.NextPosition() - other;
-        way.y = 0;
-        const float distance = glm::length(way);
-        if (distance >= room) return glm::vec3(0);
+        const float up = std::exchange(way.y, 0.0f), distance = glm::length(way);
+        if (distance >= room || std::abs(up) >= kTall) return glm::vec3(0);
         return (distance > 0.01f ? way / distance : glm::vec3(1, 0, 0)) * (room - distance);
     };
     for (const Npc& monster : _activeNpcList) {
         const Agent& agent = monster->_navMeshAgent;
         if (!agent || !agent->Enabled()) continue;
         const float room = monster->Room();
+        const auto roomFor = [&](const Player& player) {  // it comes nearer where only that helps
+            const float wide = monster->RoomForPlayers();
+            const glm::vec3 place = player.GetPos(), here = agent->NextPosition(),
+                            off = away(*agent, place, wide);
+            const bool keepsOff = !monster->_lunges && off != glm::vec3(0) &&
+                                  CanStrike(*monster->_monsterData, place, WalkStraight(here, here + off));
+            return keepsOff ? wide : room + kShoulders;
+        };
         glm::vec3 way(0);
         for (const Npc& other : _activeNpcList) {
             if (other == monster || !other->_navMeshAgent || !other->_navMeshAgent->Enabled()) continue;
@@ -326,7 +336,7 @@ void Manager::KeepApart(float dt) {
         }
         for (const auto& player : _playerList)
             if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->GetPos(), monster->_lunges ? room : monster->RoomForPlayers());
+                way += away(*agent, player->GetPos(), roomFor(*player));
         const float length = glm::length(way);
         if (length < 0.001f) continue;
         monster->Push(way * std::min(1.0f, kHaste * dt / length));

@@ -397,6 +397,32 @@ TEST_F(RaidMonsters, LeapUpToWhoStandsHighAndDownAgain) {
     }
 }
 
+TEST_F(RaidMonsters, HopUpToWhoStandsWhereNoneOfThemCanButNotThroughFloors) {
+    const auto perch = Create("perch");
+    perch->layer = stage.world.layers.Number("WorldModel");
+    perch->SetPosition({0, 5.4f, 20});
+    const auto body = perch->Add<BoxCollider>();
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        for (const float wide : {2.0f, 16.0f}) {
+            body->size = {wide, 0.2f, wide};
+            const auto& monster = Begin(kind, {{0, 5.5f, 20}});
+            blows.clear();
+            float highest = 0;
+            const bool isStruck = Until([&] {
+                highest = std::max(highest, PlaceOf(monster).y);
+                return !blows.empty();
+            });
+            EXPECT_EQ(isStruck, wide < 10) << wide;
+            EXPECT_EQ(highest > 2, isStruck) << highest;
+            Put(0, {0, 0, -45});
+            Run(1.5);
+            EXPECT_NEAR(PlaceOf(monster).y, 0, 0.3f) << "it hangs in the air";
+            mode->Remove3rdplayer(0, "key0");
+        }
+    }
+}
+
 // Even out of a blind alley he gets, though they fill it.
 TEST_F(RaidMonsters, StandInTheWayButWallNobodyIn) {
     auto& layers = stage.world.layers;

@@ -1,0 +1,98 @@
+#include "client/ai/monsters/reach.h"
+
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+
+#include "client/data/tables/raid_tables.h"
+#include "engine/core/maths.h"
+#include "engine/navigation/navigation.h"
+#include "engine/physics/casts.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace PVE {
+
+namespace {
+
+constexpr float kSlack = 0.7f;  // so much farther than its arm gets a blow hurts: lines are slow
+
+LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
+
+}  // namespace
+
+bool Reaches(const glm::vec3& player, float range, const glm::vec3& from) {
+    constexpr float kChest = 3, kHead = 3.9f, kKnees = 1, kShoulder = 0.7f, kHighest = 9.3f;
+    const glm::vec3 way = player - from;
+    const float up = std::clamp(way.y, -kHead, kHighest);
+    if (glm::length(way - glm::vec3(0, up, 0)) >= range) return false;
+    const glm::vec3 chest = from + glm::vec3(0, kChest, 0), rises(0, std::max(up - kChest, 0.0f), 0);
+    if (rises.y > 0 && CastRay(chest, rises, rises.y, Walls())) return false;
+    const glm::vec3 arm = chest + rises;
+    const glm::vec3 aside = kShoulder * Normalised(glm::vec3(way.z, 0, -way.x));
+    return std::ranges::any_of(std::initializer_list<glm::vec3>{{0, kChest, 0},
+                                                                {0, kHead, 0},
+                                                                {0, kKnees, 0},
+                                                                {aside.x, kChest, aside.z},
+                                                                {-aside.x, kChest, -aside.z}},
+                               [&](const glm::vec3& part) {
+                                   const glm::vec3 blow = player + part - arm;
+                                   return !CastRay(arm, blow, glm::length(blow), Walls());
+                               });
+}
+
+bool Touches(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
+    return Reaches(player, row.Reach() + kSlack, from);
+}
+
+bool CanStrike(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
+    return Reaches(player, static_cast<float>(row.Attack_Range), from) &&
+           Touches(row, player, LungeAt(row, player, from));
+}
+
+// Who steps back in time gets away: it doesn't follow him any farther.
+glm::vec3 LungeAt(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
+    constexpr float kInto = 0.3f;
+    const glm::vec3 way(player.x - from.x, 0, player.z - from.z);
+    const float length = glm::length(way), left = length - row.Reach() + kInto;
+    if (left <= 0) return from;
+    return WalkStraight(from, from + way * (std::min(left, kLunge) / length));
+}
+
+// Players squeeze into corners that are too narrow for monsters, and stand on what holds none: it goes where
+// it gets at them from, beside them, around or below. Where no way leads up to him, or down, it leaps from
+// there.
+std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
+    constexpr float kAside = 8, kFar = 8, kHere = 0.2f, kAround = 3.5f, kBelow = 9;
+    for (const float below : {0.0f, kBelow})
+        for (const glm::vec3& aside : {glm::vec3(0, -below, 0),
+                                       {kAround, -below, 0},
+                                       {-kAround, -below, 0},
+                                       {0, -below, kAround},
+                                       {0, -below, -kAround}}) {
+            const auto place = NearestGround(player + aside, kAside);
+            if (!place || glm::distance(*place, from) < kHere || !CanStrike(row, player, *place)) continue;
+            const NavPath way = FindPath(from, *place);
+            if (way.reach == NavPath::Complete) return place;
+            if (way.reach == NavPath::None) continue;
+            const glm::vec3 end = way.corners.back();
+            if (glm::distance(end, from) > kHere && CanStrike(row, player, end)) return end;
+            const NavPath back = FindPath(*place, end);
+            const glm::vec3 landing = back.reach == NavPath::None ? end : back.corners.back();
+            if (LeadsOver(from, landing, kFar)) return landing;
+            if (LeadsOver(end, landing, kFar)) return end;
+        }
+    return std::nullopt;
+}
+
+// Up to another level, or down; over fences and through gates it doesn't.
+bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest) {
+    constexpr float kLevel = 1.5f, kAbove = 3;
+    const float rise = std::abs(to.y - from.y), top = std::max(from.y, to.y) + kAbove;
+    const glm::vec3 start(from.x, top, from.z), way = glm::vec3(to.x, top, to.z) - start;
+    return rise > kLevel && rise < farthest && glm::length(way) < farthest &&
+           !CastRay(start, way, glm::length(way), Walls());
+}
+
+}  // namespace PVE

@@ -1,0 +1,29 @@
+// Where monsters get at players. All places are feet.
+#pragma once
+
+#include <glm/vec3.hpp>
+#include <optional>
+
+namespace QivData::ZombieInfoTable {
+struct Info;
+}
+
+namespace PVE {
+
+using MonsterRow = QivData::ZombieInfoTable::Info;
+
+// Not through walls or floors. It stretches and hops up to who stands higher, and gets at whatever of him it
+// sees.
+bool Reaches(const glm::vec3& player, float range, const glm::vec3& from);
+bool Touches(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);  // as its arm lands
+
+// Whether it lifts its arm for him, and where it lunges meanwhile.
+bool CanStrike(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
+glm::vec3 LungeAt(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
+inline constexpr float kLunge = 2.3f;  // the farthest
+
+// Where to go next to strike him; none if it can't get at him. LeadsOver tells that it leaps there.
+std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from);
+bool LeadsOver(const glm::vec3& from, const glm::vec3& to, float farthest);
+
+}  // namespace PVE
