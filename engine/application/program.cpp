@@ -97,7 +97,6 @@ public:
         answered_ = false;
         for (const auto& touch : std::exchange(waiting_, {})) Pass(touch);
         if (const auto typed = std::exchange(typed_, {})) TakeTyped(*typed);
-        SDL_PumpEvents();
         SDL_Event event;
         while (!HoldsBack() && SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)
             if (event.type >= SDL_KEYDOWN && event.type < SDL_MOUSEMOTION)
@@ -412,6 +411,7 @@ Program::~Program() = default;
 bool Program::Frame() {
     Application& application = Application::Now();
     Wait();
+    SDL_PumpEvents();  // on a phone, this returns when somebody looks at the game again
     const double now = std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
     const bool pauses = application.Paused() || !(application.runsUnwatched || hands_->watched);
     if (AudioOutput::now) AudioOutput::now->SetPaused(pauses);

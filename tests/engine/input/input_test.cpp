@@ -3,6 +3,7 @@
 
 #include <SDL.h>
 
+#include <csignal>
 #include <random>
 
 #include "engine/application/application.h"
@@ -528,9 +529,22 @@ TEST_F(ProgramTest, ItPausesAndEnds) {
     const long frame = program->world.clock.frame;
     EXPECT_TRUE(program->Frame());
     EXPECT_EQ(program->world.clock.frame, frame) << "nothing runs in the background";
-    event.type = SDL_APP_DIDENTERFOREGROUND;
-    SDL_PushEvent(&event);
+
+    // A phone waits inside SDL until it is looked at. Here a signal makes SDL find an event there.
+    constexpr int kAway = 100;  // ms
+    const auto wait = [](void*, SDL_Event* found) {
+        SDL_Delay(kAway);
+        found->type = SDL_APP_DIDENTERFOREGROUND;
+        return 1;
+    };
+    const double left = program->world.clock.real;
+    SDL_SetEventFilter(wait, nullptr);
+    std::raise(SIGTERM);
     program->Frame();
+    SDL_SetEventFilter(nullptr, nullptr);
+    EXPECT_FALSE(Application::Now().Paused());
+    EXPECT_GE(program->world.clock.real - left, kAway / 1000.0)
+        << "who comes back asks for how long he was away";
     program->Frame();
     EXPECT_GT(program->world.clock.frame, frame);
     event.type = SDL_QUIT;
