@@ -162,6 +162,7 @@ void NHUDManager::ShowMatch(MatchView& match) {
     Pass<NHUDZombieHPinfo>(hud, raid.bossHealth, &NHUDZombieHPinfo::SetHP);
     Hides<NHUDZombieHPinfo>(hud, raid.bossGone);
     Pass<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
+    Pass<NHUDZombieReviveMenu>(hud, raid.reviveTimeLeft, &NHUDZombieReviveMenu::CorrectTime);
     Pass<NHUDZombieReviveMenu>(hud, raid.reviveWithdrawn, &NHUDZombieReviveMenu::HidePopups);
     Pass<NHUDZombieReviveMenu>(hud, raid.revived, &NHUDZombieReviveMenu::ShowReviveMessage);
     Pass<NHUDToastMessage>(hud, raid.found, &NHUDToastMessage::ShowMessage);

@@ -176,6 +176,9 @@ void NHUDZombieReviveMenu::ShowRevivePopup(float waitTime) {
     OnUpdate();
 }
 
+// As with the stage's time: late, but never early.
+void NHUDZombieReviveMenu::CorrectTime(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
+
 // Who hasn't decided at the end has given up.
 void NHUDZombieReviveMenu::OnUpdate() {
     if (!_isPossiableRevive) return;

@@ -86,6 +86,7 @@ public:
 
     bool IsRevivePopupActive() const override;
     void ShowRevivePopup(float waitTime);  // seconds to decide
+    void CorrectTime(int seconds);
     void ShowReviveMessage(const std::string& userName);
     void HidePopups();
     bool TakesAnswer() const;

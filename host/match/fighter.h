@@ -99,6 +99,7 @@ struct Fighter {
     double decidesUntil = 0;                            // whether he gets up again
     double lastFrame = 0;                               // when his client last said how far his raid is …
     double lag = 0;                                     // … and how long it then took to answer
+    bool hasPaidForBox = false;                         // there, with all his points
     std::optional<double> since;                        // he is here …
     double played = 0;                                  // … and was for so many seconds before
     int breaks = 0;                                     // of his line

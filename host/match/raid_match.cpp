@@ -223,15 +223,15 @@ void RaidMatch::EndStage() {
     end.NextStageID = isLast ? 0 : stages_[stage_].info.ID;
     Tell(end);
     if (isLast) return End(0);
-    for (const auto& fighter : fighters_) Recover(*fighter);
+    ForAll([this](std::int64_t, Fighter& fighter) { Recover(fighter); });
     BeginStage();
 }
 
-// Behind the gate he takes a breath.
+// Behind the gate he takes a breath, also if his line is broken: then he hears of it when he is back.
 void RaidMatch::Recover(Fighter& fighter) {
-    if (!fighter.isAlive) return;
+    if (fighter.health == 0) return;
     fighter.health = kFullHealth;
-    Count(fighter, eUserReplicationInfoType::Health, fighter.health);
+    if (fighter.isAlive) Count(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
 // In this stage; clients place their players themselves.
@@ -393,6 +393,23 @@ void RaidMatch::OfferRevival(Fighter& fallen) {
     const bool hasCoin = fallen.player->account.counts[kCoins] > 0;
     constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
     fallen.decidesUntil = hasCoin ? Now() + kEnds : 0;
+    if (hasCoin) KeepTimeToDecide(fallen);
+}
+
+// His phone may be away when he falls: then he hears late that he may decide, and counts from there.
+void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
+    constexpr double kPause = 2;
+    After(kPause, [this, index = fallen.index, until = fallen.decidesUntil] {
+        const Fighter* still = At(index);
+        if (!still || still->decidesUntil != until) return;
+        SYNC_GAME_REPLICATION_INFO time;
+        time.type = eRevivalRemainTime;
+        time.value1 = std::max(static_cast<int>(std::ceil(until - kHeldBack - Now())), 0);
+        const bool isOver = time.value1 == 0;
+        still->player->Tell(Hub::Game, time,
+                            isOver ? Connection::Weight::Kept : Connection::Weight::Fleeting);
+        if (!isOver) KeepTimeToDecide(*still);
+    });
     After(kEnds, [this] { CheckSides(); });
 }
 
@@ -492,11 +509,14 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
         CheckClock();
     }
     if (!At(leader_)) Lead(back);
+    for (const int box : opened_)  // that is full again costs nothing
+        if (IsOfMap(box) && IsFull(box)) player.Tell(Hub::Game, Full(box));
     ComeBack(back);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = Snapshot();
     answer.RSI = Current();
     answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
+    answer.RSI.PB = back.hasPaidForBox;
     answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;
     for (const EquipWeaponInfo& weapon : back.weapons) {
         ANS_GET_DROP_ITEM& his = answer.RSI.WL.emplace_back();
@@ -662,7 +682,7 @@ void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     push.FT = box.row->FuncType;
     push.TV = heals ? from.health : box.row->FuncValue;
     Tell(push);
-    FillAgain(notice.UID, [&box] { box.isFull = true; });
+    Emptied(notice.UID, from, [&box] { box.isFull = true; });
 }
 
 // His client waits until it knows what has become of it. What he meant may lie in the stage before.
@@ -679,12 +699,14 @@ ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& aske
     const auto found = dropped_.find(asked.GUID);
     const Dropped item = found == dropped_.end() ? Dropped() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUp(from, asked);
-    FillAgain(asked.GUID, [this, number = asked.GUID, item] { dropped_[number] = item; });
+    Emptied(asked.GUID, from, [this, number = asked.GUID, item] { dropped_[number] = item; });
     return answer;
 }
 
-// A box of the map; what a monster has left is gone.
-void RaidMatch::FillAgain(int number, std::function<void()> fill) {
+// A box of the map is full again later; what a monster has left is gone.
+void RaidMatch::Emptied(int number, Fighter& finder, std::function<void()> fill) {
+    const bool costs = opened_.insert(number).second && stages_[stage_].data->_stageNumber == 0;
+    finder.hasPaidForBox = finder.hasPaidForBox || costs;
     if (!IsOfMap(number)) return;
     InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
         fill();

@@ -78,6 +78,7 @@ private:
     game::RaidSnapshotInfo Current() const;  // all that is true now
     static game::SYNC_DIE FallOf(const Fighter& fighter);
     void OfferRevival(Fighter& fallen);
+    void KeepTimeToDecide(const Fighter& fallen);
     void ComeBack(Fighter& fighter);
     void GetUp(Fighter& fighter, const Player* knows = nullptr);
     void Lead(const Fighter& fighter);
@@ -93,7 +94,7 @@ private:
     glm::vec3 WhereIs(const Monster& monster) const;
     bool CanGetAt(const glm::vec3& from, const glm::vec3& victim) const;
     void Strike(int number, const glm::vec3& from, Fighter& victim);
-    void FillAgain(int number, std::function<void()> fill);
+    void Emptied(int number, Fighter& finder, std::function<void()> fill);
     bool IsOfMap(int box) const;
     bool IsFull(int box) const;
     game::SYNC_ITEM_RESPAWN Full(int box) const;
@@ -107,8 +108,9 @@ private:
     std::size_t stage_ = 0;
     double stageBegan_ = 0, emptySince_ = 0;  // its clocks stand while nobody is there
     std::map<int, Box> boxes_;
-    int kills_ = 0;   // in this stage
-    int leader_ = 0;  // whose client thinks for the monsters
+    std::set<int> opened_;  // of the map's boxes, at least once
+    int kills_ = 0;         // in this stage
+    int leader_ = 0;        // whose client thinks for the monsters
 };
 
 }  // namespace host

@@ -195,7 +195,9 @@ void PVEMode::TakeOver(const RaiderSnapshotInfo& raider, const RaidSnapshotInfo&
          {std::pair<int, int>(Health, raider.HP), {Kill, raider.KC}, {Death, raider.DC}, {Score, raider.S}})
         OnRecevieSetReplicationInfo(raider.CI, what, value);
     if (const Player player = Get3rdPlayer(raider.CI)) player->replicationData._ap = raider.AP;
-    if (isMine) UpdateScoreBoardTeamKillCount(raider.KC, -1);
+    if (!isMine) return;
+    UpdateScoreBoardTeamKillCount(raider.KC, -1);
+    if (now.PB) Pay(cStartPvePoint);
 }
 
 // Only what he had when his line broke, also what he had found, with as many rounds.

@@ -174,6 +174,7 @@ void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) 
     constexpr int kTeamKills = 0;
     GameMode::OnRecevieSetGameReplicationInfo(type, value1, value2);
     if (type == kTeamKills) UpdateScoreBoardTeamKillCount(-1, value1);
+    if (type == eRevivalRemainTime) RaidView::Now().reviveTimeLeft(value1);
 }
 
 // ---- finds ----

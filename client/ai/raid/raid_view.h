@@ -43,6 +43,7 @@ public:
     Signal<> bossGone;
 
     Signal<float> reviveOffered;  // for so many seconds
+    Signal<int> reviveTimeLeft;   // told again and again
     Signal<> reviveWithdrawn;
     Signal<const std::string&> revived;  // another player
     Signal<ItemFuncType> found;

@@ -108,6 +108,7 @@ struct RaidSnapshotInfo {
     int SK = 0, TK = 0;                   // kills in this stage, and in all
     std::int16_t SMT = 0;                 // so many seconds nothing hurts who is back …
     std::int16_t RDW = 0;                 // … or, if he lies there, he may decide to get up
+    bool PB = false;                      // his points are spent on a box
     std::vector<RaiderSnapshotInfo> RL;   // everybody who takes part, also who is away
     std::vector<MonsterSnapshotInfo> ML;  // the stage's, but for the dead
     std::vector<int> BL;                  // its boxes, but for the empty

@@ -22,12 +22,14 @@ struct SYNC_GAME_REPLICATION_INFO {
     HAS_FIELDS(SYNC_GAME_REPLICATION_INFO)
 };
 
-// Which value it changes: its field type. The bomb's time is what is left of it, in seconds.
+// Which value it changes: its field type. Times are what is left of them, in seconds: the bomb's, and that in
+// which one who has fallen in a raid decides whether he gets up.
 enum eGameReplicationType : int {
     eChangeATeamScore,
     eChangeBTeamScore,
     eBombRemainTime,
-    eChangeBothTeamScore
+    eChangeBothTeamScore,
+    eRevivalRemainTime
 };
 
 struct SYNC_USER_REPLICATION_INFO_ALL {

@@ -1058,7 +1058,13 @@ TEST_F(Match, ARefusedRevivalCanBeTriedAgain) {
     EXPECT_TRUE(menu->IsRevivePopupActive());
     EXPECT_FALSE(At("offer/waiting")->Active());
     mode->GetGamePlayer()->SetDeadState(false);  // or he would watch the others
-    stage.Advance(10.7);
+    menu->HidePopups();
+    menu->ShowRevivePopup(60);
+    for (const char* left : {"10", "13"})
+        Push("SYNC_GAME_REPLICATION_INFO", std::string(R"({"type":4,"value1":)") + left + "}");
+    stage.Advance(9);
+    EXPECT_TRUE(menu->IsRevivePopupActive());
+    stage.Advance(2.2);
     EXPECT_FALSE(menu->IsRevivePopupActive()) << "the time goes on";
 }
 

@@ -67,10 +67,55 @@ TEST_F(Raids, WhoComesBackIsAsHeWasWhenHeLeft) {
     back.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
     back.Game("ANS_INTRUSION_START");
     const std::string now = back.Game("ANS_INTRUSION_LOADING_END");
-    for (const char* part : {R"("CI":1,"HP":60,)", R"("WID":1110000007,"WS":3)", R"("CA":21,"MA":90,"WS":0)"})
+    for (const char* part :
+         {R"("PB":false)", R"("CI":1,"HP":60,)", R"("WID":1110000007,"WS":3)", R"("CA":21,"MA":90,"WS":0)"})
         EXPECT_NE(now.find(part), std::string::npos) << part << " in " << now;
     EXPECT_EQ(anna.Last("SYNC_USER_REPLICATION_INFO"),
               R"(SYNC_USER_REPLICATION_INFO {"charIndex":1,"type":0,"value":60})");
+}
+
+// Or closing the game would pay: a breath less than the others', and another gun for the same points.
+TEST_F(Raids, WhoIsAwayForAMomentGetsWhatAllGetAndNothingTwice) {
+    constexpr int kBox = 1004;
+    Begin({&anna, &bruno});
+    anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
+    const auto leave = [&] {
+        hubs->Left(bruno.game);
+        Wait(1);
+    };
+    const auto comeBack = [&] {
+        hubs->Came(bruno.game);
+        bruno.Game("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+        bruno.Game("ANS_INTRUSION_START");
+        return bruno.Game("ANS_INTRUSION_LOADING_END");
+    };
+    leave();
+    for (const int monster : {1000, 1001}) Kill(anna, monster);
+    EXPECT_NE(anna.Last("SYNC_STAGE_END"), "");
+    std::string now = comeBack();
+    EXPECT_NE(now.find(R"("CI":1,"HP":100,)"), now.npos) << now;
+
+    const std::string pick = "\"GUID\":" + std::to_string(kBox) + R"(,"WS":0,"ISCW":true)";
+    EXPECT_EQ(SmallHost::Field(bruno.Game("ANS_GET_DROP_ITEM", pick), "RS"), "0");
+    Wait(35);
+    leave();
+    bruno.Heard("");
+    now = comeBack();
+    EXPECT_EQ(SmallHost::Field(now, "PB"), "true") << now;
+    EXPECT_EQ(bruno.Heard("SYNC_ITEM_RESPAWN"), 1) << "it is full again, and free for all";
+}
+
+// He sees the question when he takes up his phone again, and counts from there.
+TEST_F(Raids, WhoFallsWhileHisPhoneIsAwayHearsHowLongHeMayStillDecide) {
+    Begin({&anna, &bruno});
+    for (const int monster : {1000, 1001}) Kill(anna, monster);
+    IsStruckByBoss(1);
+    const auto left = [&] { return SmallHost::Field(bruno.Last("SYNC_GAME_REPLICATION_INFO"), "value1"); };
+    for (int second = 0; second < 41; ++second) Wait(1);
+    EXPECT_EQ(left(), "20");
+    for (int second = 0; second < 30; ++second) Wait(1);
+    EXPECT_EQ(left(), "0");
+    EXPECT_NE(SmallHost::Field(anna.Last("SYNC_GAME_REPLICATION_INFO"), "type"), "4");
 }
 
 // A client that thinks for the monsters could set them at its own feet.
