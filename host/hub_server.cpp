@@ -2,10 +2,10 @@
 
 #include <boost/asio/use_awaitable.hpp>
 #include <charconv>
-#include <deque>
 #include <random>
 
 #include "engine/core/text.h"
+#include "host/line_memory.h"
 
 namespace host {
 
@@ -13,8 +13,6 @@ using namespace engine;
 
 namespace {
 
-constexpr std::size_t kHistory = 256 * 1024;  // of pushes sent: more than can be on the way in a broken one
-constexpr std::size_t kLargestFrame = 64 * 1024;
 constexpr std::size_t kMostUnused = 2000;  // connections asked for, but never opened; the oldest makes room
 constexpr Milliseconds kOpening{10'000}, kGlance{10}, kLater{200};
 constexpr std::string_view kVersions[] = {"1.2", "1.3", "1.4", "1.5", "2.0", "2.1"};  // all the same to us
@@ -52,7 +50,7 @@ public:
 
     void Push(std::string_view hub, std::string_view method, std::string_view text, Weight weight) override {
         const bool fleeting = weight == Weight::Fleeting;
-        if (fleeting && (!socket || waitingBytes_ > server_.limits_.outbox / 4)) return;
+        if (fleeting && (!socket || memory_.Waiting() > server_.limits_.outbox / 4)) return;
         std::string json = "{\"H\":";
         WriteText(hub, json);
         json += ",\"M\":";
@@ -93,42 +91,23 @@ public:
         PauseCall();
     }
 
-    // After a break clients send again what wasn't answered. What was had before it isn't done twice: the
-    // answer has gone out again, or follows as soon as there is one.
+    // Answers whether its answer has gone out again, or follows as soon as there is one.
     bool HasHad(std::string_view number) {
-        const std::uint64_t call = ReadNumber(number);
-        had_ = std::max(had_, call);
-        if (call == 0 || call > hadBeforeBreak_) return false;
-        if (call <= answersLostInBreak_) Close("an answer is lost");
-        return true;
+        const LineMemory::Call call = memory_.Take(ReadNumber(number));
+        if (call == LineMemory::Call::AnswerLost) Close("an answer is lost");
+        return call != LineMemory::Call::New;
     }
-    // His client asks again when it comes back.
-    void Forget(std::string_view number) {
-        had_ = std::min(had_, ReadNumber(number) - 1);
-        hadBeforeBreak_ = std::min(hadBeforeBreak_, had_);
-    }
+    void Forget(std::string_view number) { memory_.Forget(ReadNumber(number)); }
 
     void Beat() {
         beats_ = true;
         SendNext();
     }
 
-    // What may not have arrived on the last socket goes out again. Answers false if that is no longer known.
-    bool TakeUp(std::uint64_t cursor) {
+    // Answers false if it can't go on without a gap.
+    bool TakeUp(std::uint64_t lastHeard) {
         Drop();
-        if (cursor < forgotten_) return false;
-        hadBeforeBreak_ = had_;
-        answersLostInBreak_ = forgottenAnswer_;
-        std::deque<Entry> again = std::exchange(sent_, {});
-        sentBytes_ = 0;
-        for (auto* more : {&flying_, &waiting_})
-            std::move(more->begin(), more->end(), std::back_inserter(again));
-        flying_.clear();
-        std::erase_if(again, [cursor](const Entry& entry) { return entry.number <= cursor; });
-        waiting_ = std::move(again);
-        waitingBytes_ = 0;
-        for (const auto& entry : waiting_) waitingBytes_ += entry.text.size();
-        return true;
+        return memory_.TakeUp(lastHeard);
     }
     void Use(Socket newSocket) {
         socket = std::move(newSocket);
@@ -167,22 +146,10 @@ public:
     int sockets = 0;  // how many it has had
 
 private:
-    struct Entry {
-        std::uint64_t number = 0;
-        std::string text;
-        bool isAnswer = false;
-        bool isFleeting = false;
-        std::uint64_t call = 0;  // that it answers
-
-        std::size_t Size() const { return text.size() + sizeof(Entry); }
-    };
-
-    void Add(Entry entry) {
+    void Add(LineMemory::Entry entry) {
         if (over) return;
-        entry.number = ++last_;
-        waitingBytes_ += entry.text.size();
-        waiting_.push_back(std::move(entry));
-        if (waitingBytes_ > server_.limits_.outbox) {
+        memory_.Add(std::move(entry));
+        if (memory_.Waiting() > server_.limits_.outbox) {
             server_.log_("a client reads too slowly, its connection is closed");
             Close("too slow");
         }
@@ -200,45 +167,17 @@ private:
                       });
     }
 
-    // An answer, or all the pushes up to the next one.
     std::string NextFrame() {
         if (!greeting_.empty()) return std::exchange(greeting_, {});
         if (over) return std::exchange(farewell_, {});
         const bool beats = std::exchange(beats_, false);
-        if (waiting_.empty()) return beats ? "{}" : "";
-        std::string pushes;
-        while (!waiting_.empty() && pushes.size() < kLargestFrame) {
-            Entry& entry = waiting_.front();
-            if (entry.isAnswer && !flying_.empty()) break;
-            waitingBytes_ -= entry.text.size();
-            flying_.push_back(std::move(entry));
-            waiting_.pop_front();
-            if (flying_.back().isAnswer) return Placed(flying_.back().text);
-            pushes += pushes.empty() ? "" : ",";
-            pushes += flying_.back().text;
-        }
-        return Placed("\"M\":[" + pushes + "]");
-    }
-    // With the client's place in what it has heard by then.
-    std::string Placed(const std::string& contents) const {
-        return "{\"C\":\"" + std::to_string(flying_.back().number) + "\"," + contents + "}";
+        std::string news = memory_.Next();
+        return news.empty() && beats ? "{}" : news;
     }
 
     void Sent() {
         sending_ = false;
-        for (auto& entry : flying_) {
-            if (entry.isFleeting) continue;
-            sentBytes_ += entry.Size();
-            sent_.push_back(std::move(entry));
-        }
-        flying_.clear();
-        for (; sentBytes_ > kHistory; sent_.pop_front()) {
-            sentBytes_ -= sent_.front().Size();
-            if (sent_.front().isAnswer)
-                forgottenAnswer_ = sent_.front().call;
-            else
-                forgotten_ = sent_.front().number;
-        }
+        memory_.Sent();
         if (over && farewell_.empty())
             socket->Close();
         else
@@ -246,14 +185,8 @@ private:
     }
 
     HubServer& server_;
-    std::deque<Entry> waiting_, flying_, sent_;
-    std::vector<Entry> held_;  // until the answer that they follow
-    std::size_t waitingBytes_ = 0, sentBytes_ = 0;
-    std::uint64_t last_ = 0;
-    std::uint64_t forgotten_ = 0;        // the last push that is no longer in sent_
-    std::uint64_t forgottenAnswer_ = 0;  // and the last call whose answer isn't
-    std::uint64_t had_ = 0;              // the last call that came
-    std::uint64_t hadBeforeBreak_ = 0, answersLostInBreak_ = 0;
+    LineMemory memory_;
+    std::vector<LineMemory::Entry> held_;  // until the answer that they follow
     std::string greeting_ = R"({"C":"0","S":1,"M":[]})", farewell_;
     bool answering_ = false, sending_ = false, beats_ = false;
     double allowance_;
