@@ -180,7 +180,6 @@ void BombGameMode::OnGetC4(int playerIndex) {
 
     GetBombPlayer()->SendChangeWeaponSlot(kC4Slot);
     OnVisibleGVModel(record, false);
-    playerDatas()[record->ukey]._weaponIDs[static_cast<std::size_t>(kC4Slot)] = C4Item();
 }
 
 void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,

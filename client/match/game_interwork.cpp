@@ -184,11 +184,11 @@ void Game_Interwork::update_HIT_GRENADE(int /*AttackerIndex*/, const glm::vec3& 
     Tell(update);
 }
 
-void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _dir) {
+void Game_Interwork::update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _from, const glm::vec3& _to) {
     UPDATE_FIRE_LAUNCHER update;
     update.WI = _weaponItemID;
-    update.SP = _pos;
-    update.DP = _dir;
+    update.SP = _from;
+    update.DP = _to;
     Tell(update);
 }
 

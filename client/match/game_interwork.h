@@ -49,7 +49,7 @@ public:
     static void update_THROW_GRENADE(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _vel);
     static void update_HIT_GRENADE(int AttackerIndex, const glm::vec3& boomPos, int weaponIndex,
                                    int hitCharIndex);
-    static void update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _pos, const glm::vec3& _dir);
+    static void update_FIRE_LAUNCHER(int _weaponItemID, const glm::vec3& _from, const glm::vec3& _to);
     static void update_EXPLOSION_LAUNCHER(int _weaponItemID, const glm::vec3& _pos,
                                           const std::vector<int>& hitCharIndex);
     static void update_SUICIDE();

@@ -161,8 +161,8 @@ public:
     virtual void OnRecevieSetKnifeAttack(int charIndex, int attackType, int weaponIndex);
     virtual void OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const glm::vec3& shotPos,
                                           const glm::vec3& shotVel);
-    virtual void OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
-                                          const glm::vec3& shotDir);
+    virtual void OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
+                                          const glm::vec3& to);
     virtual void OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point);
     virtual void OnRecevieSetReplicationInfo(int charIndex, int type, int value);
     virtual void OnRecevieSetReplicationInfoAll(int charIndex, int kill, int death, int assist, int health,

@@ -401,11 +401,6 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& vPos, float /
 void GameMode::RespawnLocal(Game3rdPlayer& mine, const glm::vec3& place, const glm::quat& rotation) {
     GameWeaponSlotMgr& slots = *mine.weaponSlotMgr;
     slots.RestoreToOriginal();
-    PlayerData& data = playerDatas()[mine.ukey];
-    for (std::size_t slot = 0; slot < data._weaponIDs.size(); ++slot) {
-        const auto weapon = slots.GetPlayerWeapon(static_cast<eEquipSlot>(slot));
-        data._weaponIDs[slot] = weapon ? weapon->weaponItemID : 0;
-    }
     _gamePlayer->OnRespawn(place, rotation);
     _gamePlayer->SendChangeWeaponSlot(slots.GetFirstEquipSlot());
     MatchView::Now().appears();
@@ -445,10 +440,10 @@ void GameMode::OnRecevieSetThrowGrenade(int charIndex, int weaponIndex, const gl
         player->OnThrowGrenade(charIndex, weaponIndex, shotPos, shotVel);
 }
 
-void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& shotPos,
-                                        const glm::vec3& shotDir) {
+void GameMode::OnRecevieSetFireLauncher(int charIndex, int weaponIndex, const glm::vec3& from,
+                                        const glm::vec3& to) {
     const Player player = Get3rdPlayer(charIndex);
-    if (player && !IsLocal(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, shotPos, shotDir);
+    if (player && !IsLocal(charIndex)) player->OnFireLauncher(charIndex, weaponIndex, from, to);
 }
 
 void GameMode::OnRecevieSetExplosionLauncher(const std::vector<int>& charIndices, const glm::vec3& point) {
@@ -579,10 +574,7 @@ void GameMode::CountMultiKill() {
 void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    IngameLoader::Instance().Fetch(weaponItemID);  // who is back may have packed anew
-    auto& weapons = playerDatas()[player->ukey]._weaponIDs;
-    if (static_cast<std::size_t>(slot) < weapons.size())
-        weapons[static_cast<std::size_t>(slot)] = weaponItemID;
+    IngameLoader::Instance().Fetch(weaponItemID);                          // who is back may have packed anew
     if (equip && !IsLocal(charIndex)) player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
 }
 
@@ -611,9 +603,6 @@ void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*guid*/, int weaponI
     const Player mine = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (resultCode != 0 || !mine) return;
     const auto where = static_cast<eEquipSlot>(slot);
-    auto& weapons = playerDatas()[mine->ukey]._weaponIDs;
-    if (static_cast<std::size_t>(slot) < weapons.size())
-        weapons[static_cast<std::size_t>(slot)] = weaponItemID;
     mine->weaponSlotMgr->Replace(where, weaponItemID, maxAmmo, currAmmo, magazine);
     OnRecevieSetWeaponInfo(mine->playerIndex, weaponItemID, slot, change);
     if (change) _gamePlayer->TakeUp(where);

@@ -86,7 +86,6 @@ void GameMode::EndFind(int uid, bool hasIt) {
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                           const glm::vec3& _vel, const glm::quat& _rot) {
-    playerDatas()[sender.ukey]._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] = 0;
     if (_gamePlayer) _gamePlayer->SendChangeWeaponSlot(nextEquipSlot);  // whatever his arms do
     Game_Interwork::update_DROP_C4(sender.playerIndex, _pos, _vel, _rot);
 }

@@ -196,9 +196,9 @@ void GamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const 
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
     Game_Interwork::update_THROW_GRENADE(weaponItemID, pos, vel);
 }
-void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm::vec3& dir) {
+void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, pos, dir);
+    Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, from, to);
 }
 void GamePlayer::OnCommandOn_Suicide() {
     if (!_bDead) Mode().SendSuicide();

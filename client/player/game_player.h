@@ -231,7 +231,7 @@ public:
     void SendSyncGVAnimType(GVSyncIndex type);
     virtual void SendFire(int weaponIndex, const Bullets& bulletList);
     virtual void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel);
-    virtual void SendFireRoket(int weaponItemID, const glm::vec3& pos, const glm::vec3& dir);
+    virtual void SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to);
     virtual int GetEnemyHitBoxLayer() const;  // a mask
 
     // ---- after death ----

@@ -167,8 +167,10 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     die.killWeaponIndex = weaponIndex;
     die.hitNode = Short(hitNode);
     die.assistCharIndex = Short(helper->playerIndex);
-    die.dp = DropOf(GameMode::playerDatas()[victim->ukey].GetEquipFirstWeapon(), 20, victim->GetPos(),
-                    {0, -1, 0}, victim->Gv_LookRot());
+    const auto& slots = *victim->weaponSlotMgr;
+    const auto weapon = slots.GetPlayerWeapon(slots.GetFirstEquipSlot());
+    die.dp =
+        DropOf(weapon ? weapon->weaponItemID : 0, 20, victim->GetPos(), {0, -1, 0}, victim->Gv_LookRot());
     Send(die);
 
     SYNC_GAME_REPLICATION_INFO score;  // for the other team, whoever did it

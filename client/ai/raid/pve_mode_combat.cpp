@@ -273,7 +273,7 @@ std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& w
             const glm::vec3 gap = box ? box->Owner().Global().position - Expos : way;
             square = std::min(square, glm::dot(gap, gap));
         }
-        if (square > wi.fRange + 5) continue;
+        if (square > wi.fRange + 5) continue;  // the square is meant: monsters suffer only near a blast
         const Hit hit = CastRay(Expos + kUp, aim, glm::length(aim), inTheWay);
         if (!KeepsBlastOff(hit) && BlastHurts(wi, std::sqrt(square)))
             hurt.push_back(static_cast<std::int16_t>(monster->_uid));

@@ -167,7 +167,7 @@ void SetPlayRule(RoomInfo& room, int mode) {
     room.eMI = mode;
 }
 
-// With the change of sides a bomb match has an even number of rounds, without it an odd one.
+// The default goal without a change of sides comes first, the one with it second.
 void SetChangeOfSides(RoomInfo& room, bool change) {
     room.RO.TC = change;
     const auto* row = GameRoom::ModeRow(room.eMI);

@@ -89,7 +89,7 @@ void GameSettingBase::ShowTimes(const DropDown& list) {
     ShowNumbers(list, times, GetTimeStirng(Room().RO.GT));
 }
 
-// With a change of sides both teams play each side as often: the number of rounds is even, otherwise odd.
+// A team wins with an even number of rounds where sides change, otherwise with an odd one.
 void GameSettingBase::ShowGoals(const DropDown& list, bool inRounds) {
     const auto& rules = Room().RO;
     std::vector<std::string> goals;
