@@ -47,7 +47,7 @@ struct Account {
 
     // ---- kept as one text ----
 
-    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, experience first
+    std::vector<int> counts = std::vector<int>(kFixedItems);  // the fixed items, see Of()
     int bag = 0;
     std::int64_t character = 0;
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
@@ -68,6 +68,8 @@ struct Account {
     HAS_FIELDS(Account)
 
     bool HasPlayed() const { return baseLog[kMinutes] > 0; }  // against others
+    int& Of(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
+    int Of(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
 
 private:
     static QivServerCommon::BaseProtocol::OptionData DefaultOptions();

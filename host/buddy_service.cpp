@@ -58,7 +58,7 @@ std::optional<QivBuddyInfo> BuddyService::Shown(std::int64_t account, eBuddyStat
     info.NN = known->name;
     info.BS = state;
     info.US = StateOf(account);
-    info.E = realm_.facts.LevelOf(known->counts[0]);
+    info.E = realm_.facts.LevelOf(known->Of(eFixedItem::Exp));
     return info;
 }
 

@@ -193,7 +193,7 @@ std::optional<clan::ClanMember> ClanService::Shown(const Player& viewer, const C
     shown.Idx = member.number;
     shown.UKey = Player::KeyFor(viewer, member.account);
     shown.NN = account->name;
-    shown.P = shown.TE = account->counts[0];
+    shown.P = shown.TE = account->Of(eFixedItem::Exp);
     shown.G = std::max(member.grade, int{kMember});
     shown.JD = Day(member.since);
     shown.VD = Day(member.seen);

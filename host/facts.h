@@ -9,6 +9,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/item_tables.h"
 #include "client/data/tables/map_data_manager.h"
+#include "client/data/tables/fixed_items.h"
 #include "client/data/tables/match_tables.h"
 #include "client/data/tables/raid_tables.h"
 #include "client/data/tables/reward_tables.h"
@@ -26,7 +27,7 @@ namespace host {
 using eItemCode = QivData::Table::eItemCode;
 
 inline constexpr int kGoldItem = 1'200'000'002;
-inline constexpr int kFixedItems = 13;  // counters that everybody has, in the order of their table
+inline constexpr int kFixedItems = static_cast<int>(eFixedItem::Max);  // counters that everybody has
 inline constexpr int kBags = 4, kBagSlots = static_cast<int>(eEquipSlot::MAX),
                      kWeaponSlots = static_cast<int>(eEquipSlot::WEAPONSLOT_MAX);
 
@@ -54,8 +55,8 @@ struct Facts {
     explicit Facts(std::string_view json);
 
     std::optional<eItemCode> KindOf(int item) const;  // none for an unknown one
-    int FixedSlot(int item) const;                   // -1 if it is no counter
-    bool Fits(int item, int slot) const;             // into that place of a bag
+    int FixedSlot(int item) const;                    // -1 if it is no counter
+    bool Fits(int item, int slot) const;              // into that place of a bag
 
     // A weapon's, and what it begins with: its own gifts count.
     const QivData::WeaponInfo::Info* WeaponRow(int item) const;

@@ -641,14 +641,14 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
     answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     const int level = realm_.facts.LevelOf(player.Experience());
-    auto& counts = player.account.counts;
+    int &experience = player.account.Of(eFixedItem::Exp), &gold = player.account.Of(eFixedItem::Point1);
     realm_.Change(player, [&] {
-        counts[0] += answer.GainExp;
-        counts[1] += answer.GainGold;
+        experience += answer.GainExp;
+        gold += answer.GainGold;
         player.account.trained = now;
     });
-    answer.TotalExp = counts[0];
-    answer.TotalGold = counts[1];
+    answer.TotalExp = experience;
+    answer.TotalGold = gold;
     answer.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
     if (const auto clan = realm_.clans.Joined(player.account.id)) answer.ClanName = clan->CN;
     return answer;

@@ -41,7 +41,7 @@ public:
     static std::string KeyFor(const Player& viewer, std::int64_t account) {
         return viewer.account.id == account ? viewer.account.key : PublicKey(account);
     }
-    int Experience() const { return account.counts[0]; }
+    int Experience() const { return account.Of(eFixedItem::Exp); }
     // Whose allowances he uses. One machine can make any number of new players, so they share theirs.
     std::string Payer() const { return account.HasPlayed() ? account.key : "new players from " + address; }
     bool IsAway(double now, double since = 0) const {  // his game's line has broken, so many seconds ago

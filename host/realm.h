@@ -39,7 +39,7 @@ struct Realm {
         profile.UKey = account.key;
         profile.NN = account.name;
         profile.userbaselog = account.baseLog;
-        profile.userbaselog[0] = account.counts[0];
+        profile.userbaselog[0] = account.Of(eFixedItem::Exp);
         profile.userweaponlog = account.weaponLog;
         if (const auto clan = clans.Joined(account.id)) {
             profile.CN = clan->CN;

@@ -13,17 +13,10 @@ namespace host {
 
 namespace {
 
-constexpr int kGold = 1, kCash = 2;  // counters
 constexpr int kAllChances = 100'000;
 constexpr int kMonthlyDays = 30;
 constexpr int kDaily = 1;   // an event that goes on whether one comes or not; the other kind waits
 constexpr int kOnTime = 1;  // a check on the day itself, not a late one
-
-Date Moment(const std::string& text) {
-    std::string plain = text;
-    std::ranges::replace(plain, ',', ' ');
-    return Date::Parse(plain, "yyyy-MM-dd HH:mm:ss").value_or(Date());
-}
 
 std::int64_t Ticks(std::int64_t time) { return Date::OfUnix(time).ticks; }  // as clients count
 
@@ -46,9 +39,7 @@ ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
 const Shop::Row& Shop::OnSale(int id) const {
     const Row* row = realm_.facts.shop.GetItem(id);
     if (!row || !row->Use) throw Refusal{eRtn_ShopItem_Is_Null};
-    const Date now = realm_.Local();
-    if (now < Moment(row->SellStartDay) || now >= Moment(row->SellEndDay))
-        throw Refusal{eRtn_ShopItem_Not_Selling_Time};
+    if (!row->IsOnSale(realm_.Local())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
     return *row;
 }
 
@@ -57,15 +48,15 @@ int Shop::Pay(Player& player, int priceType, int price) {
     if (slot < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
     int& purse = player.account.counts[slot];
     if (purse < price)
-        throw Refusal{slot == kGold   ? eRtn_DB_ShopItem_Not_Enough_Gold
-                      : slot == kCash ? eRtn_ShopItem_Not_Enough_Cash
-                                      : eRtn_ShopItem_Not_Enough_Goods};
+        throw Refusal{eFixedItem{slot} == eFixedItem::Point1   ? eRtn_DB_ShopItem_Not_Enough_Gold
+                      : eFixedItem{slot} == eFixedItem::Point2 ? eRtn_ShopItem_Not_Enough_Cash
+                                                               : eRtn_ShopItem_Not_Enough_Goods};
     purse -= price;
     return slot;
 }
 
 void Shop::CountPayment(Player& player, int counter, int price) {
-    if (counter != kGold) return;
+    if (eFixedItem{counter} != eFixedItem::Point1) return;
     realm_.missions.Count(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
@@ -260,7 +251,8 @@ ANS_PACKAGE_REWARD Shop::OpenPackage(Player& player, const REQ_PACKAGE_REWARD& a
 
 bool Shop::IsOn(const QivData::EventDataTable::Info& event) const {
     const Date now = realm_.Local();
-    return now >= Moment(event.StartDate) && now < Moment(event.EndDate);
+    const auto start = QivData::Moment(event.StartDate), end = QivData::Moment(event.EndDate);
+    return start && end && *start <= now && now < *end;
 }
 
 // Begins anew after the last turn.
@@ -362,7 +354,8 @@ ANS_COUPON_REWARD Shop::TakeCoupon(Player& player, const REQ_COUPON_REWARD& aske
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
     if (!realm_.allowances.Take(kGuesses, guesses) || coupon == coupons.end())
         throw Refusal{eRtn_CouponNum_Error};
-    if (!coupon->EndDate.empty() && realm_.Local() >= Moment(coupon->EndDate))
+    const auto end = QivData::Moment(coupon->EndDate);
+    if (!coupon->EndDate.empty() && (!end || realm_.Local() >= *end))
         throw Refusal{eRtn_Period_Expired_Coupon};
     auto& used = player.account.coupons;
     if (std::ranges::find(used, code) != used.end()) throw Refusal{eRtn_Already_Used_Coupon};

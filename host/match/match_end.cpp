@@ -51,7 +51,6 @@ std::vector<Gift> MatchEnd::PrizesOf(const Fighter& fighter, Outcome outcome) co
 void MatchEnd::Pay(Fighter& fighter, Outcome outcome) {
     constexpr const char* kNotWritten = "#110738";
     Player& player = *fighter.player;
-    auto& counts = player.account.counts;
     const int level = realm_.facts.LevelOf(player.Experience());
     Line& line = lines_.emplace_back(&player, ResultOf(player, fighter, outcome));
     const bool isWritten = Write(player, [&] {
@@ -60,8 +59,8 @@ void MatchEnd::Pay(Fighter& fighter, Outcome outcome) {
             if (const auto granted = realm_.Grant(player, gift); granted.item)
                 line.received.push_back(granted.item->Shown(realm_.Now()));
         }
-        counts[0] += line.result.GE;
-        counts[1] += line.result.GG;
+        player.account.Of(eFixedItem::Exp) += line.result.GE;
+        player.account.Of(eFixedItem::Point1) += line.result.GG;
         Record(player, fighter, outcome);
     });
     if (!isWritten) {
@@ -86,7 +85,7 @@ void MatchEnd::PayAbsent(std::int64_t account, Fighter& fighter, Outcome outcome
         if (result.GG > 0) share.push_back({kGoldItem, result.GG});
         for (const Gift& gift : share)
             realm_.Mail(*player, {.title = "#110740", .text = "#110741", .gift = gift});
-        player->account.counts[0] += result.GE;
+        player->account.Of(eFixedItem::Exp) += result.GE;
         Record(*player, fighter, outcome);
     });
     CountDeeds(*player, fighter, outcome);
@@ -109,8 +108,8 @@ bool MatchEnd::Write(Player& player, const std::function<void()>& work) const {
 
 // What he has now; he had that level before.
 void MatchEnd::Total(UserGameResult& result, const Player& player, int level) const {
-    result.TE = player.account.counts[0];
-    result.TG = player.account.counts[1];
+    result.TE = player.Experience();
+    result.TG = player.account.Of(eFixedItem::Point1);
     result.ISLVUP = realm_.facts.LevelOf(player.Experience()) > level;
 }
 

@@ -28,7 +28,6 @@ constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr float kDrift = 1;                  // so much farther than its arm gets a monster hurts
 constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
-constexpr int kCoins = 5;                    // the counter
 
 // Monsters, by the room's difficulty.
 constexpr struct { double health, damage; } kLevels[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
@@ -390,9 +389,10 @@ void RaidMatch::Die(Fighter& victim) {
 }
 
 void RaidMatch::OfferRevival(Fighter& fallen) {
-    const bool hasCoin = fallen.player->account.counts[kCoins] > 0;
+    const bool hasCoin = fallen.player->account.Of(eFixedItem::Revival_coin) > 0;
     constexpr double kEnds = kDecision + kHeldBack;  // his client says so sooner
     fallen.decidesUntil = hasCoin ? Now() + kEnds : 0;
+    After(kEnds, [this] { CheckSides(); });
     if (hasCoin) KeepTimeToDecide(fallen);
 }
 
@@ -410,7 +410,6 @@ void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
                             isOver ? Connection::Weight::Kept : Connection::Weight::Fleeting);
         if (!isOver) KeepTimeToDecide(*still);
     });
-    After(kEnds, [this] { CheckSides(); });
 }
 
 SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
@@ -424,7 +423,7 @@ SYNC_DIE RaidMatch::FallOf(const Fighter& fighter) {
 
 ANS_PLAYER_REVIVAL RaidMatch::Revive(Fighter& from, const REQ_PLAYER_REVIVAL& asked) {
     Player& player = *from.player;
-    int& coins = player.account.counts[kCoins];
+    int& coins = player.account.Of(eFixedItem::Revival_coin);
     const bool mayReturn =
         phase_ == Phase::Playing && !from.isAlive && from.decidesUntil > Now() && coins > 0;
     ANS_PLAYER_REVIVAL answer;
@@ -509,15 +508,15 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
         CheckClock();
     }
     if (!At(leader_)) Lead(back);
+    ComeBack(back);
     for (const int box : opened_)  // that is full again costs nothing
         if (IsOfMap(box) && IsFull(box)) player.Tell(Hub::Game, Full(box));
-    ComeBack(back);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = Snapshot();
     answer.RSI = Current();
     answer.RSI.SMT = back.isAlive ? kSafeAgain : 0;
-    answer.RSI.PB = back.hasPaidForBox;
     answer.RSI.RDW = back.decidesUntil > 0 ? kDecision : 0;
+    answer.RSI.PB = back.hasPaidForBox;
     for (const EquipWeaponInfo& weapon : back.weapons) {
         ANS_GET_DROP_ITEM& his = answer.RSI.WL.emplace_back();
         his.ID = weapon.WID;
@@ -705,9 +704,9 @@ ANS_GET_DROP_ITEM RaidMatch::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& aske
 
 // A box of the map is full again later; what a monster has left is gone.
 void RaidMatch::Emptied(int number, Fighter& finder, std::function<void()> fill) {
+    if (!IsOfMap(number)) return;
     const bool costs = opened_.insert(number).second && stages_[stage_].data->_stageNumber == 0;
     finder.hasPaidForBox = finder.hasPaidForBox || costs;
-    if (!IsOfMap(number)) return;
     InThisRound(kBoxAgain, [this, number, fill = std::move(fill)] {
         fill();
         if (IsOfMap(number)) Tell(Full(number));

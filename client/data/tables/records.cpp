@@ -2,7 +2,14 @@
 
 #include <simdjson.h>
 
+#include "engine/core/date.h"
+
 namespace QivData {
+
+std::optional<engine::Date> Moment(std::string text) {
+    std::ranges::replace(text, ',', ' ');
+    return engine::Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
+}
 
 void ReadRows(std::string_view text, const engine::Record& row, void* rows,
               void* (*add)(void* rows, std::size_t count)) {

@@ -15,6 +15,7 @@
 #include <bit>
 #include <concepts>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -22,7 +23,14 @@
 
 #include "engine/core/fields.h"
 
+namespace engine {
+struct Date;
+}
+
 namespace QivData {
+
+// As tables write it: "2026-03-04 12:00:00", some with a comma. None if it is something else.
+std::optional<engine::Date> Moment(std::string text);
 
 // Reads a table's text row by row. Throws an engine::JsonError that says which one is damaged.
 void ReadRows(std::string_view text, const engine::Record& row, void* rows,
@@ -70,7 +78,7 @@ using FirstBy = IndexBy<kField, true>;
 template <auto kField>
 using LastBy = IndexBy<kField, false>;
 
-template <class Row, class Value, Value Row::* kField, bool kFirst>
+template <class Row, class Value, Value Row::*kField, bool kFirst>
 class IndexBy<kField, kFirst> {
 public:
     using Key = std::conditional_t<std::same_as<Value, std::string>, std::string_view, Value>;
@@ -103,7 +111,7 @@ private:
 
 // Columns that are numbered: ColumnAfter(weapon, &Info::CameraYawAndPitch1, 2) is CameraYawAndPitch3.
 template <class Row, class Value>
-const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t places) {
+const Value& ColumnAfter(const Row& row, Value Row::*first, std::size_t places) {
     const auto* bytes = reinterpret_cast<const std::byte*>(&row);
     const std::size_t offset = reinterpret_cast<const std::byte*>(&(row.*first)) - bytes;
     const auto fields = Row::Fields().fields;

@@ -40,6 +40,8 @@ struct Info {
     std::string InAppIDOnestore, InAppIDGoogleplay;
     int Category1 = 0;  // a ShopCategory
     HAS_FIELDS(Info)
+
+    bool IsOnSale(const engine::Date& now) const;  // not if its days can't be read
 };
 
 class RootObject : public Records<Info> {
@@ -103,7 +105,7 @@ public:
     const Info* GetPackageInfoByShopID(int shopID) const;
 
 private:
-    std::vector<int> Slots(int packageID, int Info::* first) const;
+    std::vector<int> Slots(int packageID, int Info::*first) const;
 
     FirstBy<&Info::ID> byID;
 };

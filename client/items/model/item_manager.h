@@ -24,25 +24,6 @@ struct BagPackEvent;
 struct InventoryItem;
 }  // namespace QivServerCommon::LobbyProtocol
 
-// The kinds of item that everybody has, and whose counts the server sends by this number.
-enum class eFixedItem : int {
-    None = -1,
-    Exp,
-    Point1,
-    Point2,
-    Recovery,
-    Revival_free,
-    Revival_coin,
-    RandomboxTicket,
-    Syringe,
-    RPG_7,
-    GLM_revolver,
-    C4,
-    Price_KR,
-    Price_US,
-    Max
-};
-
 class ItemManager : public engine::Object {
 public:
     struct State;

@@ -49,7 +49,7 @@ int CategoryOf(const Shop::Row& row) {
 // Some are only for who hasn't paid since they came.
 bool CameTooLate(const QivData::PackageInfoTable::Info& package) {
     if (package.PackType != static_cast<int>(PackageType::FirstBuyPackage)) return false;
-    const auto start = ShopUi::Moment(package.BuyChekStartday);
+    const auto start = QivData::Moment(package.BuyChekStartday);
     return start && MyInfo::Instance().LastPayDate > *start;
 }
 

@@ -201,15 +201,7 @@ void ShopUi::HideViewers() {
         if (viewer) viewer->Hide();
 }
 
-std::optional<Date> ShopUi::Moment(std::string text) {
-    std::ranges::replace(text, ',', ' ');
-    return Date::Parse(text, "yyyy-MM-dd HH:mm:ss");
-}
-
-bool ShopUi::IsOnSale(const Row& row) {
-    const auto start = Moment(row.SellStartDay), end = Moment(row.SellEndDay);
-    return start && end && *start <= Shop::currentServerTime() && *end > Shop::currentServerTime();
-}
+bool ShopUi::IsOnSale(const Row& row) { return row.IsOnSale(Shop::currentServerTime()); }
 
 bool ShopUi::CheckTopItem(const Row& row) const {
     const auto* item = GameData::ItemOf(row.GetItemCode);

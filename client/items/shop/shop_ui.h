@@ -53,8 +53,6 @@ public:
     void OnClickSideCategory();
 
     static bool IsOnSale(const Row& row);
-    // "2020-01-01 00:00:00", or with a comma in the middle.
-    static std::optional<engine::Date> Moment(std::string text);
 
 private:
     void OnChangeTopCategory(int top, int mid);
