@@ -311,9 +311,12 @@ ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& ask
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
-    for (MailBox& mail : answer.ML)
+    for (MailBox& mail : answer.ML) {
+        const Gift due = mail.IT ? Gift() : realm_.Due(player, {mail.ID, mail.C, mail.IEH});
+        if (!mail.IT) mail.ID = due.item, mail.C = due.count, mail.IEH = due.hours;
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
+    }
     return answer;
 }
 

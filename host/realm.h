@@ -80,26 +80,45 @@ struct Realm {
         return (found == waiting.end() ? waiting.begin() : found)->account;
     }
 
+    // He has it for good: another one would only lie there, or end one day and seem to be his own.
+    bool HasEnoughOf(const Player& player, int item) {
+        const auto* row = facts.items.GetItem(item);
+        const auto isForGood = [item](const Item& his) { return his.id == item && his.hours < 0; };
+        return row && row->IsOneOfAKind() && facts.FixedSlot(item) < 0 && !facts.pieces.GetByItemID(item) &&
+               std::ranges::any_of(accounts.Items(player.account.id), isForGood);
+    }
+    // What a gift is for him: half its price, if he has enough of it.
+    Gift Due(const Player& player, const Gift& gift) {
+        constexpr int kLeast = 50;
+        if (!HasEnoughOf(player, gift.item)) return gift;
+        for (const auto& offer : facts.shop.Infos.Info) {
+            if (offer.GetItemCode != gift.item || (offer.Hour > 0) != (gift.hours > 0)) continue;
+            const double times = offer.Hour > 0 ? double(gift.hours) / offer.Hour : 1;
+            return {offer.PriceType, std::max(static_cast<int>(offer.Price * times / 2), 1)};
+        }
+        return {kGoldItem, kLeast};
+    }
+
     // Into the account's counters, or among its items. Part of a Change.
     struct Granted {
+        Gift gift;                 // what it was in the end
         int slot = -1, count = 0;  // the counter and its new value
         std::optional<Item> item;
     };
-    Granted Grant(Player& player, const Gift& gift) {
+    Granted Grant(Player& player, const Gift& meant) {
+        const Gift gift = Due(player, meant);
         const int slot = facts.FixedSlot(gift.item);
-        if (slot < 0 && facts.pieces.GetByItemID(gift.item)) return {-1, 0, AddPieces(player, gift)};
-        if (slot < 0) return {-1, 0, GiveItem(player, gift)};
+        if (slot < 0 && facts.pieces.GetByItemID(gift.item)) return {gift, -1, 0, AddPieces(player, gift)};
+        if (slot < 0) return {gift, -1, 0, GiveItem(player, gift)};
         int& count = player.account.counts[slot];
         count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMostOfOne));
-        return {slot, count, {}};
+        return {gift, slot, count, {}};
     }
-    // What one can have only once lasts longer instead.
     Item GiveItem(Player& player, const Gift& gift) {
-        constexpr int kOnlyOnce = 0;  // an item's type
         const auto* row = facts.items.GetItem(gift.item);
-        const bool isOneOfAKind = row && row->Type == kOnlyOnce;
+        const bool lastsLonger = row && row->LastsLonger();
         for (Item& known : accounts.Items(player.account.id)) {
-            if (!isOneOfAKind || known.id != gift.item || known.hours < 0) continue;
+            if (!lastsLonger || known.id != gift.item) continue;
             accounts.Extend(known, gift.hours, Now());
             return known;
         }

@@ -79,6 +79,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& asked) {
     const int count = std::max(row.GetItemCount + row.BonusGetItemCount, 1);
     const auto kind = realm_.facts.KindOf(row.GetItemCode);
     if (!kind) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
+    if (realm_.HasEnoughOf(player, row.GetItemCode)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
     ANS_BUY_ITEM answer;
     realm_.Change(player, [&] {
         answer.GI = Pay(player, row.PriceType, row.Price);
@@ -145,8 +146,9 @@ void Shop::Draw(Player& player, int box, int times) {
 
         const auto* reward = realm_.facts.rewards.GetItem(drawn->RewardID);
         if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-        const Gift gift{reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour};
-        const auto granted = realm_.Grant(player, gift);
+        const auto granted =
+            realm_.Grant(player, {reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
+        const Gift& gift = granted.gift;
         if (granted.item)
             news.IL.push_back(granted.item->Shown(realm_.Now()));
         else

@@ -55,9 +55,9 @@ void MatchEnd::Pay(Fighter& fighter, Outcome outcome) {
     Line& line = lines_.emplace_back(&player, ResultOf(player, fighter, outcome));
     const bool isWritten = Write(player, [&] {
         for (const Gift& gift : PrizesOf(fighter, outcome)) {
-            line.won.push_back(Item{0, gift.item, gift.count, gift.hours}.Shown(0));
-            if (const auto granted = realm_.Grant(player, gift); granted.item)
-                line.received.push_back(granted.item->Shown(realm_.Now()));
+            const auto granted = realm_.Grant(player, gift);
+            line.won.push_back(Item{0, granted.gift.item, granted.gift.count, granted.gift.hours}.Shown(0));
+            if (granted.item) line.received.push_back(granted.item->Shown(realm_.Now()));
         }
         player.account.Of(eFixedItem::Exp) += line.result.GE;
         player.account.Of(eFixedItem::Point1) += line.result.GG;

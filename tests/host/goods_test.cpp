@@ -24,6 +24,36 @@ TEST_F(StillHost, WhereARentedKnifeRunsOutIsTheOneThatEverybodyHas) {
         << "she is told";
 }
 
+// Another one would end one day, and a mail would say that it was his own.
+TEST_F(StillHost, WhatOneHasForGoodComesBackAsHalfItsPrice) {
+    const std::string usual = "1110000011", rifle = "1110000009", gold = "1200000002", half = "200";
+    std::string facts = SmallHost::Facts();
+    for (const char* prize : {R"("RewardID":2,"RewardItemID":)", R"("NeedCount":10,"GetItemCode":)"})
+        facts.replace(facts.find(prize + usual) + std::strlen(prize), usual.size(), rifle);
+    std::ofstream(folder / "host.json") << facts;
+    Start();
+    Person anna(*this, "Anna");
+    const auto draw = [&] {  // at the latest the third box holds it
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", "\"ID\":2"), "RS"), "0");
+        return anna.lobby.pushes.back();
+    };
+    EXPECT_EQ(Field(draw(), "RIID"), rifle);
+    const std::string again = draw();
+    EXPECT_EQ(Field(again, "RIID") + " " + Field(again, "RIC"), gold + " " + half) << again;
+    EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", "\"ID\":9"), "RS"), "0") << "nor is it sold to her";
+
+    const auto newest = [&] { return anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"); };
+    for (const char* code : {"HARBOURGREETING2", "HARBOURGREETING3"}) {  // its pieces
+        anna.Ask(anna.lobby, "ANS_COUPON_REWARD", std::string("\"couponNumber\":\"") + code + "\"");
+        anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(newest(), "UID"));
+    }
+    const std::string mail = newest();
+    EXPECT_EQ(Field(mail, "ID") + " " + Field(mail, "C"), gold + " " + half) << mail;
+    EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(mail, "UID")), "GI"),
+              "1");
+}
+
 TEST_F(StillHost, NobodyHearsOfAPrizeThatCantBeSaved) {
     constexpr const char *kBox = "\"ID\":2", *kPackage = "\"ID\":8";
     Person anna(*this, "Anna");

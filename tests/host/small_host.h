@@ -58,8 +58,9 @@ struct SmallHost : testing::Test {
     static std::string Facts() {
         std::string items, weapons;
         const auto weapon = [&](int id, int slot) {
+            const bool isUsual = slot != 4 && id <= 110000011 && id != 110000009;  // everybody has those
             items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) +
-                     (id == 110000011 ? ",\"BuffList\":\"4\"" : "") + "},";
+                     (id == 110000011 ? ",\"BuffList\":\"4\"" : "") + (isUsual ? ",\"Type\":3" : "") + "},";
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
                        ",\"Class\":" +
                        std::to_string(slot == 3         ? 7
@@ -96,6 +97,7 @@ struct SmallHost : testing::Test {
 {"ID":5,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1110000012,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":6,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1120000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":7,"Use":true,"PriceType":1200000002,"Price":1,"Hour":24,"GetItemCode":1110000007,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
+{"ID":9,"Use":true,"PriceType":1200000002,"Price":400,"GetItemCode":1110000009,"GetItemCount":1,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":8,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000002,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"},
 {"ID":10,"Use":true,"PriceType":1200000002,"Price":1,"GetItemCode":1180000003,"SellStartDay":"2020-01-01 00:00:00","SellEndDay":"2099-01-01 00:00:00"}],
 "BuffSkillTable":[{"ID":4,"FuncType":4,"Value1":5}],

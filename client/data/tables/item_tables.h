@@ -17,6 +17,9 @@ struct Info {
     std::string BuffList;  // buff skills: "3,7"
     int IsPremium = 0, Type = 0;
     HAS_FIELDS(Info)
+
+    bool LastsLonger() const { return Type == 0; }  // whoever gets another one has the same for longer
+    bool IsOneOfAKind() const { return Type == 0 || Type == 2; }  // nobody needs two who has it for good
 };
 
 class RootObject : public Records<Info> {

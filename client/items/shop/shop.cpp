@@ -117,8 +117,8 @@ void Shop::AskToBuy(const Row& row) {
     if (!IsOwned(row.GetItemCode)) return buy();
     const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
     const bool isEnough = std::ranges::all_of(owned, [](const auto& item) {  // no time can be added
-        const int type = item->Type();
-        const bool isOneOfAKind = item->kind == ItemBase::Kind::character || type == 0 || type == 2;
+        const auto* kind = item->data();
+        const bool isOneOfAKind = item->kind == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
         return isOneOfAKind && item->remainTime == -1 && item->expiredHour == -1;
     });
     if (isEnough)
