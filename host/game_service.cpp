@@ -628,15 +628,16 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t now = realm_.Now(), passed = now - player.account.trained;
     const bool wasAhead = passed < -kApart;  // the clock, then
     const std::int64_t since = wasAhead ? kUsualMatch : std::max<std::int64_t>(passed, 0);
+    const std::int64_t lasted = asked.PlayTime > 0 ? std::min<std::int64_t>(asked.PlayTime, since) : since;
     const auto* mode = realm_.facts.Mode(ModeIndex_BotMode_TD);
     int possible = 0;  // with so many his team has won
     for (const int goal : Numbers(mode ? mode->OptionGoal : "")) possible = std::max(possible, goal);
-    possible = static_cast<int>(std::min<std::int64_t>(since / kQuickestKill, possible));
-    player.hasTrained = since >= kQuickestMatch;
+    possible = static_cast<int>(std::min<std::int64_t>(lasted / kQuickestKill, possible));
+    player.hasTrained = lasted >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(asked.Kill, 0, possible);
     answer.Death = std::max(asked.Death, 0);
-    const int gain = GainOfTraining(static_cast<double>(since), answer.Kill);
+    const int gain = GainOfTraining(static_cast<double>(lasted), answer.Kill);
     const Bonus bonus(realm_.Local());
     answer.GainExp = bonus.With(Bonus::kExperience, gain);
     answer.GainGold = bonus.With(Bonus::kGold, gain * Bonus::kGoldForExperience);

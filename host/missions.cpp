@@ -39,15 +39,32 @@ std::vector<MissionData> Missions::Renew(Player& player) {
     const auto& table = realm_.facts.missions;
     auto& missions = player.account.missions;
     const std::int64_t day = realm_.Today(), before = std::exchange(player.account.missionDay, day);
-    std::erase_if(missions, [&](const Data& data) {
+    const auto isOver = [&](const Data& data) {
         const Row* row = table.GetItem(data.ID);
-        const bool isOver = !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
-        if (isOver && row && !data.IC && data.V >= row->Value)  // he has done it, and not come to be rewarded
+        return !row || TurnOf(row->Class, before) != TurnOf(row->Class, day);
+    };
+    const auto isOwed = [&](const Data& data) {  // he has done it, and not come to be rewarded
+        const Row* row = table.GetItem(data.ID);
+        return row && !data.IC && data.V >= row->Value && isOver(data);
+    };
+    // Those count for the ones that ask for others, whose own turn may end with them.
+    SYNC_MISSION_DATA further;
+    const auto owed = static_cast<int>(std::ranges::count_if(missions, isOwed));
+    for (Data& data : missions) {
+        const Row* row = table.GetItem(data.ID);
+        const bool asksForOthers =
+            row && eMissionConditionType{row->Condition} == eMissionConditionType::eMission;
+        if (!asksForOthers || owed == 0 || data.IC || data.V >= row->Value) continue;
+        data.V = std::min(data.V + owed, row->Value);
+        if (!isOver(data)) further.MD.push_back(data);
+    }
+    if (!further.MD.empty()) realm_.TellOnceSaved(player, further);
+    for (const Data& data : missions)
+        if (const Row* row = table.GetItem(data.ID); isOwed(data))
             realm_.Mail(player, {.title = "#" + std::to_string(row->TitleID),
                                  .text = "#110745",
                                  .gift = {row->RewardItem, row->RewardValue}});
-        return isOver;
-    });
+    std::erase_if(missions, isOver);
     std::vector<Data> renewed;
     for (const Row& row : table.Infos.Info)
         if (IsDue(row, day) && std::ranges::count(missions, row.ID, &Data::ID) == 0)

@@ -235,6 +235,7 @@ void GameMode_AI_TD::req_training_end() {
     REQ_TRAINING_GAME_END request;
     request.Kill = mine->replicationData._kill;
     request.Death = mine->replicationData._death;
+    request.PlayTime = static_cast<int>(_aiLocalServer->Played());
     const Handler<const ANS_TRAINING_GAME_END&> shows(this, &GameMode_AI_TD::OnGameEnd);
     const auto answered = [shows](const ANS_TRAINING_GAME_END& answer) {
         if (answer.RS == 0) Keep(answer);

@@ -96,13 +96,30 @@ TEST_F(StillHost, ADayThatComesSuddenlyIsNewTooAndPaysWhatWasDone) {
     anna.lobby.pushes.clear();
     timers->ahead = 86'400;
     Wait(61);
-    EXPECT_EQ(anna.lobby.pushes.size(), 2u);
+    EXPECT_EQ(anna.lobby.pushes.size(), 3u);
+    EXPECT_EQ(
+        std::ranges::count(anna.lobby.pushes, R"(SYNC_MISSION_DATA {"MD":[{"ID":2,"V":1,"IC":false}]})"), 1)
+        << "it counts among those that she has completed";
     const auto isPaid = [](Person& who) {
         const std::string mails = who.Ask(who.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)");
         return mails.find("\"C\":70,") != mails.npos;
     };
     EXPECT_TRUE(isPaid(anna));
     EXPECT_FALSE(isPaid(bruno)) << "he has had it";
+}
+
+TEST_F(StillHost, TrainingPaysByItsOwnLengthNotByTheTimeSinceTheLastOne) {
+    Date::Set(*Date::Of(2026, 3, 4, 12));  // one day's bonus for both
+    Start();
+    Date::Set({});
+    Person anna(*this, "Anna"), bruno(*this, "Bruno");
+    const auto gain = [](Person& who) {
+        return Field(who.Game("ANS_TRAINING_GAME_END", R"("Kill":9,"Death":0,"PlayTime":40)"), "GainExp");
+    };
+    Wait(40);
+    const std::string hers = gain(anna);
+    Wait(3600);
+    EXPECT_EQ(gain(bruno), hers);
 }
 
 // He hears of it when he comes back; meanwhile others can bring him further.

@@ -42,8 +42,11 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
     _onGameTimeOver = std::move(onGameEnd);
-    _gameEndTime = World::now->clock.real + gameTime;
+    _began = World::now->clock.real;
+    _gameEndTime = _began + gameTime;
 }
+
+double AIBotLocalServer::Played() const { return World::now->clock.real - _began; }
 
 glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
     const int side = team == 0 ? 0 : 1;

@@ -58,6 +58,8 @@ public:
         SendLater(waitTime, std::string(Push::Fields().name), engine::ToJson(push));
     }
 
+    double Played() const;  // seconds
+
     int GoalKill = 0;
 
 private:
@@ -79,7 +81,8 @@ private:
     std::size_t _nextSpawn[2]{};
     std::map<int, int> _drops;  // what lies on the ground: items by number
     int dropGUID = 1;
-    std::optional<double> _gameEndTime;  // real time, as below
+    double _began = 0;  // real time, as below
+    std::optional<double> _gameEndTime;
     engine::Handler<> _onGameTimeOver;
     std::multimap<double, std::pair<std::string, std::string>> sendEventList;
 };

@@ -17,7 +17,7 @@ FIELDS(SYNC_TM_ROUND_USER_INFO, void, TAUC, TBUC, TAAUC, TBAUC)
 FIELDS(UserGameResult, void, ukey, nn, IV, TE, TG, GE, GG, CN, T, K, D, A, S, ISLVUP)
 FIELDS(SYNC_GAME_END, void, winTeam, teamAScore, teamBScore, ES, buffRoomExpRate, buffRoomGoldRate, nrl, cil,
        ugrl)
-FIELDS(REQ_TRAINING_GAME_END, REQ_BASE, Kill, Death)
+FIELDS(REQ_TRAINING_GAME_END, REQ_BASE, Kill, Death, PlayTime)
 FIELDS(ANS_TRAINING_GAME_END, ANS_BASE, GainExp, GainGold, TotalExp, TotalGold, Kill, Death, ClanName, ISLVUP)
 
 }  // namespace QivServerCommon::GameProtocol

@@ -118,6 +118,7 @@ struct SYNC_GAME_END {
 
 struct REQ_TRAINING_GAME_END : REQ_BASE {
     int Kill = 0, Death = 0;
+    int PlayTime = 0;  // seconds
     HAS_FIELDS(REQ_TRAINING_GAME_END)
 };
 
