@@ -125,7 +125,8 @@ public:
     }
 
     double HoursUntil(const QivData::ExpInfoTable::Info& level) const {
-        return (level.Max_Value - level.Value) / Hour().experience;
+        const auto* before = facts.levels.Level(level.Level - 1);
+        return before ? before->Max_Value / Hour().experience : 0;
     }
 
     std::vector<Mission> Missions() const {

@@ -100,11 +100,11 @@ void LobbyMain::UpdateUI_Profile() {
     if (std::exchange(myTotalExp, my.CurExp) == my.CurExp || !level) return;
     nickName->text = my.NickName;
     levelValue = level->Level;
-    const float part = level->Value > 0 ? static_cast<float>(my.CurExp + level->Value - level->Max_Value) /
-                                              static_cast<float>(level->Value)
-                                        : 0;
+    const bool isHighest = level->IsHighest();
+    const float part =
+        isHighest ? 1 : static_cast<float>(level->Gained(my.CurExp)) / static_cast<float>(level->Value);
     levelProgressBar->value = part;
-    expText->text = Format("{0}%", static_cast<int>(part * 100));
+    expText->text = isHighest ? "" : Format("{0}%", static_cast<int>(part * 100));
     UpdateTexts();
 }
 

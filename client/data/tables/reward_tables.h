@@ -164,11 +164,15 @@ private:
 namespace QivData::ExpInfoTable {
 
 struct Info {
-    int Level = 0, Step = 0, Value = 0;
-    int Max_Value = 0;  // the experience at which the next level begins
+    int Level = 0, Step = 0;
+    int Value = 0;      // the experience from this level to the next; 0 if this is the highest
+    int Max_Value = 0;  // all of it with which the next one begins
     std::string Rank_Icon, Step_Icon;
     int RankStringID = 0, StepStringID = 0;
     HAS_FIELDS(Info)
+
+    bool IsHighest() const { return Value <= 0; }
+    int Gained(int exp) const { return IsHighest() ? 0 : std::min(exp + Value - Max_Value, Value); }
 };
 
 class RootObject : public Records<Info> {

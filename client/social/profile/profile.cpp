@@ -106,7 +106,7 @@ void Profile::GetValues(int exp, int& level, int& currentExp, int& nextExp, floa
     const auto* row = table ? table->LevelOf(exp) : nullptr;
     level = row ? row->Level : 0;
     nextExp = row ? row->Value : 0;
-    currentExp = row ? std::min(exp + row->Value - row->Max_Value, row->Value) : 0;
+    currentExp = row ? row->Gained(exp) : 0;
     rate = CalculationRate(static_cast<float>(currentExp), static_cast<float>(nextExp));
 }
 

@@ -101,8 +101,11 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     NickName->text = profile->NN;
     ClanName->text = profile->CN;
     Level->text = Format(UILabelEx::GetString(100455), level);
-    Experience->text = Format("{0} / {1} ({2:G}%)", currentExp, nextExp, rate);
-    ExperienceValueBar->value = nextExp ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 0;
+    constexpr int kHighest = 110326;
+    Experience->text = nextExp > 0 ? Format("{0} / {1} ({2:G}%)", currentExp, nextExp, rate)
+                                   : UILabelEx::GetString(kHighest);
+    ExperienceValueBar->value =
+        nextExp > 0 ? static_cast<float>(currentExp) / static_cast<float>(nextExp) : 1;
     if (Rank) Rank->UpdateUI(exp);
 
     element->TitleName->SetStringID(121);

@@ -558,6 +558,14 @@ TEST_F(Social, RatesAndLevelsStayInTheirBounds) {
     }
 }
 
+TEST_F(Social, NobodyIsOnHisWayFromTheHighestLevel) {
+    GameData::SetExpInfoTable(R"([{"Level":10,"Value":0,"Max_Value":1000000}])");
+    servers.answers["FUNC_ANS_USER_PROFILE"] = R"({"RS":0,"userlog":{"UKey":"me","userbaselog":[61500]}})";
+    Open<ProfileUI>("ui_lobby/profile_new");
+    EXPECT_NE(TextOf("record/experience").find("110326"), std::string::npos) << TextOf("record/experience");
+    EXPECT_EQ(stage.world.Find<ProfileUIRecord>()->ExperienceValueBar->value, 1);
+}
+
 TEST_F(Social, TheProfileShowsWhatTheServerCounts) {
     GameData::SetExpInfoTable(R"([{"Level":5,"Value":500,"Max_Value":1500}])");
     servers.answers["FUNC_ANS_USER_PROFILE"] = R"({"RS":0,"userlog":{"UKey":"me","NN":"Heron_7",
