@@ -6,10 +6,10 @@
 #include <map>
 #include <optional>
 
+#include "client/data/tables/fixed_items.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/item_tables.h"
 #include "client/data/tables/map_data_manager.h"
-#include "client/data/tables/fixed_items.h"
 #include "client/data/tables/match_tables.h"
 #include "client/data/tables/raid_tables.h"
 #include "client/data/tables/reward_tables.h"

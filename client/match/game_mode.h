@@ -280,7 +280,6 @@ protected:
     void SpeakOfDeath(const Game3rdPlayer& victim, const Game3rdPlayer& killer);
     void CountMultiKill();
     bool HasOpponents() const;
-    void PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped);
     virtual void ObserveAfterDeath(const Player& killer);  // once he has seen himself lie there
     engine::Routine DieCamera(Player killer);
     Player NextAlive(int first, int count, int offset, int index) const;

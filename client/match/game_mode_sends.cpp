@@ -41,16 +41,10 @@ void GameMode::SendUserZoomStep(Game3rdPlayer& sender, int step) {
     Game_Interwork::update_USER_ZOOM_STEP(step);
 }
 
-void GameMode::PutDown(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot dropped) {
-    auto& weapons = playerDatas()[sender.ukey]._weaponIDs;
-    if (const auto slot = static_cast<std::size_t>(dropped); slot < weapons.size()) weapons[slot] = 0;
-    if (_gamePlayer) _gamePlayer->TakeUp(next);
-}
-
-void GameMode::SendDropItem(Game3rdPlayer& sender, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
+void GameMode::SendDropItem(Game3rdPlayer&, eEquipSlot _nextEquipSlot, eEquipSlot _dropSlot,
                             const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                             int curAmmo) {
-    PutDown(sender, _nextEquipSlot, _dropSlot);
+    if (_gamePlayer) _gamePlayer->TakeUp(_nextEquipSlot);
     Game_Interwork::update_DROP_ITEM(static_cast<int>(_nextEquipSlot), static_cast<int>(_dropSlot), _pos,
                                      _vel, _rot, maxAmmo, curAmmo);
 }

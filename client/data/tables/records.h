@@ -78,7 +78,7 @@ using FirstBy = IndexBy<kField, true>;
 template <auto kField>
 using LastBy = IndexBy<kField, false>;
 
-template <class Row, class Value, Value Row::*kField, bool kFirst>
+template <class Row, class Value, Value Row::* kField, bool kFirst>
 class IndexBy<kField, kFirst> {
 public:
     using Key = std::conditional_t<std::same_as<Value, std::string>, std::string_view, Value>;
@@ -111,7 +111,7 @@ private:
 
 // Columns that are numbered: ColumnAfter(weapon, &Info::CameraYawAndPitch1, 2) is CameraYawAndPitch3.
 template <class Row, class Value>
-const Value& ColumnAfter(const Row& row, Value Row::*first, std::size_t places) {
+const Value& ColumnAfter(const Row& row, Value Row::* first, std::size_t places) {
     const auto* bytes = reinterpret_cast<const std::byte*>(&row);
     const std::size_t offset = reinterpret_cast<const std::byte*>(&(row.*first)) - bytes;
     const auto fields = Row::Fields().fields;

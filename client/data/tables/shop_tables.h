@@ -105,7 +105,7 @@ public:
     const Info* GetPackageInfoByShopID(int shopID) const;
 
 private:
-    std::vector<int> Slots(int packageID, int Info::*first) const;
+    std::vector<int> Slots(int packageID, int Info::* first) const;
 
     FirstBy<&Info::ID> byID;
 };

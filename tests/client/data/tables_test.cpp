@@ -7,6 +7,7 @@
 #include "client/items/model/item_manager.h"
 #include "client/net/protocol/mode_index.h"
 #include "client/player/weapons/weapon_info.h"
+#include "engine/core/date.h"
 #include "engine/core/process_state.h"
 
 using namespace QivData;
@@ -103,6 +104,20 @@ TEST_F(Tables, ShopRowsAreFoundByWhatTheyGive) {
     EXPECT_EQ(shop->GetItemByGetItemCode(500, 0, 10), nullptr);
     EXPECT_EQ(shop->GetItemByGetProducId("gold.1")->ID, 1);
     EXPECT_EQ(shop->GetSameGroupItems(3).size(), 2u);
+}
+
+TEST_F(Tables, OffersAreSoldOnDaysThatCanBeRead) {
+    const std::string before = "2020-01-01 00:00:00", after = "2099-01-01,00:00:00";
+    const auto isSold = [now = *engine::Date::Of(2026, 3, 4)](const std::string& start,
+                                                              const std::string& end) {
+        ShopItemInfo::Info offer;
+        offer.SellStartDay = start, offer.SellEndDay = end;
+        return offer.IsOnSale(now);
+    };
+    EXPECT_TRUE(isSold(before, after));
+    for (const auto& [start, end] :
+         {std::pair(after, after), {before, before}, {"soon", after}, {before, ""}})
+        EXPECT_FALSE(isSold(start, end)) << start << " to " << end;
 }
 
 TEST_F(Tables, PackagesLeadToItemsAndShopRows) {

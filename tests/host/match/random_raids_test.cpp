@@ -104,7 +104,8 @@ struct View {
             if (count.type == Death) raider.deaths = count.value;
             if (count.type == Score) raider.score = count.value;
         } else if (name == "SYNC_GAME_REPLICATION_INFO") {
-            teamKills = read(SYNC_GAME_REPLICATION_INFO()).value1;
+            const auto count = read(SYNC_GAME_REPLICATION_INFO());
+            if (count.type == eChangeATeamScore) teamKills = count.value1;
         } else if (name == "SYNC_MONSTER_VELOCITY_ROTATION") {
             const auto walk = read(SYNC_MONSTER_VELOCITY_ROTATION());
             goals[walk.UID] = walk.vToPos;
