@@ -41,7 +41,7 @@ TEST_F(StillHost, WhatOneHasForGoodComesBackAsHalfItsPrice) {
     EXPECT_EQ(Field(draw(), "RIID"), rifle);
     const std::string again = draw();
     EXPECT_EQ(Field(again, "RIID") + " " + Field(again, "RIC"), gold + " " + half) << again;
-    EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", "\"ID\":9"), "RS"), "0") << "nor is it sold to her";
+    EXPECT_NE(Field(anna.Ask(anna.lobby, "ANS_BUY_ITEM", "\"ID\":12"), "RS"), "0") << "nor is it sold to her";
 
     const auto newest = [&] { return anna.Ask(anna.lobby, "ANS_MAILBOX_LIST", R"("LUID":0,"MT":0)"); };
     for (const char* code : {"HARBOURGREETING2", "HARBOURGREETING3"}) {  // its pieces

@@ -221,8 +221,8 @@ TEST_F(Lobby, TheShopTakesWhatItCostsAndGivesWhatItSays) {
     const std::string longer =
         anna.Lobby("ANS_ITEM_PERIOD_EXTENTION", "\"IUID\":" + Field(rifle, "UID") + ",\"SIID\":1");
     EXPECT_EQ(Field(longer, "RemainTime"), "172800") << longer;
-    const std::string again = buy(1);
-    EXPECT_EQ(Field(again, "UID") + " " + Field(again, "RemainTime"), Field(rifle, "UID") + " 259200")
+    const std::string once = buy(11), again = buy(11);
+    EXPECT_EQ(Field(again, "UID") + " " + Field(again, "RemainTime"), Field(once, "UID") + " 172800")
         << "what one can have only once lasts longer";
     EXPECT_EQ(Field(buy(8), "RS"), "0");
     EXPECT_EQ(Field(buy(8), "RS"), "3407") << "it was for the first purchase";
