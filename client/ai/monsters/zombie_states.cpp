@@ -126,7 +126,7 @@ void DecidingState::SendMove(const glm::vec3& to) {
 }
 
 // It ends there on all clients, and the server judges from there whom the blow may hurt.
-void DecidingState::Strike(std::int16_t how, const Game3rdPlayer& player) {
+void DecidingState::AnnounceStrike(std::int16_t how, const Game3rdPlayer& player) {
     SendMove(LungeAt(player));
     SendState(how);
 }
@@ -141,7 +141,7 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     if (index < 0) index = Shooter(playerList);
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
-    if (player && CanStrike(*player)) return Strike(MonsterOrder::kStrike, *player);
+    if (player && CanStrike(*player)) return AnnounceStrike(MonsterOrder::kStrike, *player);
     const auto way = player ? WayTo(*player) : std::nullopt;
     way ? SendMove(*way) : ChangeTo(eAiState::idle);
 }
@@ -226,7 +226,7 @@ bool MoveZomebieState::HasArrived() const {
 void MoveZomebieState::Follow(const PlayerList& playerList) {
     constexpr double kTellsAgain = 2;  // seconds
     const auto* player = Living(playerList, _subject->targetIndex);
-    if (player && CanStrike(*player)) return Strike(MonsterOrder::kStrike, *player);
+    if (player && CanStrike(*player)) return AnnounceStrike(MonsterOrder::kStrike, *player);
     const auto way = player ? WayTo(*player) : std::nullopt;
     if (!way) {
         _subject->targetIndex = -1;
@@ -241,7 +241,7 @@ void MoveZomebieState::Decide(const PlayerList& playerList) {
         const auto* player = Living(playerList, i);
         if (!player || !CanStrike(*player)) continue;
         _subject->targetIndex = i;
-        return Strike(MonsterOrder::kStrikeInPassing, *player);
+        return AnnounceStrike(MonsterOrder::kStrikeInPassing, *player);
     }
     Follow(playerList);
 }

@@ -79,7 +79,7 @@ protected:
     virtual void Decide(const PlayerList& playerList) = 0;
     void SendState(std::int16_t state);
     void SendMove(const glm::vec3& to);
-    void Strike(std::int16_t how, const Game3rdPlayer& player);
+    void AnnounceStrike(std::int16_t how, const Game3rdPlayer& player);
     void GoFor(const PlayerList& playerList, int index);  // strikes him if he is near enough; -1: rests
     int FirstInSight(const PlayerList& playerList) const;
     int Shooter(const PlayerList& playerList) const;  // who hurt it last, from wherever
