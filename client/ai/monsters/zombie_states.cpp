@@ -106,7 +106,7 @@ void DecidingState::Enter(NPC& npc, const Sync& sync) {
 }
 
 void DecidingState::Update(const PlayerList& playerList) {
-    if (!Waits() && IsHost()) Decide(playerList);
+    if (!Waits() && IsHost() && Now() >= _looksAgain) Decide(playerList);
 }
 
 bool DecidingState::Waits() const {
@@ -142,8 +142,9 @@ void DecidingState::GoFor(const PlayerList& playerList, int index) {
     _subject->targetIndex = index;
     const auto* player = Living(playerList, index);
     if (player && CanStrike(*player)) return AnnounceStrike(MonsterOrder::kStrike, *player);
-    const auto way = player ? WayTo(*player) : std::nullopt;
-    way ? SendMove(*way) : ChangeTo(eAiState::idle);
+    if (const auto way = player ? WayTo(*player) : std::nullopt) return SendMove(*way);
+    _looksAgain = Now() + Random::Now().Real(0.3f, 0.6f);  // not all at once: it takes long to find no way
+    ChangeTo(eAiState::idle);
 }
 
 int DecidingState::FirstInSight(const PlayerList& playerList) const {

@@ -88,6 +88,7 @@ protected:
 private:
     bool isSyncSend = false;
     double _sentAt = 0;
+    double _looksAgain = 0;  // in game time: it has found nobody
 };
 
 class SearchZomebieState : public DecidingState {  // takes the first player it sees

@@ -318,25 +318,27 @@ void Manager::KeepApart(float dt) {
     for (const Npc& monster : _activeNpcList) {
         const Agent& agent = monster->_navMeshAgent;
         if (!agent || !agent->Enabled()) continue;
-        const float room = monster->Room();
-        const auto roomFor = [&](const Player& player) {  // it comes nearer where only that helps
-            const float wide = monster->RoomForPlayers();
-            const glm::vec3 place = player.GetPos(), here = agent->NextPosition(),
-                            off = away(*agent, place, wide);
-            const bool keepsOff = !monster->_lunges && off != glm::vec3(0) &&
-                                  CanStrike(*monster->_monsterData, place, WalkStraight(here, here + off));
-            return keepsOff ? wide : room + kShoulders;
-        };
+        const float room = monster->Room(), wide = monster->RoomForPlayers();
+        const glm::vec3 here = agent->NextPosition();
         glm::vec3 way(0);
+        bool isPushed = false;  // he gets through, however many stand behind it
+        for (const auto& player : _playerList) {
+            if (!player->_g3p || player->_g3p->IsDead) continue;
+            const glm::vec3 place = player->GetPos(), touched = away(*agent, place, room + kShoulders),
+                            off = away(*agent, place, wide);
+            const bool keepsOff =  // it comes nearer where only that helps
+                !monster->_lunges && off != glm::vec3(0) &&
+                CanStrike(*monster->_monsterData, place, WalkStraight(here, here + off));
+            way += keepsOff ? off : touched;
+            isPushed = isPushed || touched != glm::vec3(0);
+        }
         for (const Npc& other : _activeNpcList) {
-            if (other == monster || !other->_navMeshAgent || !other->_navMeshAgent->Enabled()) continue;
+            if (isPushed || other == monster || !other->_navMeshAgent || !other->_navMeshAgent->Enabled())
+                continue;
             const glm::vec3 off =
                 away(*agent, other->_navMeshAgent->NextPosition(), room + other->Room()) / 2.0f;
             way += off + glm::vec3(off.z, 0, -off.x);  // aside, too, or they queue before him
         }
-        for (const auto& player : _playerList)
-            if (player->_g3p && !player->_g3p->IsDead)
-                way += away(*agent, player->GetPos(), roomFor(*player));
         const float length = glm::length(way);
         if (length < 0.001f) continue;
         monster->Push(way * std::min(1.0f, kHaste * dt / length));
