@@ -1,6 +1,7 @@
 #include "client/ai/monsters/npc.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "client/ai/monsters/display_attribute.h"
 #include "client/ai/monsters/zombie_states.h"
@@ -143,6 +144,7 @@ void NPC::Leap(const glm::vec3& place) {
     _navMeshAgent->Owner().SetRotation(Looking({way.x, 0, way.z}));
     PutAt(place);
     _leap = glm::length(_behind);
+    _high = 3 + 0.4f * std::abs(_behind.y);  // over the edge, not through it
 }
 
 void NPC::Push(const glm::vec3& way) {
@@ -154,7 +156,7 @@ void NPC::Push(const glm::vec3& way) {
 // they fell.
 void NPC::CatchUp(float dt) {
     constexpr float kHaste = 0.8f;  // of its speed
-    constexpr float kFlies = 12, kHigh = 3, kFalls = 30;
+    constexpr float kFlies = 12, kFalls = 30;
     const float left = glm::length(_behind);
     if (!_modelObj || !_navMeshAgent || (left == 0 && _hop == 0 && _up == 0)) return;
     float up = _hop * Arc(_modelObj->Played());
@@ -162,7 +164,7 @@ void NPC::CatchUp(float dt) {
         const float step = (Flies() ? kFlies : kHaste * static_cast<float>(_monsterData->MoveSpeed)) * dt;
         const float part = std::max(1 - step / left, 0.0f);
         _behind *= part;
-        if (Flies()) up = kHigh * Arc(std::min(left * part / _leap, 1.0f));
+        if (Flies()) up = _high * Arc(std::min(left * part / _leap, 1.0f));
         if (part == 0) _leap = 0;
     }
     _up = std::max({up, _up - kFalls * dt, 0.0f});

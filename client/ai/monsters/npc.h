@@ -80,6 +80,7 @@ private:
 
     glm::vec3 _behind{0};  // from where it is to where one sees it
     float _leap = 0;       // how far it leaps; 0 on the ground
+    float _high = 0;       // so high above the straight way
     float _up = 0;         // so high one sees it above its way
 };
 
