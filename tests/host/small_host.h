@@ -58,7 +58,7 @@ struct SmallHost : testing::Test {
     static std::string Facts() {
         std::string items, weapons;
         const auto weapon = [&](int id, int slot) {
-            const bool isUsual = slot != 4 && id <= 110000011 && id != 110000009;  // everybody has those
+            const bool isUsual = id != 110000009 && id != 110000215;  // one can have more than one of those
             items += "{\"ID\":1" + std::to_string(id) + ",\"LinkID\":" + std::to_string(id) +
                      (id == 110000011 ? ",\"BuffList\":\"4\"" : "") + (isUsual ? ",\"Type\":3" : "") + "},";
             weapons += "{\"ID\":" + std::to_string(id) + ",\"TargetSlot\":" + std::to_string(slot) +
