@@ -77,11 +77,12 @@ std::optional<glm::vec3> WayTo(const MonsterRow& row, const glm::vec3& player, c
             if (way.reach == NavPath::Complete) return place;
             if (way.reach == NavPath::None) continue;
             const glm::vec3 end = way.corners.back();
-            if (glm::distance(end, from) > kHere && CanStrike(row, player, end)) return end;
+            const bool isThere = glm::distance(end, from) < kHere;
+            if (!isThere && CanStrike(row, player, end)) return end;
             const NavPath back = FindPath(*place, end);
             const glm::vec3 landing = back.reach == NavPath::None ? end : back.corners.back();
             if (LeadsOver(from, landing, kFar)) return landing;
-            if (LeadsOver(end, landing, kFar)) return end;
+            if (!isThere && LeadsOver(end, landing, kFar)) return end;
         }
     return std::nullopt;
 }
