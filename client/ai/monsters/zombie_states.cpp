@@ -1,7 +1,6 @@
 #include "client/ai/monsters/zombie_states.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "client/ai/monsters/reach.h"
 #include "client/ai/raid/manager.h"
@@ -13,7 +12,6 @@
 #include "engine/core/random.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
-#include "engine/physics/casts.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
