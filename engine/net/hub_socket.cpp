@@ -153,7 +153,7 @@ private:
         // A server may be far: while it answers over one line, the socket's is made.
         const Url server = Url::Read(url_);
         LineToCome socket(io_, WebSocket::To(server, settings_));
-        HttpLine line = co_await HttpLine::To(server, settings_);
+        const auto line = std::make_shared<HttpLine>(co_await HttpLine::To(server, settings_));
         offer_ = FromJson<HubOffer>(co_await Ask(line, Address("/negotiate?", "")));
         StopIfOver();
         Tell({{.news = News::Negotiated}});
@@ -197,10 +197,10 @@ private:
                       settings_.doubt);
     }
 
-    Task<std::string> Ask(HttpLine& line, std::string address) {
+    Task<std::string> Ask(std::shared_ptr<HttpLine> line, std::string address) {
         const Url place = Url::Read(address);
-        if (!line.Leads(place)) line = co_await HttpLine::To(place, settings_);
-        HttpAnswer answer = co_await line.Ask("GET", place.target, kLongestAnswer, settings_.readWait);
+        if (!line->Leads(place)) *line = co_await HttpLine::To(place, settings_);
+        HttpAnswer answer = co_await line->Ask("GET", place.target, kLongestAnswer, settings_.readWait);
         if (!answer.Ok())
             throw WebSocket::Refused("refused with status " + std::to_string(answer.status), answer.status);
         co_return std::move(answer.body);
