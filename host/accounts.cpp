@@ -519,8 +519,9 @@ bool Accounts::HasNews(const Account& account) {
     return has;
 }
 
-void Accounts::MarkTaken(std::int64_t account, int uid) {
-    database_.Run("UPDATE mail SET taken = 1 WHERE uid = ? AND account = ?", {uid, account});
+void Accounts::MarkTaken(std::int64_t account, int uid, const Gift& as) {
+    database_.Run("UPDATE mail SET taken = 1, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
+                  {as.item, as.count, as.hours, uid, account});
 }
 
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,

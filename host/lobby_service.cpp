@@ -312,8 +312,10 @@ ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& ask
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
     for (MailBox& mail : answer.ML) {
-        const Gift due = mail.IT ? Gift() : realm_.Due(player, {mail.ID, mail.C, mail.IEH});
-        if (!mail.IT) mail.ID = due.item, mail.C = due.count, mail.IEH = due.hours;
+        if (!mail.IT) {
+            const Gift due = realm_.Due(player, {mail.ID, mail.C, mail.IEH});
+            std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
+        }
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
     }
@@ -352,8 +354,8 @@ ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& aske
     answer.UID = mail->UID;
     answer.ERT = mail->ERT;
     realm_.Change(player, [&] {
-        realm_.accounts.MarkTaken(account.id, mail->UID);
         const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
+        realm_.accounts.MarkTaken(account.id, mail->UID, granted.gift);
         if (granted.item) answer.II = granted.item->Shown(realm_.Now());
         answer.GI = std::max(granted.slot, 0);
         answer.C = granted.count;

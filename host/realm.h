@@ -116,7 +116,8 @@ struct Realm {
     }
     Item GiveItem(Player& player, const Gift& gift) {
         const auto* row = facts.items.GetItem(gift.item);
-        const bool lastsLonger = row && row->LastsLonger();
+        const bool becomesHis = row && row->IsOneOfAKind() && gift.hours < 0;  // what he had for a time
+        const bool lastsLonger = becomesHis || (row && row->LastsLonger());
         for (Item& known : accounts.Items(player.account.id)) {
             if (!lastsLonger || known.id != gift.item) continue;
             accounts.Extend(known, gift.hours, Now());

@@ -574,7 +574,8 @@ void GameMode::CountMultiKill() {
 void GameMode::OnRecevieSetWeaponInfo(int charIndex, int weaponItemID, int slot, bool equip) {
     const Player player = Get3rdPlayer(charIndex);
     if (!player || weaponItemID == 0 || slot < 0 || player->team == Game3rdPlayer::OBSERVER_TEAM) return;
-    IngameLoader::Instance().Fetch(weaponItemID);                          // who is back may have packed anew
+    // Who is back may have packed anew.
+    IngameLoader::Instance().Fetch(weaponItemID);
     if (equip && !IsLocal(charIndex)) player->ChangeWeapon(weaponItemID);  // he may hold the next one by now
 }
 

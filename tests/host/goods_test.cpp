@@ -52,6 +52,23 @@ TEST_F(StillHost, WhatOneHasForGoodComesBackAsHalfItsPrice) {
     EXPECT_EQ(Field(mail, "ID") + " " + Field(mail, "C"), gold + " " + half) << mail;
     EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(mail, "UID")), "GI"),
               "1");
+    EXPECT_EQ(Field(newest(), "ID"), gold) << "it goes on saying what she got";
+}
+
+// Otherwise a rented one would leave his bag although he has its like.
+TEST_F(StillHost, WhatOneHasForATimeBecomesHisWhenHeGetsItForGood) {
+    const std::string rented = R"("Hour":24,"GetItemCode":)", knife = "1110000007", rifle = "1110000009";
+    const std::string number = R"("LinkID":110000009)";
+    std::string facts = SmallHost::Facts();
+    facts.replace(facts.find(rented + knife) + rented.size(), knife.size(), rifle);
+    facts.replace(facts.find(number), number.size(), number + R"(,"Type":2)");
+    std::ofstream(folder / "host.json") << facts;
+    Start();
+    Person anna(*this, "Anna");
+    const auto buy = [&](const char* offer) { return anna.Ask(anna.lobby, "ANS_BUY_ITEM", offer); };
+    const std::string uid = Field(buy("\"ID\":7"), "UID");
+    const std::string his = buy("\"ID\":12");
+    EXPECT_EQ(Field(his, "UID") + " " + Field(his, "EH"), uid + " -1") << his;
 }
 
 TEST_F(StillHost, NobodyHearsOfAPrizeThatCantBeSaved) {

@@ -116,11 +116,12 @@ void Shop::AskToBuy(const Row& row) {
     const auto buy = [id = row.ID] { Open().onRequestShowBuyPopup(id); };
     if (!IsOwned(row.GetItemCode)) return buy();
     const auto owned = ItemManager::Instance().GetAllItemByID(row.GetItemCode);
-    const bool isEnough = std::ranges::all_of(owned, [](const auto& item) {  // no time can be added
+    const auto isForGood = [](const auto& item) {
         const auto* kind = item->data();
         const bool isOneOfAKind = item->kind == ItemBase::Kind::character || (kind && kind->IsOneOfAKind());
         return isOneOfAKind && item->remainTime == -1 && item->expiredHour == -1;
-    });
+    };
+    const bool isEnough = owned.empty() || std::ranges::any_of(owned, isForGood);  // packages aren't listed
     if (isEnough)
         Open()._notifiOwned(false, {});
     else

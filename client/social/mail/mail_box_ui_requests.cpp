@@ -134,6 +134,12 @@ void MailBoxUI::Receive(const ANS_TAKE_MAILBOX& answer) {
     if (mail == sData.end()) return;
     mail->IT = 1;
     mail->ERT = Deadline(answer.ERT);
+    if (answer.II.UID == 0 && ItemManager::GetFixedItemIndexByItemID(mail->ID) < 0) {
+        // Meanwhile he has it for good, perhaps from the mail before: he gets money instead.
+        mail->ID = ItemManager::GetFixedItemID(eFixedItem{answer.GI});
+        mail->C = answer.C - ItemManager::Instance().GetFixedItemCountByIdx(answer.GI);
+        mail->IEH = -1;
+    }
     const auto known = std::ranges::find(_taken, mail->ID, &Taken::id);
     const bool lastsLonger =
         known != _taken.end() && known->uid != 0 && known->uid == answer.II.UID && mail->IEH > 0;

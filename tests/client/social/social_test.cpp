@@ -34,6 +34,7 @@ struct Social : Popups {
             {"Index":153,"Value":"matches"},{"Index":154,"Value":"won"},{"Index":155,"Value":"lost"},
             {"Index":157,"Value":"h"},{"Index":158,"Value":"min"},{"Index":300020,"Value":"Rifle"},
             {"Index":200027,"Value":"gold"},{"Index":407,"Value":"You received {0} and {1} more."},
+            {"Index":110856,"Value":"{0:N0} {1}"},
             {"Index":2084,"Value":"You received {0}."},{"Index":110316,"Value":"Taken already"},
             {"Index":100410,"Value":"System"},{"Index":100914,"Value":"Connection lost"},
             {"Index":200172,"Value":"Again in {0} s"},{"Index":100367,"Value":"Sent"}])");
@@ -303,6 +304,7 @@ struct Mail : Social {
     Mail() {
         GameData::SetItemInfoTable(R"([{"ID":1110000005,"LinkID":110000005,"NameStringID":300020},
                                        {"ID":1200000002,"LinkID":200000002,"NameStringID":200027}])");
+        ItemManager::fixedItemIds() = {0, 1200000002};
         servers.answers["FUNC_ANS_MAILBOX_LIST"] = Mails(4);
         servers.answers["FUNC_ANS_TAKE_MAILBOX"] =
             R"({"RS":0,"UID":1,"ERT":60,"II":{"UID":77,"ID":1110000005,"C":1,"EH":168}})";
@@ -352,8 +354,13 @@ TEST_F(Mail, AnItemIsTakenOnce) {
     EXPECT_TRUE(ItemManager::Instance().GetItem(77));
     EXPECT_TRUE(At("itemRows/row1/item/taken")->Active());
     Tap("one/okay");
-    servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":2401})";
+    ItemManager::Instance().SetFixedItemCountByIdx(1, 300);
+    servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":0,"UID":2,"ERT":60,"GI":1,"C":500})";
     Tap("itemRows/row2/item");
+    EXPECT_EQ(Popup(), "You received 200 gold.") << "he has the rifle for good by now";
+    Tap("one/okay");
+    servers.answers["FUNC_ANS_TAKE_MAILBOX"] = R"({"RS":2401})";
+    Tap("itemRows/row3/item");
     EXPECT_EQ(Popup(), "Taken already");
     EXPECT_FALSE(stage.ui.blocked);
 }
@@ -364,7 +371,7 @@ TEST_F(Mail, TakingAllEnds) {
         const char *answer, *message;
         std::size_t asked;
     };
-    const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received Rifle x4.", 4},
+    const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received 2,000 gold.", 4},
                           {R"({"RS":0,"UID":1,"ERT":-1,"II":{"UID":77,"ID":1110000005,"C":1,"EH":336}})",
                            "You received Rifle.", 4},
                           {R"({"RS":2401})", "Taken already", 4},
