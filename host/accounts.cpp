@@ -519,9 +519,10 @@ bool Accounts::HasNews(const Account& account) {
     return has;
 }
 
-void Accounts::MarkTaken(std::int64_t account, int uid, const Gift& as) {
-    database_.Run("UPDATE mail SET taken = 1, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
-                  {as.item, as.count, as.hours, uid, account});
+void Accounts::MarkTaken(std::int64_t account, const MailBox& as) {
+    database_.Run(
+        "UPDATE mail SET taken = 1, text = ?, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
+        {as.DES, as.ID, as.C, as.IEH, as.UID, account});
 }
 
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,

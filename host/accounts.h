@@ -158,7 +158,7 @@ public:
     // The newest so many, and rather those with something to take; or those before mail `before`.
     std::vector<QivServerCommon::BaseProtocol::MailBox> Mails(std::int64_t account, int box, std::int64_t now,
                                                               std::int64_t before = 0);
-    void MarkTaken(std::int64_t account, int uid, const Gift& as);
+    void MarkTaken(std::int64_t account, const QivServerCommon::BaseProtocol::MailBox& as);
     std::vector<int> BoxesWithNews(const Account& account);  // with something that he hasn't seen
     bool HasNews(const Account& account);                    // that, or an item to take
 

@@ -306,16 +306,21 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELET
 
 // ---- mails and notes ----
 
+// What it brings him now, and why if that isn't what was meant.
+void LobbyService::Adapt(const Player& player, MailBox& mail) {
+    if (mail.IT) return;
+    const Gift due = realm_.Due(player, {mail.ID, mail.C, mail.IEH});
+    if (due.item != mail.ID) mail.DES = "#110746 " + mail.DES;
+    std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
+}
+
 ANS_MAILBOX_LIST LobbyService::Mails(Player& player, const REQ_MAILBOX_LIST& asked) {
     ANS_MAILBOX_LIST answer;
     answer.ML = realm_.accounts.Mails(player.account.id, asked.MT, realm_.Now(), asked.LUID);
     answer.NB = realm_.accounts.BoxesWithNews(player.account);
     HasSeen(player, asked.MT, answer.ML, asked.LUID > 0);
     for (MailBox& mail : answer.ML) {
-        if (!mail.IT) {
-            const Gift due = realm_.Due(player, {mail.ID, mail.C, mail.IEH});
-            std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
-        }
+        Adapt(player, mail);
         for (std::string* text : {&mail.SN, &mail.TT, &mail.DES})
             *text = realm_.facts.InWords(*text, player.language);
     }
@@ -345,17 +350,18 @@ void LobbyService::HasSeen(Player& player, std::size_t box, const std::vector<Ma
 
 ANS_TAKE_MAILBOX LobbyService::Take(Player& player, const REQ_TAKE_MAILBOX& asked) {
     Account& account = player.account;
-    const auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now(), std::int64_t{asked.UID} + 1);
+    auto mails = realm_.accounts.Mails(account.id, asked.MT, realm_.Now(), std::int64_t{asked.UID} + 1);
     const auto mail = mails.begin();
     if (mails.empty() || mail->UID != asked.UID) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (mail->IT) throw Refusal{eRtn_MailBox_Already_Take};
+    Adapt(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;
     answer.ERT = mail->ERT;
     realm_.Change(player, [&] {
+        realm_.accounts.MarkTaken(account.id, *mail);
         const auto granted = realm_.Grant(player, {mail->ID, mail->C, mail->IEH});
-        realm_.accounts.MarkTaken(account.id, mail->UID, granted.gift);
         if (granted.item) answer.II = granted.item->Shown(realm_.Now());
         answer.GI = std::max(granted.slot, 0);
         answer.C = granted.count;

@@ -41,6 +41,7 @@ private:
     lobby::ANS_DELETE_EXPIRE_ITEM DropExpired(Player& player, const lobby::REQ_DELETE_EXPIRE_ITEM& asked);
 
     // ---- mails and notes ----
+    void Adapt(const Player& player, QivServerCommon::BaseProtocol::MailBox& mail);
     lobby::ANS_MAILBOX_LIST Mails(Player& player, const lobby::REQ_MAILBOX_LIST& asked);
     lobby::ANS_NOTEBOX_LIST Notes(Player& player, const lobby::REQ_NOTEBOX_LIST& asked);
     template <class Mail>

@@ -30,6 +30,8 @@ TEST_F(StillHost, WhatOneHasForGoodComesBackAsHalfItsPrice) {
     std::string facts = SmallHost::Facts();
     for (const char* prize : {R"("RewardID":2,"RewardItemID":)", R"("NeedCount":10,"GetItemCode":)"})
         facts.replace(facts.find(prize + usual) + std::strlen(prize), usual.size(), rifle);
+    const std::string texts = R"("Texts_ENG":[)", why = "It is yours already.";
+    facts.insert(facts.find(texts) + texts.size(), R"({"Index":110746,"Value":")" + why + "\"},");
     std::ofstream(folder / "host.json") << facts;
     Start();
     Person anna(*this, "Anna");
@@ -49,10 +51,13 @@ TEST_F(StillHost, WhatOneHasForGoodComesBackAsHalfItsPrice) {
         anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(newest(), "UID"));
     }
     const std::string mail = newest();
-    EXPECT_EQ(Field(mail, "ID") + " " + Field(mail, "C"), gold + " " + half) << mail;
+    EXPECT_EQ(Field(mail, "ID") + " " + Field(mail, "C") + " " + Field(mail, "DES"),
+              gold + " " + half + " " + why)
+        << mail;
     EXPECT_EQ(Field(anna.Ask(anna.lobby, "ANS_TAKE_MAILBOX", "\"MT\":0,\"UID\":" + Field(mail, "UID")), "GI"),
               "1");
-    EXPECT_EQ(Field(newest(), "ID"), gold) << "it goes on saying what she got";
+    const std::string taken = newest();
+    EXPECT_EQ(Field(taken, "ID") + " " + Field(taken, "DES"), gold + " " + why) << "it goes on saying so";
 }
 
 // Otherwise a rented one would leave his bag although he has its like.
