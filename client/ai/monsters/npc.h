@@ -72,8 +72,8 @@ public:
     int _hp = -1, _fullHp = -1;  // as the server says; else as its row does
     int _stageIndex = 0, _spawnIndex = 0;
     NPCModelEvent _OnModelEvent;
-    bool _lunges = false;  // at a player: so long it doesn't keep its distance
-    float _hop = 0;        // so high as it strikes
+    bool _strikes = false;  // so long it doesn't keep its distance
+    float _hop = 0;         // so high as it strikes
 
 private:
     void CatchUp(float dt);

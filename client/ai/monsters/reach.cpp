@@ -51,13 +51,15 @@ bool CanStrike(const MonsterRow& row, const glm::vec3& player, const glm::vec3& 
            Touches(row, player, LungeAt(row, player, from));
 }
 
-// Who steps back in time gets away: it doesn't follow him any farther.
+// As far from him as its arm gets, or he wouldn't see who strikes him: it steps back if it still gets at him
+// from there. Who steps back in time gets away: it doesn't follow him any farther.
 glm::vec3 LungeAt(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
-    constexpr float kInto = 0.3f;
     const glm::vec3 way(player.x - from.x, 0, player.z - from.z);
-    const float length = glm::length(way), left = length - row.Reach() + kInto;
-    if (left <= 0) return from;
-    return WalkStraight(from, from + way * (std::min(left, kLunge) / length));
+    const float length = glm::length(way);
+    if (length == 0) return from;
+    const float left = std::clamp(length - row.Reach(), -kLunge, kLunge);
+    const glm::vec3 end = WalkStraight(from, from + way * (left / length));
+    return left > 0 || Touches(row, player, end) ? end : from;
 }
 
 // Players squeeze into corners that are too narrow for monsters, and stand on what holds none: it goes where

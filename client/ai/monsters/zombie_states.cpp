@@ -272,13 +272,13 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& sync) {
     const auto* player = Living(players, _targetIndex);
     _goal = player ? LungeAt(*player) : Agent().NextPosition();
     _landedAt = 0;
-    _subject->_lunges = true;
+    _lunges = _subject->_strikes = true;
     _subject->_hop = player ? std::max(player->GetPos().y - _goal.y - _subject->Size(), 0.0f) : 0;
 }
 
 void AttackZomebieState::Exit() {
     _subject->targetIndex = -1;
-    _subject->_lunges = false;
+    _subject->_strikes = false;
     _subject->_hop = 0;
 }
 void AttackAssaultZomebieState::Exit() {
@@ -290,14 +290,14 @@ void AttackAssaultZomebieState::Exit() {
 void AttackZomebieState::Update(const PlayerList& playerList) {
     const auto* player = Living(playerList, _targetIndex);
     if (!player) _targetIndex = -1;
-    if (_subject->_lunges) Lunge();
+    if (_lunges) Lunge();
     if (player) TurnTo(*player);
     if (player && _landedAt > 0) Hurt(*player);
     if (SinceEntered() >= Row().Attack_rate) ChangeTo(eAiState::idle);
 }
 
 void AttackZomebieState::Land() {
-    _subject->_lunges = false;
+    _lunges = false;
     _landedAt = Now();
     _goal = Agent().NextPosition();
 }
@@ -332,7 +332,8 @@ void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
 
 // A short one tells where the lunge ends that the host's client has decided on.
 bool AttackZomebieState::Follows(const SyncMove& move) {
-    if (glm::distance(move._start, move._goal) > kLunge) return false;
+    constexpr float kUphill = 0.3f;
+    if (glm::distance(move._start, move._goal) > kLunge + kUphill) return false;
     _goal = move._goal;
     return true;
 }

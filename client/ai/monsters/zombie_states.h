@@ -152,6 +152,7 @@ private:
 
     int _targetIndex = -1;
     glm::vec3 _goal{0};    // of its lunge; then where that ended
+    bool _lunges = false;  // until its arm lands
     double _landedAt = 0;  // game time; 0 before, and once it's known whom it has hurt
 };
 class AttackAssaultZomebieState : public AttackZomebieState {  // and is not done with him

@@ -327,7 +327,7 @@ void Manager::KeepApart(float dt) {
             const glm::vec3 place = player->GetPos(), touched = away(*agent, place, room + kShoulders),
                             off = away(*agent, place, wide);
             const bool keepsOff =  // it comes nearer where only that helps
-                !monster->_lunges && off != glm::vec3(0) &&
+                !monster->_strikes && off != glm::vec3(0) &&
                 CanStrike(*monster->_monsterData, place, WalkStraight(here, here + off));
             way += keepsOff ? off : touched;
             isPushed = isPushed || touched != glm::vec3(0);

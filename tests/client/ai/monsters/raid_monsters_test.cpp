@@ -325,6 +325,24 @@ TEST_F(RaidMonsters, GoRoundAWallToStrikeWhoStandsBehindIt) {
     }
 }
 
+TEST_F(RaidMonsters, StrikeFromWhereTheirVictimSeesThemAndStayThereUntilTheirArmHasFallen) {
+    auto& manager = Manager::Instance();
+    for (const int kind : {kProwler, kDrifter, kHauler}) {
+        SCOPED_TRACE(kind);
+        const glm::vec3 place{0, 0, 20};
+        auto& monster = Begin(kind, {place});
+        monster._navMeshAgent->Warp(place - glm::vec3(0, 0, 1.7f));
+        manager.AddSyncInfo(std::make_shared<SyncAttack>(kMonster, manager._gameFrame, 0));
+        blows.clear();
+        ASSERT_TRUE(Until([&] { return !blows.empty(); }, 1.2));
+        const glm::vec3 landed = monster.GetPos();
+        EXPECT_NEAR(glm::distance(landed, place), monster._monsterData->Reach(), 0.1f);
+        ASSERT_TRUE(Until([&] { return !monster.IsPlaying(monster.kAttack); }, 1.2));
+        EXPECT_LT(glm::distance(monster.GetPos(), landed), 0.1f);
+        mode->Remove3rdplayer(0, "key0");
+    }
+}
+
 TEST_F(RaidMonsters, HurtNobodyWhoStepsBackOrBehindSomethingInTime) {
     const auto wall = Create("wall");
     wall->layer = stage.world.layers.Number("WorldModel");
