@@ -310,7 +310,8 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DropExpired(Player& player, const REQ_DELET
 void LobbyService::Adapt(const Player& player, MailBox& mail) {
     if (mail.IT) return;
     const Gift due = realm_.Due(player, {mail.ID, mail.C, mail.IEH});
-    if (due.item != mail.ID) mail.DES = "#110746 " + mail.DES;
+    if (due.item != mail.ID)
+        mail.DES = "#110746 #" + std::to_string(realm_.facts.items.GetItem(mail.ID)->NameStringID);
     std::tie(mail.ID, mail.C, mail.IEH) = std::tie(due.item, due.count, due.hours);
 }
 
