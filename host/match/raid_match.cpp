@@ -25,7 +25,6 @@ constexpr int kDecision = 60;       // seconds in which a fallen player may come
 constexpr double kHeldBack = 15;    // … once he hears of it, over a bad line so much later
 constexpr double kSafeAgain = 8;    // so long nothing hurts who has come back: monsters may stand near
 constexpr double kReady = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
-constexpr float kDrift = 1;                  // so much farther than its arm gets a monster hurts
 constexpr double kStageTakes = 15;           // seconds at least: who never misses gets through four in 64
 constexpr int kConsumables = 1'000'000'000;  // their item numbers: this and that of their row
 
@@ -356,7 +355,7 @@ void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {
     glm::vec3 way = victim.place - from;
     way.y = 0;  // it stretches for who stands higher
     if (!monster || !victim.isAlive || now < victim.safeUntil || now < monster->strikesAgain[victim.index] ||
-        glm::length(way) > monster->row->Reach() + kDrift || !CanGetAt(from, victim.place))
+        glm::length(way) > monster->row->HurtsWithin() || !CanGetAt(from, victim.place))
         return;
     const double pause = monster->whirls ? monster->row->kWhirlInterval : monster->row->Attack_rate;
     monster->strikesAgain[victim.index] = now + pause * 0.7;

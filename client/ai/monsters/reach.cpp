@@ -16,8 +16,6 @@ namespace PVE {
 
 namespace {
 
-constexpr float kSlack = 0.7f;  // so much farther than its arm gets a blow hurts: lines are slow
-
 LayerMask Walls() { return World::now->layers.Mask({"WorldModel"}); }
 
 }  // namespace
@@ -43,7 +41,7 @@ bool Reaches(const glm::vec3& player, float range, const glm::vec3& from) {
 }
 
 bool Touches(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {
-    return Reaches(player, row.Reach() + kSlack, from);
+    return Reaches(player, row.HurtsWithin(), from);
 }
 
 bool CanStrike(const MonsterRow& row, const glm::vec3& player, const glm::vec3& from) {

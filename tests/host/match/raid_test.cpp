@@ -143,7 +143,7 @@ TEST_F(Raids, WhoStepsBackBeforeABlowLandsOnHisOwnScreenIsntHurt) {
         anna.Game("UPDATE_MONSTER_VELOCITY_ROTATION", R"("UID":1000,"vFromPos":{"x":0},"vToPos":{"x":0})");
         anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", R"("UID":1000,"VI":1)");
         Wait(0.2);
-        bruno.Game("UPDATE_VELOCITY_ROTATION", stays ? R"("vPos":{"x":1})" : R"("vPos":{"x":4})");
+        bruno.Game("UPDATE_VELOCITY_ROTATION", stays ? R"("vPos":{"x":1})" : R"("vPos":{"x":1.8})");
         Wait(0.2);
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), stays);
         bruno.Game("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":1})");
