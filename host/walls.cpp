@@ -1,6 +1,7 @@
 #include "host/walls.h"
 
 #include <algorithm>
+#include <array>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 #include <glm/gtc/quaternion.hpp>
@@ -78,14 +79,23 @@ bool Walls::Hold(int map, const glm::vec3& place) const {
            });
 }
 
-bool Walls::LetHit(int map, std::span<const glm::vec3> from, std::span<const glm::vec3> to) const {
+bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
+    constexpr float kEyes = 3.5f, kDucked = 1.5f;
+    const auto found = maps_.find(map);
+    return found == maps_.end() || std::ranges::any_of(std::array{kEyes, kDucked}, [&](float high) {
+               return std::ranges::none_of(found->second, [&](const Body& body) {
+                   return body.IsBetween(from + glm::vec3(0, high, 0), to + glm::vec3(0, high, 0));
+               });
+           });
+}
+
+bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const {
     constexpr float kEyes[] = {3.5f, 2.4f}, kBody[] = {2, 3.2f, 4.3f, 1.2f, 0.3f};
     constexpr float kStep = 2, kTall = 6;
     const auto found = maps_.find(map);
-    if (found == maps_.end() || from.empty()) return true;
-    glm::vec3 low = from[0], high = from[0];
-    for (const auto& places : {from, to})
-        for (const glm::vec3& place : places) low = glm::min(low, place), high = glm::max(high, place);
+    if (found == maps_.end()) return true;
+    glm::vec3 low = from, high = from;
+    for (const glm::vec3& place : to) low = glm::min(low, place), high = glm::max(high, place);
     Bodies near;
     for (const Body& body : found->second) {
         const glm::vec3 reach(glm::length(body.half) + kStep);
@@ -93,7 +103,7 @@ bool Walls::LetHit(int map, std::span<const glm::vec3> from, std::span<const glm
             glm::all(glm::lessThan(body.middle - reach, high + glm::vec3(0, kTall, 0))))
             near.push_back(&body);
     }
-    auto eyes = At(from, kEyes), bodies = At(to, kBody);
+    auto eyes = At({&from, 1}, kEyes), bodies = At(to, kBody);
     const auto see = [&] {
         return std::ranges::any_of(eyes, [&](const glm::vec3& eye) {
             return std::ranges::any_of(bodies,
@@ -101,7 +111,7 @@ bool Walls::LetHit(int map, std::span<const glm::vec3> from, std::span<const glm
         });
     };
     if (see()) return true;
-    Spread(near, eyes, std::size(kEyes));
+    if (mayHaveGone) Spread(near, eyes, std::size(kEyes));
     Spread(near, bodies, std::size(kBody));
     return see();
 }

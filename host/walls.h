@@ -22,9 +22,11 @@ class Walls {
 public:
     void Read(std::string_view rows);
 
-    // Whether somebody who stood at one of those places can have hit somebody who stood at one of the others.
-    // Both may have gone a step since the last news of them, but not through a wall.
-    bool LetHit(int map, std::span<const glm::vec3> from, std::span<const glm::vec3> to) const;
+    // Whether somebody there can have hit somebody who stood at one of those places. The other one may have
+    // gone a step since the last news of him, but not through a wall; he, too, if he `mayHaveGone`.
+    bool LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const;
+    // Whether one gets straight from one place to the other. Over what is lower than his eyes one sees him.
+    bool LetPass(int map, const glm::vec3& from, const glm::vec3& to) const;
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
     bool Hold(int map, const glm::vec3& place) const;
 

@@ -190,14 +190,17 @@ void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPl
 void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
 void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    TellPlace();
     Game_Interwork::update_FIRE2(weaponIndex, bulletList);
 }
 void GamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    TellPlace();
     Game_Interwork::update_THROW_GRENADE(weaponItemID, pos, vel);
 }
 void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
+    TellPlace();
     Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, from, to);
 }
 void GamePlayer::OnCommandOn_Suicide() {

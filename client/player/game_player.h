@@ -265,7 +265,8 @@ protected:
     void StartSitDown(bool isSit);
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
-    bool IsSend(double& time) const;
+    void TellPlace();
+    bool IsSend(double time) const;  // after it was done then
     void PlaySound(float dt);
     void PlayFootSound(bool isLeft);
 

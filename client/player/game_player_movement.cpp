@@ -312,31 +312,32 @@ void GamePlayer::OnCommandWalk() {
 
 // ---- what the others are told ----
 
-bool GamePlayer::IsSend(double& time) const {
+bool GamePlayer::IsSend(double time) const {
     constexpr double kApart = 0.1;
-    const double now = World::now->clock.game;
-    if (now - time < kApart) return false;
-    time = now;
-    return true;
+    return World::now->clock.game - time >= kApart;
 }
 
 void GamePlayer::TellPlaceAgain() { _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity()); }
 
+// Also before each attack: the servers judge it from there.
+void GamePlayer::TellPlace() {
+    const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;
+    if (place == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
+    LastSendVelTime = World::now->clock.game;
+    _my3rdPlayer->SetGoalPos(place, velocity);
+    _lastSendMyPos = place;
+    _lastSendMyVelocity = velocity;
+    Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
+}
+
 void GamePlayer::UpdatePosRot() {
     if (_bDead) return;
-    const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;
-    const bool moved = place != _lastSendMyPos || velocity != _lastSendMyVelocity;
-    if (moved && IsSend(LastSendVelTime)) {
-        _my3rdPlayer->SetGoalPos(place, velocity);
-        _lastSendMyPos = place;
-        _lastSendMyVelocity = velocity;
-        Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
-    }
-    if (cameraLookRotation != _lastSendMyRot && IsSend(LastSendRotTime)) {
-        _lastSendMyRot = cameraLookRotation;
-        _my3rdPlayer->SetLookRot(cameraLookRotation, false);
-        Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
-    }
+    if (IsSend(LastSendVelTime)) TellPlace();
+    if (cameraLookRotation == _lastSendMyRot || !IsSend(LastSendRotTime)) return;
+    LastSendRotTime = World::now->clock.game;
+    _lastSendMyRot = cameraLookRotation;
+    _my3rdPlayer->SetLookRot(cameraLookRotation, false);
+    Mode().SendVelocityRotation(_PlayerObj->Position(), _PlayerObj->_Velocity, cameraLookRotation);
 }
 
 // ---- footsteps ----

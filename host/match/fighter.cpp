@@ -16,6 +16,12 @@ constexpr glm::vec3 kLevel{1, 0, 1};
 constexpr double kFuse = 3;      // seconds from a throw to its bang …
 constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
 
+// As far as one has to run: one jumps faster, and falls faster still.
+float Length(const glm::vec3& from, const glm::vec3& to) {
+    const glm::vec3 way = to - from;
+    return glm::length(glm::vec3(way.x, std::max(way.y, 0.0f) / 2, way.z));
+}
+
 }  // namespace
 
 double PauseAfter(const Weapon& weapon) {
@@ -34,50 +40,62 @@ double TimeToLoad(const Weapon& weapon) {
 // His client puts him there as soon as it hears of it.
 void Fighter::Put(const glm::vec3& there, double now) {
     ++life;
-    start = place = about = there;
-    walked = started = arrives = stays = now;
-    way = 0;
+    start = place = shown = about = there;
+    walked = started = leaves = shoots = stays = now;
+    way = takes = 0;
     hasStrayed = false;
     trail = {{now, there}};
 }
 
-// When the others have seen him where he is now.
-double Fighter::Seen() const {
+// When the others can have seen him walk to where he is.
+double Fighter::Arrives() const {
     constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
-    return arrives - kAtOnce;
+    return leaves + takes - kAtOnce;
 }
 
-// What a slow line holds back comes all at once, after nothing has come for as long. The others see it take
-// as long as one runs, so that nobody is beside them and gone again in a moment. Who is refused only has to
-// wait: nobody stands still for ever because of a mistake.
-std::optional<double> Fighter::Walk(const glm::vec3& to, double now) {
+// What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
+// to wait: nobody stands still for ever because of a mistake.
+std::optional<double> Fighter::Walk(const glm::vec3& to, double now, const IsFree& isFree) {
     constexpr float kNear = 8;       // he has moved on since he was put there
     constexpr double kArrives = 20;  // later than that nobody leaps back to it
     constexpr double kLost = 8;      // what a line holds back for longer may be lost
-    constexpr double kApart = 0.1;   // steps that come as he goes
     const double passed = now - std::exchange(walked, now);
     const Connection* line = player->lines[int(Hub::Game)];
     strayed = hasStrayed ? strayed + passed : 0;
     const double late = std::clamp(line ? line->late : 0, kHeard, kLost) + strayed;
     way = std::min(way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
-    const glm::vec3 step = to - place;
-    const float rise = std::max(step.y, 0.0f) / 2;  // one jumps faster than one runs
-    const float length = glm::length(glm::vec3(step.x, rise, step.z));
+    const float length = Length(place, to);
     const bool isThere = length <= way,
                isAtStart = start && now - started <= kArrives && glm::distance(to, *start) <= kNear;
     hasStrayed = !isThere && !isAtStart;
     if (hasStrayed) return std::nullopt;
     if (isAtStart) start.reset();
     way = isThere ? way - length : 0;
-    place = to;
+    GoOn(to, now, isFree);
     if (glm::distance(to, about) > kReach) about = to, stays = now;
-    const double setsOut = std::max(Seen(), now);
-    const double takes = std::max(length / kFastest - std::min(passed, kApart), 0.0);
-    if (isThere)  // else his client has just heard where he was put
-        arrives = std::max(arrives, std::min(std::max(arrives, now) + takes, now + kHeard));
-    trail.emplace_back(setsOut, to);
+    const double wait = std::max(shoots - now, 0.0);
+    trail.emplace_back(now + wait, to);
     while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
-    return setsOut - now;
+    return wait;
+}
+
+// In the eyes of the others he follows as fast as one runs: straight, or else the way that he went himself.
+// Nobody knows how one gets around a wall, but the way is long.
+void Fighter::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
+    constexpr double kAround = 2;  // seconds
+    if (now > leaves) {
+        const double gone = std::min(now - leaves, takes);
+        if (gone > 0) shown = glm::mix(shown, place, static_cast<float>(gone / takes));
+        takes -= gone;
+        leaves = now;
+    }
+    if (!isFree(shown, to)) {
+        leaves += takes;
+        shown = place;
+        if (!isFree(place, to)) leaves += kAround + Length(place, to) / kFastest, shown = to;
+    }
+    takes = Length(shown, to) / kFastest;
+    place = to;
 }
 
 // As near as they can have seen each other: whoever shoots aims at where the line shows somebody.
@@ -89,13 +107,13 @@ float Fighter::GapTo(const glm::vec3& from, double now) const {
     return gap;
 }
 
-// Where he has been in the last seconds, the newest first, and nothing twice. A jump shows him above things
-// that hide him otherwise.
-std::vector<glm::vec3> Fighter::LastPlaces(double seconds, double now) const {
+// Where he has been as long ago as a line may be behind, the newest first, and nothing twice. A jump shows
+// him above things that hide him otherwise.
+std::vector<glm::vec3> Fighter::LastPlaces(double now) const {
     constexpr glm::vec3 kApart{2, 0.5f, 2};
     std::vector<glm::vec3> places{place};
     double left = now;  // each place for the next one
-    for (auto at = trail.rbegin(); at != trail.rend() && left >= now - seconds; ++at) {
+    for (auto at = trail.rbegin(); at != trail.rend() && left >= now - kLate; ++at) {
         if (glm::length((at->second - places.back()) / kApart) > 1) places.push_back(at->second);
         left = at->first;
     }
@@ -153,10 +171,10 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double seen = Seen(), wait = std::max({gun.again - now, seen - now, 0.0});
+    const double arrives = leaves + takes, wait = std::max({gun.again - now, Arrives() - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
-    if (seen > now) arrives = std::max(arrives, lastShot);  // he doesn't go before it
+    if (arrives > now) shown = place, leaves = shoots = std::max(arrives, lastShot), takes = 0;
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <deque>
+#include <functional>
 #include <glm/vec3.hpp>
 #include <map>
 #include <optional>
@@ -78,7 +79,10 @@ struct Fighter {
     double walked = 0;                               // … since then
     bool hasStrayed = false;                         // he says he is where he can't be …
     double strayed = 0;                              // … for so many seconds
-    double arrives = 0;                              // when the others can have seen him walk there
+    glm::vec3 shown{};                               // there the others see him …
+    double leaves = 0;                               // … until then …
+    double takes = 0;                                // … and so many seconds later where he is
+    double shoots = 0;                               // until then he stays where they see him shoot
     glm::vec3 about{};                               // he hasn't gone far from here …
     double stays = 0;                                // … since then
     double safeUntil = 0;                            // after he came back
@@ -118,10 +122,11 @@ struct Fighter {
     // ---- where he is: all times are the host's, `now` is one of them ----
     void Put(const glm::vec3& place, double now);
     // The seconds until the others see it; none if he can't have got there.
-    std::optional<double> Walk(const glm::vec3& place, double now);
-    double Seen() const;
+    using IsFree = std::function<bool(const glm::vec3& from, const glm::vec3& to)>;  // no wall between
+    std::optional<double> Walk(const glm::vec3& place, double now, const IsFree& isFree);
+    double Arrives() const;
     float GapTo(const glm::vec3& from, double now) const;
-    std::vector<glm::vec3> LastPlaces(double seconds, double now) const;
+    std::vector<glm::vec3> LastPlaces(double now) const;
 
     // ---- what he has in his hands ----
     const EquipWeaponInfo* WeaponIn(int slot) const;
@@ -143,6 +148,7 @@ struct Fighter {
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
 
 private:
+    void GoOn(const glm::vec3& to, double now, const IsFree& isFree);
     void Add(Thrown one, const Weapon& weapon, double now);
 };
 

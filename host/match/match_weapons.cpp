@@ -134,16 +134,10 @@ void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
     });
 }
 
-// Whether no wall was between them. He may have stepped back since, and the other one have gone as long ago
-// as a line may be behind.
+// Whether no wall was between them. Whoever attacks says first where he is; the other one may have gone
+// since, as long ago as a line may be behind.
 bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
-    constexpr float kJump = 2.3f;  // of which news is still to come
-    auto places = from.LastPlaces(0.5, Now());
-    const auto& start = from.trail.front().second;
-    if (std::ranges::any_of(from.trail,
-                            [&](const auto& at) { return std::abs(at.second.y - start.y) > 0.2f; }))
-        places.push_back(places.front() + glm::vec3(0, kJump, 0));
-    return realm_.facts.walls.LetHit(room_.info.MI, places, victim.LastPlaces(kLate, Now()));
+    return realm_.facts.walls.LetHit(room_.info.MI, from.place, victim.LastPlaces(Now()), false);
 }
 
 const Weapon* Match::Use(Fighter& from, int item) {
@@ -154,7 +148,7 @@ const Weapon* Match::Use(Fighter& from, int item) {
 // Whoever dies while it has to wait for its turn has fired it before. But nobody fires where he was never
 // seen.
 void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
-    const bool isSeen = from.Seen() <= Now();
+    const bool isSeen = from.Arrives() <= Now();
     const auto wait = from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, Now());
     if (!wait) return;
     if (*wait > 0 && isSeen) return InThisRound(*wait, from, std::move(shoot));

@@ -259,7 +259,7 @@ TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
                 const glm::vec3 eye = one + glm::vec3(0, 3.4f, 0), way = other + glm::vec3(0, 2, 0) - eye;
                 const bool sees =
                     !engine::CastRay(eye, way, glm::length(way), world.layers.Mask({"WorldModel"}));
-                const bool hits = facts.walls.LetHit(number, {&one, 1}, {&other, 1});
+                const bool hits = facts.walls.LetHit(number, one, {&other, 1}, false);
                 if (sees)
                     EXPECT_TRUE(hits)
                         << map << ": from " << one.x << " " << one.z << " to " << other.x << " " << other.z;

@@ -70,37 +70,42 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     EXPECT_TRUE(moves(95)) << "nobody is lost for ever";
 }
 
-// In one packet she comes to him from far away, shoots, and is back where nobody sees her.
+// In one packet she comes to him, stabs, and is back where nobody sees her.
 TEST_F(Bounds, NobodyIsHitFromWhereNobodyWasSeen) {
-    const auto isSeenAt = [&](int x) {
-        return SmallHost::Field(bruno.Last("SYNC_VELOCITY_ROTATION"), "x").starts_with(std::to_string(x));
-    };
-    for (const bool isBackBefore : {false, true}) {
-        Go(anna, -15, 0);
+    const struct {
+        const char* how;
+        std::vector<glm::vec2> way;
+        double least, most;  // seconds until it hurts
+    } cases[] = {
+        {"she stands there", {}, 0, 0.1},
+        {"a step", {{4, 33}}, 0, 0.1},
+        {"from far away", {{-20, 33}, {2, 33}}, 1.5, 3},
+        {"through the wall", {{2, 27}, {2, 33}}, 2, 3},
+        {"through it, after a dance", {{2, 27}, {-10, 27}, {2, 27}, {-10, 27}, {2, 27}, {2, 33}}, 2, 7},
+        {"around it", {{2, 27}, {22, 27}, {22, 33}, {2, 33}}, 3, 5}};
+    for (const auto& [how, way, least, most] : cases) {
+        Wait(10);  // he may have to come back
+        bruno.game.late = anna.game.late = 5;
+        Go(bruno, 5, 33);
+        const glm::vec2 home = way.size() > 1 ? way.front() : glm::vec2(2, 33);
+        Go(anna, home.x, home.y);
         Wait(10);
+        anna.game.late = 8;
+        for (const glm::vec2& step : way) Go(anna, step.x, step.y);
         bruno.Heard("");
-        anna.game.late = 5;
-        Go(anna, 3, 0);
-        if (isBackBefore) Go(anna, -15, 0);
-        Shoot(anna, 8);
-        if (!isBackBefore) Go(anna, -15, 0);
-        Wait(0.7);
-        EXPECT_TRUE(isSeenAt(3));
-        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 0);
-        Wait(1);
-        EXPECT_TRUE(isSeenAt(-15));
-        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 1);
+        anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
+        Go(anna, home.x, home.y);
+        const double struck = timers->Now();
+        while (bruno.Last("SYNC_DAMAGE").empty() && timers->Now() < struck + 10) Wait(0.05);
+        const double waited = timers->Now() - struck;
+        EXPECT_TRUE(least <= waited && waited <= most) << how << ": " << waited;
     }
+    Go(anna, -20, 33);
     Wait(10);
-    Go(anna, 3, 0);
-    for (int i = 0; i < 20; ++i) Shoot(anna, 99);
-    Go(anna, -15, 0);
-    Wait(2.2);
-    EXPECT_TRUE(isSeenAt(3)) << "while she shoots there";
-    Wait(10);
-    Go(anna, 3, 0);
+    Go(anna, 2, 33);
     Shoot(anna, 8);
     anna.Game("UPDATE_SUICIDE");  // as if he had been faster
+    bruno.Heard("");
     Wait(3);
     EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), 0) << "the dead don't shoot";
 }
@@ -208,7 +213,7 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
     const struct {
         float from, to;  // beside its middle; it ends at 20
         bool hits;
-    } cases[] = {{0, 0, false}, {0, 15, false}, {19, 19, true}, {0, 22, false}, {24, 24, true}};
+    } cases[] = {{0, 0, false}, {0, 15, false}, {19.7f, 19.7f, true}, {0, 22, false}, {24, 24, true}};
     for (const auto& [from, to, hits] : cases) {
         for (Person* each : {&anna, &bruno}) each->game.late = 5;
         Wait(8);
