@@ -268,7 +268,7 @@ private:
     // The click itself may be told some frames after what it has done.
     bool BringsToFront() const {
         constexpr Uint64 kLater = 200;  // ms
-        return !watched || SDL_GetTicks64() < cameBack_ + kLater;
+        return !watched || (cameBack_ && SDL_GetTicks64() < *cameBack_ + kLater);
     }
 
     // The left button is a finger, unless the cursor is locked and has no place.
@@ -376,7 +376,8 @@ private:
     std::string composed_;   // by it, and not decided yet
     glm::vec2 mouse_{0, 0};
     float wheel_ = 0;
-    Uint64 movedByItself_ = 0, cameBack_ = 0;
+    Uint64 movedByItself_ = 0;
+    std::optional<Uint64> cameBack_;
     bool moved_ = false, mouseDown_ = false, locked_ = false, writes_ = false;
 };
 
