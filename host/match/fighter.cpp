@@ -69,7 +69,8 @@ std::optional<double> Fighter::Walk(const glm::vec3& to, double now, const IsFre
                isAtStart = start && now - started <= kArrives && glm::distance(to, *start) <= kNear;
     hasStrayed = !isThere && !isAtStart;
     if (hasStrayed) return std::nullopt;
-    if (isAtStart) start.reset();
+    if (isAtStart)  // his client has just put him there: nobody saw him come
+        shown = place = *std::exchange(start, std::nullopt), takes = 0;
     way = isThere ? way - length : 0;
     GoOn(to, now, isFree);
     if (glm::distance(to, about) > kReach) about = to, stays = now;

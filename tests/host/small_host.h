@@ -123,7 +123,8 @@ struct SmallHost : testing::Test {
 "PVEMapData":{"_dataList":[{"_mapID":75,"_ratio":[50,100],"_stageDataList":[
 {"_id":1,"_stageNumber":1,"_stageClearCondList":[{"_scc":1,"_vbscc":900}],"_spawnPointDataList":[{"_index":1,"_type":1,"_vbspt":0},{"_index":2,"_type":1,"_pos":{"x":1,"y":0,"z":0},"_vbspt":1},
 {"_index":3,"_type":2,"_pos":{"x":2,"y":0,"z":0},"_monsters":[1]},{"_index":4,"_type":2,"_pos":{"x":3,"y":0,"z":0},"_monsters":[1]},{"_index":5,"_type":4,"_pos":{"x":0,"y":0,"z":1}}]},
-{"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}},{"_index":3,"_type":4,"_pos":{"x":30,"y":0,"z":1}}]}]}]},
+{"_id":2,"_stageType":1,"_stageClearCondList":[{"_scc":4,"_vbscc":4}],"_spawnPointDataList":[{"_index":1,"_type":2,"_monsters":[4]},{"_index":2,"_type":3,"_pos":{"x":30,"y":0,"z":0}},{"_index":3,"_type":4,"_pos":{"x":30,"y":0,"z":1}},
+{"_index":4,"_type":1,"_pos":{"x":30,"y":0,"z":0},"_vbspt":0}]}]}]},
 "MapAreas":[{"Map":63,"Low":{"x":-500,"y":0,"z":-500},"High":{"x":500,"y":6,"z":500}},
     {"Map":63,"Site":1,"Low":{"x":-3,"y":0,"z":-3},"High":{"x":3,"y":3,"z":3}},{"Map":63,"Site":2,"Low":{"x":50,"y":0,"z":0},"High":{"x":55,"y":3,"z":5}}],
 "Walls":[{"Map":63,"Middle":{"x":0,"y":3,"z":30},"Half":{"x":20,"y":3,"z":0.1},"Turn":{"x":0,"y":0,"z":0,"w":1}}],

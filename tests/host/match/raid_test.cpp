@@ -150,6 +150,15 @@ TEST_F(Raids, WhoStepsBackBeforeABlowLandsOnHisOwnScreenIsntHurt) {
     }
 }
 
+// His client puts him there, far from where he was.
+TEST_F(Raids, WhoIsPutBeforeTheBossHitsItAtOnce) {
+    Begin({&anna, &bruno});
+    for (const int monster : {1000, 1001}) Kill(anna, monster);
+    anna.Game("UPDATE_VELOCITY_ROTATION", R"("vPos":{"x":30,"y":0,"z":0})");
+    anna.Game("UPDATE_PLAYER_ATTACK_MONSTER", R"("weaponIndex":1110000005,"ml":[1003])");
+    EXPECT_NE(anna.Last("SYNC_MONSTER_DAMAGE").find("\"UID\":1003"), std::string::npos);
+}
+
 TEST_F(Raids, FriendsWhoGetUpTogetherDontStandInEachOther) {
     Begin({&anna, &bruno});
     for (const int monster : {1000, 1001}) Kill(bruno, monster);
