@@ -71,45 +71,47 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> destroyThis, in
 }
 
 void QivRoketObject::Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
-    constexpr float kLift = 0.05f, kGravity = 12;  // a second
-    Fire(firePos, dir, (dir + glm::vec3(0, kLift, 0)) * moveSpeed, kGravity);
+    Fire({firePos, dir, moveSpeed, true}, dir);
 }
 
 void QivRoketObject::MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir) {
-    Fire(firePos, dir, dir * moveSpeed, 0);
+    Fire({firePos, dir, moveSpeed, false}, dir);
 }
 
-void QivRoketObject::Fire(const glm::vec3& firePos, const glm::vec3& dir, const glm::vec3& velocity,
-                          float gravity) {
-    constexpr double kFuse = 5;
+void QivRoketObject::Fire(const QivData::Flight& flight, const glm::vec3& dir) {
     StopRoutines();
-    _moveDir = velocity;
-    Owner().SetPosition(firePos);
+    Owner().SetPosition(flight.from);
     Owner().SetRotation(Looking(dir));
     if (!shooter) return DoExplosion();
-    StartRoutine(Fly(gravity));
+    StartRoutine(Fly(flight));
     StartRoutine([](QivRoketObject* self) -> Routine {
-        co_await Seconds(kFuse);
+        co_await Seconds(QivData::Flight::kFuse);
         self->DoExplosion();
     }(this));
 }
 
-// It looks as far ahead as two frames take it, and bursts a little before what it meets: from within a wall,
-// it would hurt whoever stands behind it.
-Routine QivRoketObject::Fly(float gravity) {
-    constexpr float kBefore = 0.05f;
-    for (; shooter; co_await NextFrame()) {
-        const float frame = static_cast<float>(World::now->clock.delta);
-        _moveDir.y -= gravity * frame;
-        const glm::vec3 place = Owner().Global().position;
-        const Hit hit = CastRay(place, _moveDir, glm::length(_moveDir) * frame * 2,
-                                Obstacles(shooter->GetEnemyHitBoxLayer()));
-        const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
-        if (hit && (!part || part->ParentCharacterIndex != shooter->playerIndex))
-            co_return CompulsionExplosion(hit.point - Normalised(_moveDir) * std::min(kBefore, hit.distance));
-        Owner().SetPosition(place + _moveDir * frame);
+// It looks as far ahead as two frames take it.
+Routine QivRoketObject::Fly(QivData::Flight flight) {
+    for (float flown = 0; shooter; co_await NextFrame()) {
+        const float frame = static_cast<float>(World::now->clock.delta), ahead = flown + frame * 2;
+        for (float from = flown, to = from; from < ahead; from = to) {
+            to = std::min(from + QivData::Flight::kPiece, ahead);
+            if (Meets(flight.At(from), flight.At(to))) co_return;
+        }
+        Owner().SetPosition(flight.At(flown += frame));
     }
     DoExplosion();
+}
+
+// It bursts a little before that: from within a wall, it would hurt whoever stands behind it.
+bool QivRoketObject::Meets(const glm::vec3& from, const glm::vec3& to) {
+    constexpr float kBefore = 0.05f;
+    const glm::vec3 way = to - from;
+    const Hit hit = CastRay(from, way, glm::length(way), Obstacles(shooter->GetEnemyHitBoxLayer()));
+    const auto part = hit ? hit.Object().Get<HitBox>() : nullptr;
+    if (!hit || (part && part->ParentCharacterIndex == shooter->playerIndex)) return false;
+    CompulsionExplosion(hit.point - Normalised(way) * std::min(kBefore, hit.distance));
+    return true;
 }
 
 void QivRoketObject::CompulsionExplosion(const glm::vec3& pos) {

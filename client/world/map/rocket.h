@@ -1,6 +1,7 @@
 // A launcher's projectile: it flies until it meets something, and blows up after five seconds at the latest.
 #pragma once
 
+#include "client/data/tables/flight.h"
 #include "client/world/map/breakables.h"
 #include "engine/physics/casts.h"
 #include "engine/render/trail.h"
@@ -27,13 +28,13 @@ public:
     void CompulsionExplosion(const glm::vec3& pos);
 
 private:
-    void Fire(const glm::vec3& firePos, const glm::vec3& dir, const glm::vec3& velocity, float gravity);
-    engine::Routine Fly(float gravity);
+    void Fire(const QivData::Flight& flight, const glm::vec3& dir);
+    engine::Routine Fly(QivData::Flight flight);
+    bool Meets(const glm::vec3& from, const glm::vec3& to);
     void DoExplosion();
 
     engine::Handler<QivRoketObject&> _destroyThis;
     engine::Ref<Game3rdPlayer> shooter;
-    glm::vec3 _moveDir{0};  // as fast as it flies
     int weaponItemID = 0;
     bool _doExplosion = false;
 };
