@@ -21,19 +21,19 @@ void Walls::Read(std::string_view rows) {
             {wall.Middle, wall.Half, glm::transpose(glm::mat3_cast(glm::normalize(glm::quat(wall.Turn))))});
 }
 
-bool Walls::Body::IsBetween(const glm::vec3& from, const glm::vec3& to) const {
+float Walls::Body::Meets(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 begin = inside * (from - middle), way = inside * (to - from);
     float enters = 0, leaves = 1;  // parts of the way
     for (int i = 0; i < 3; ++i) {
         if (way[i] == 0) {
-            if (std::abs(begin[i]) >= half[i]) return false;
+            if (std::abs(begin[i]) >= half[i]) return 1;
             continue;
         }
         const float a = (-half[i] - begin[i]) / way[i], b = (half[i] - begin[i]) / way[i];
         enters = std::max(enters, std::min(a, b));
         leaves = std::min(leaves, std::max(a, b));
     }
-    return enters < leaves;
+    return enters < leaves ? enters : 1;
 }
 
 // What hid one thing is looked at first: it will hide what is beside that, too.
@@ -90,12 +90,22 @@ bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
 }
 
 bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const {
-    constexpr float kEyes[] = {3.5f, 2.4f}, kBody[] = {2, 3.2f, 4.3f, 1.2f, 0.3f};
+    constexpr float kEyes[] = {3.5f, 2.4f};
+    return See(map, At({&from, 1}, kEyes), to, mayHaveGone);
+}
+
+bool Walls::LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const {
+    return See(map, {point}, to, false);
+}
+
+bool Walls::See(int map, std::vector<glm::vec3> eyes, std::span<const glm::vec3> to, bool mayHaveGone) const {
+    constexpr float kBody[] = {2, 3.2f, 4.3f, 1.2f, 0.3f};
     constexpr float kStep = 2, kTall = 6;
     const auto found = maps_.find(map);
     if (found == maps_.end()) return true;
-    glm::vec3 low = from, high = from;
-    for (const glm::vec3& place : to) low = glm::min(low, place), high = glm::max(high, place);
+    glm::vec3 low = eyes[0], high = eyes[0];
+    for (const auto& places : {std::span<const glm::vec3>(eyes), to})
+        for (const glm::vec3& place : places) low = glm::min(low, place), high = glm::max(high, place);
     Bodies near;
     for (const Body& body : found->second) {
         const glm::vec3 reach(glm::length(body.half) + kStep);
@@ -103,7 +113,7 @@ bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to
             glm::all(glm::lessThan(body.middle - reach, high + glm::vec3(0, kTall, 0))))
             near.push_back(&body);
     }
-    auto eyes = At({&from, 1}, kEyes), bodies = At(to, kBody);
+    auto bodies = At(to, kBody);
     const auto see = [&] {
         return std::ranges::any_of(eyes, [&](const glm::vec3& eye) {
             return std::ranges::any_of(bodies,
@@ -111,9 +121,25 @@ bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to
         });
     };
     if (see()) return true;
-    if (mayHaveGone) Spread(near, eyes, std::size(kEyes));
+    if (mayHaveGone) Spread(near, eyes, eyes.size());
     Spread(near, bodies, std::size(kBody));
     return see();
+}
+
+std::vector<glm::vec3> Walls::WayOf(int map, const QivData::Flight& flight) const {
+    constexpr float kSlack = 0.5f;    // seconds: a slow frame
+    constexpr float kGrazed = 0.02f;  // not so deep: on its client's screen it may have passed
+    const auto found = maps_.find(map);
+    auto walls = found == maps_.end() ? std::vector<Body>() : found->second;
+    for (Body& body : walls) body.half -= glm::min(body.half / 2.0f, kGrazed);
+    std::vector<glm::vec3> way{flight.from};
+    float free = 1;
+    for (float flown = 0; flown < QivData::Flight::kFuse + kSlack && free == 1;) {
+        const glm::vec3 from = way.back(), to = flight.At(flown += QivData::Flight::kPiece);
+        for (const Body& body : walls) free = std::min(free, body.Meets(from, to));
+        way.push_back(glm::mix(from, to, free));
+    }
+    return way;
 }
 
 bool Walls::LetBlast(int map, const glm::vec3& blast, const glm::vec3& feet, bool ducks) const {

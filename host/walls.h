@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "client/data/tables/flight.h"
 #include "client/net/protocol/base_protocol.h"
 
 namespace host {
@@ -25,6 +26,10 @@ public:
     // Whether somebody there can have hit somebody who stood at one of those places. The other one may have
     // gone a step since the last news of him, but not through a wall; he, too, if he `mayHaveGone`.
     bool LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const;
+    // The same for what begins or bursts at a point.
+    bool LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
+    // Where a projectile comes past until a wall stops it.
+    std::vector<glm::vec3> WayOf(int map, const QivData::Flight& flight) const;
     // Whether one gets straight from one place to the other. Over what is lower than his eyes one sees him.
     bool LetPass(int map, const glm::vec3& from, const glm::vec3& to) const;
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
@@ -38,12 +43,14 @@ private:
         glm::vec3 middle, half;
         glm::mat3 inside;  // turns to its own sides
 
-        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const;
+        bool IsBetween(const glm::vec3& from, const glm::vec3& to) const { return Meets(from, to) < 1; }
+        float Meets(const glm::vec3& from, const glm::vec3& to) const;  // the part of the way up to it, or 1
     };
     using Bodies = std::vector<const Body*>;
 
     static bool IsFree(Bodies& bodies, const glm::vec3& from, const glm::vec3& to);
     static std::vector<glm::vec3> At(std::span<const glm::vec3> places, std::span<const float> heights);
+    bool See(int map, std::vector<glm::vec3> eyes, std::span<const glm::vec3> to, bool mayHaveGone) const;
     static void Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t newest);
 
     std::map<int, std::vector<Body>> maps_;

@@ -197,20 +197,16 @@ void Fighter::EndToLoad(const Weapon& inHand) {
 // It may bounce off to any side, but hardly back behind him.
 void Fighter::Throw(int item, const Weapon& weapon, const glm::vec3& force, double now) {
     constexpr float kForce = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kForce, kLongest = 135;
+    constexpr float kHigh = 1000;  // it may fall from anywhere
     const glm::vec3 half = force * kLevel * (kLongest / 2 / std::max(glm::length(force), kForce));
-    Add({.item = item, .from = place + half, .aside = glm::length(half) + kReach, .when = now + kFuse},
-        weapon, now);
+    const float aside = glm::length(half) + kReach;
+    Add({.item = item, .way = {place + half}, .aside = {aside, kHigh, aside}, .when = now + kFuse}, weapon,
+        now);
 }
 
-void Fighter::Launch(int item, const Weapon& weapon, const glm::vec3& from, const glm::vec3& to, double now) {
-    constexpr float kLongest = 150, kAside = 5;
-    const glm::vec3 way = to - from;
-    Add({.item = item,
-         .from = from,
-         .way = way * kLevel * (kLongest / std::max(glm::length(way), 1.0f)),
-         .aside = kAside,
-         .when = now},
-        weapon, now);
+void Fighter::Launch(int item, const Weapon& weapon, std::vector<glm::vec3> way, double now) {
+    constexpr float kRounding = 0.03f;  // less than walls are thick
+    Add({.item = item, .way = std::move(way), .aside = glm::vec3(kRounding), .when = now}, weapon, now);
 }
 
 void Fighter::Add(Thrown one, const Weapon& weapon, double now) {
@@ -219,10 +215,15 @@ void Fighter::Add(Thrown one, const Weapon& weapon, double now) {
 }
 
 bool Thrown::CanExplodeAt(const glm::vec3& place, double now, float beside) const {
-    const glm::vec3 there = (place - from) * kLevel;
-    const float length = glm::dot(way, way), part = length > 0 ? glm::dot(there, way) / length : 0;
-    return !Burns(now) && now <= when + kLandsBy &&
-           glm::distance(there, way * std::clamp(part, 0.0f, 1.0f)) <= aside + beside;
+    if (Burns(now) || now > when + kLandsBy) return false;
+    const glm::vec3 reach = aside + beside;
+    glm::vec3 from = way.front();
+    return std::ranges::any_of(way, [&](const glm::vec3& to) {
+        const glm::vec3 there = (place - from) / reach, piece = (to - from) / reach;
+        const float length = glm::dot(piece, piece), part = length > 0 ? glm::dot(there, piece) / length : 0;
+        from = to;
+        return glm::distance(there, piece * std::clamp(part, 0.0f, 1.0f)) <= 1;
+    });
 }
 
 // Whether something he has thrown can have gone off there. Each does so at one place, and hurts everybody

@@ -39,8 +39,8 @@ double TimeToLoad(const Weapon& weapon);
 // A grenade, or whatever else goes off later.
 struct Thrown {
     int item = 0;
-    glm::vec3 from{}, way{};
-    float aside = 0;                         // so far from its way it can go off
+    std::vector<glm::vec3> way = {};         // it comes past there …
+    glm::vec3 aside{};                       // … and goes off no farther from it, each way
     double when = 0;                         // it does so, or later
     std::set<int> hurt = {}, awaited = {};   // by it; and whom it is to hurt once it goes off
     std::optional<glm::vec3> exploded = {};  // there
@@ -142,7 +142,7 @@ struct Fighter {
 
     // ---- what he has thrown or launched ----
     void Throw(int item, const Weapon& weapon, const glm::vec3& force, double now);
-    void Launch(int item, const Weapon& weapon, const glm::vec3& from, const glm::vec3& to, double now);
+    void Launch(int item, const Weapon& weapon, std::vector<glm::vec3> way, double now);
     bool Explodes(int item, const glm::vec3& place, int victim, double now);
     const Thrown* ExplodedNear(const glm::vec3& place, int victim, double now);
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns

@@ -213,6 +213,7 @@ private:
     void Pause();
 
     // ---- fighting ----
+    bool IsAtHand(const Fighter& from, const glm::vec3& start) const;
     void HurtByBlast(Fighter& from, int item, const glm::vec3& place, int index);
     const QivData::CostumeTable::Info* ArmourOf(const Fighter& fighter, eEquipSlot slot) const;
     void Kill(Fighter& victim, Fighter& attacker, int weapon, int node);

@@ -214,11 +214,18 @@ void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     });
 }
 
+// Whether what he throws or fires can begin there.
+bool Match::IsAtHand(const Fighter& from, const glm::vec3& start) const {
+    constexpr float kFar = 8;  // from his feet, if he has fallen on since the last news of him
+    return glm::distance(start, from.place) <= kFar &&
+           realm_.facts.walls.LetReach(room_.info.MI, start, {&from.place, 1});
+}
+
 // To the thrower as well: only his own copy says whom it hits.
 void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || row->Class != WEAPON_CLASS_THROWN ||
-        glm::distance(glm::vec3(notice.shotPos), from.place) > kReach || !Use(from, notice.weaponIndex))
+    if (!row || row->Class != WEAPON_CLASS_THROWN || !IsAtHand(from, notice.shotPos) ||
+        !Use(from, notice.weaponIndex))
         return;
     from.Throw(notice.weaponIndex, *row, notice.shotVel, Now());
     ++from.weaponLog[kThrows];
@@ -236,11 +243,11 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
 
 void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != WEAPON_CLASS_LAUNCHER ||
-        glm::distance(glm::vec3(notice.SP), from.place) > kReach || !Use(from, notice.WI))
+    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || !IsAtHand(from, notice.SP) || !Use(from, notice.WI))
         return;
     InTurn(from, notice.WI, [this, notice, row](Fighter& shooter) {
-        shooter.Launch(notice.WI, *row, notice.SP, notice.DP, Now());
+        const auto way = realm_.facts.walls.WayOf(room_.info.MI, row->FlightTo(notice.SP, notice.DP));
+        shooter.Launch(notice.WI, *row, way, Now());
         SYNC_FIRE_LAUNCHER push;
         push.CI = static_cast<std::int16_t>(shooter.index);
         push.WI = notice.WI;
@@ -277,8 +284,12 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
     if (phase_ != Phase::Playing || !victim || victim->team == kObservers) return;
     if (!from.Explodes(item, place, index, Now()))
         return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
+    const auto& row = *WeaponRow(item);
+    if (row.Class == WEAPON_CLASS_LAUNCHER &&  // a grenade may lie half in the ground
+        !realm_.facts.walls.LetReach(room_.info.MI, place, victim->LastPlaces(Now())))
+        return;
     const bool isOwn = victim == &from || !AreEnemies(*victim, from);
-    const double damage = WeaponRow(item)->BlastAt(victim->GapTo(place, Now()));
+    const double damage = row.BlastAt(victim->GapTo(place, Now()));
     Hurt(*victim, from, isOwn ? damage * Harm::ShareOfMates(Harm::Kind::Blast) : damage, item, kBody);
 }
 

@@ -70,7 +70,8 @@ struct SmallHost : testing::Test {
                                                         : 3) +
                        (slot == 4 ? ",\"AmmoPerMagazine\":1,\"MaxAmmo\":1,\"Range\":25"
                                   : ",\"AmmoPerMagazine\":30,\"MaxAmmo\":120,\"Range\":300") +
-                       ",\"AmmoDamage\":20,\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
+                       ",\"AmmoDamage\":20,\"ThrowVelAngleGravityAirResTime\":\"70,0,0,0,5\","
+                       "\"ShotsPerMinute\":600,\"KnifeNormalRange\":\"8\","
                        "\"KnifeNormalAmmoDamage\":\"35\",\"KnifeBigshotAmmoDamage\":\"70\"},";
         };
         for (const auto& [id, slot] : {std::pair(110000005, 0),

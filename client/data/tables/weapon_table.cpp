@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "client/data/tables/harm.h"
+#include "engine/core/maths.h"
 
 namespace QivData::WeaponInfo {
 FIELDS(Info, void, Use, ID, Class, TargetSlot, Season, BundleName, HudBundleName, KillLogBundleName,
@@ -64,4 +65,10 @@ double Info::StabRange(int blow) const {
 }
 
 double Info::BlastAt(double distance) const { return Harm::BlastAt(AmmoDamage, Range, distance); }
+
+Flight Info::FlightTo(const glm::vec3& from, const glm::vec3& to) const {
+    const auto number = [&](int place) { return NumberOf(ThrowVelAngleGravityAirResTime, place, 0); };
+    return {from, engine::Normalised(to - from), static_cast<float>(number(0)), number(2) > 0};
+}
+
 }  // namespace QivData::WeaponInfo

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/data/tables/flight.h"
 #include "client/data/tables/records.h"
 
 namespace QivData::WeaponInfo {
@@ -71,6 +72,7 @@ struct Info {
     double StabAt(int blow, int part) const;
     double StabRange(int blow) const;
     double BlastAt(double distance) const;
+    Flight FlightTo(const glm::vec3& from, const glm::vec3& to) const;  // a launcher's
 };
 
 class RootObject : public Records<Info> {

@@ -264,6 +264,36 @@ TEST_F(Bounds, WhoShowsHimselfByAJumpIsHit) {
     EXPECT_TRUE(hits());
 }
 
+// She says where it begins, where it bursts, and whom it hurts.
+TEST_F(StillHost, ARocketStaysOnItsShootersSideOfAWall) {
+    Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
+    Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":100,"GT":1000,"GRW":2,"SPW":true,"SPWT":8})");
+    constexpr struct {  // she stands at 27, he at 33, the wall between them ends at 20
+        const char* what;
+        float side, begins, bursts;
+        bool hurts;
+    } cases[] = {
+        {"begins behind it", 0, 31, 33, false},     {"flies through it", 0, 27, 33, false},
+        {"bursts before it", 0, 27, 29.85f, false}, {"begins far from her", 24, 38, 39, false},
+        {"flies past it", 24, 27, 33, true},        {"begins a step ahead of her", 24, 29, 33, true}};
+    for (const auto& [what, side, begins, bursts, hurts] : cases) {
+        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        Wait(8);
+        Bounds::Go(anna, side, 27);
+        Bounds::Go(bruno, side, 33);
+        Wait(8);
+        bruno.Heard("");
+        const auto place = [&, side = side](const char* name, float z) {
+            return engine::Format(R"(,"{0}":{"x":{1},"y":3.5,"z":{2}})", name, side, z);
+        };
+        const std::string rocket = R"("WI":1110000215,"weaponIndex":1110000215)";
+        anna.Game("UPDATE_FIRE_LAUNCHER", rocket + place("SP", begins) + place("DP", 60));
+        anna.Game("UPDATE_EXPLOSION_LAUNCHER", rocket + place("EP", bursts) + ",\"CIL\":[8]");
+        anna.Game("UPDATE_HIT_GRENADE", rocket + place("boomPos", bursts) + ",\"hitCharIndex\":8");
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), hurts ? 1 : 0) << what;
+    }
+}
+
 // And nobody who has won dies of it.
 TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
     Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
