@@ -880,6 +880,37 @@ TEST_F(Triggers, WhatIsFiredOrThrownStartsBeforeWhatOneSees) {
         })) << start;
 }
 
+// The servers judge by that whom he can have hit.
+TEST_F(Triggers, WhoAttacksSaysFirstWhereHeIs) {
+    Connect();
+    Begin(ModeIndex_TeamDeath);
+    struct Hands : GamePlayer {
+        using GamePlayer::ProcessClientShootingKnife;
+        using GamePlayer::ProcessShooting;
+        using GamePlayer::ShootLauncher;
+        using GamePlayer::ThrowGrenade;
+    };
+    const auto foe = Create("foe");
+    foe->layer = World::now->layers.Number("HitBox_BL");
+    foe->SetPosition(GameCameraManager::Eye() + glm::vec3(0, 0, 2));
+    foe->Add<BoxCollider>()->size = {20, 1, 1};
+    foe->Add<HitBox>();
+    const std::tuple<const char*, void (GamePlayer::*)(), const char*> attacks[] = {
+        {"rifle", &Hands::ProcessShooting, "FUNC_UPDATE_FIRE"},
+        {"knife", &Hands::ProcessClientShootingKnife, "FUNC_UPDATE_KNIFE_ATTACK"},
+        {"frag", &Hands::ThrowGrenade, "FUNC_UPDATE_THROW_GRENADE"},
+        {"rocket", &Hands::ShootLauncher, "FUNC_UPDATE_FIRE_LAUNCHER"}};
+    for (int x = 1; const auto& [weapon, attack, notice] : attacks) {
+        Hold(weapon);
+        Player().GetPlayerObject()->Owner().SetPosition({x, 0, 0});
+        (Player().*attack)();
+        const auto told = std::ranges::find(servers.sent, notice, &HubStandIn::Sent::method);
+        ASSERT_TRUE(told != servers.sent.begin() && told != servers.sent.end()) << weapon;
+        EXPECT_NE(std::prev(told)->text.find(Format(R"("vPos":{"x":{0},)", x++)), std::string::npos)
+            << weapon << ": " << std::prev(told)->text;
+    }
+}
+
 // Mates neither stop a rocket nor turn it aside. Of a monster only the hit boxes are there.
 TEST_F(Triggers, ARocketIsAimedAtWhatStopsIt) {
     Connect();
