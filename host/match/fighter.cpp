@@ -175,7 +175,7 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     const double arrives = leaves + takes, wait = std::max({gun.again - now, Arrives() - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
-    if (arrives > now) shown = place, leaves = shoots = std::max(arrives, lastShot), takes = 0;
+    if (wait > 0 && arrives > now) shown = place, leaves = shoots = std::max(arrives, lastShot), takes = 0;
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;

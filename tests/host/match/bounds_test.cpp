@@ -59,6 +59,19 @@ TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
     EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 50);
 }
 
+TEST_F(Bounds, WhoFiresAsSheRunsIsSeenToRun) {
+    float x = -5;
+    for (int shot = 0; shot < 20; ++shot)
+        for (const bool fires : {true, false}) {  // she looks around, too
+            Go(anna, x, 0);
+            EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1) << shot;
+            if (fires) Shoot(anna, 99);
+            const float passes = fires ? 0.03f : 0.07f;
+            Wait(passes);
+            x -= 10.8f * passes;
+        }
+}
+
 TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
     const auto moves = [&](float x) {
         Go(anna, x, 0);
