@@ -36,42 +36,12 @@ float Walls::Body::Meets(const glm::vec3& from, const glm::vec3& to) const {
     return enters < leaves ? enters : 1;
 }
 
-// What hid one thing is looked at first: it will hide what is beside that, too.
-bool Walls::IsFree(Bodies& bodies, const glm::vec3& from, const glm::vec3& to) {
-    const auto found =
-        std::ranges::find_if(bodies, [&](const Body* body) { return body->IsBetween(from, to); });
-    if (found == bodies.end()) return true;
-    std::swap(*found, bodies.front());
-    return false;
-}
-
-std::vector<glm::vec3> Walls::At(std::span<const glm::vec3> places, std::span<const float> heights) {
-    std::vector<glm::vec3> all;
-    for (const glm::vec3& place : places)
-        for (const float high : heights) all.push_back(place + glm::vec3(0, high, 0));
-    return all;
-}
-
-// What a step aside leads to, or half of one. From older places the next one leads on.
-void Walls::Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t newest) {
-    constexpr glm::vec3 kSides[] = {{1, 0, 0},       {-1, 0, 0},       {0, 0, 1},        {0, 0, -1},
-                                    {0.7f, 0, 0.7f}, {0.7f, 0, -0.7f}, {-0.7f, 0, 0.7f}, {-0.7f, 0, -0.7f}};
-    constexpr std::size_t kStraight = 4;
-    for (std::size_t i = 0, count = points.size(); i < count; ++i) {
-        const bool isNew = i < newest;
-        for (const glm::vec3& side : std::span(kSides).first(isNew ? std::size(kSides) : kStraight))
-            for (const float step : {0.9f, 1.8f})
-                if (const glm::vec3 aside = points[i] + side * step;
-                    (isNew || step < 1) && IsFree(bodies, points[i], aside))
-                    points.push_back(aside);
-    }
-}
-
 // Railings and other small things hold nobody up, and hide him neither. In a gap there is no room for him.
 bool Walls::Hold(int map, const glm::vec3& place) const {
-    constexpr float kParts[] = {1, 2, 3}, kThin = 0.4f;  // he is thicker
+    constexpr float kThin = 0.4f;  // he is thicker
     const auto found = maps_.find(map);
-    return found != maps_.end() && std::ranges::all_of(At({&place, 1}, kParts), [&](const glm::vec3& part) {
+    return found != maps_.end() && std::ranges::all_of(std::array{1, 2, 3}, [&](int high) {
+               const glm::vec3 part = place + glm::vec3(0, high, 0);
                return std::ranges::any_of(found->second, [&](Body body) {
                    body.half += kThin;
                    return body.IsBetween(part, part);
@@ -89,41 +59,48 @@ bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
            });
 }
 
-bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const {
-    constexpr float kEyes[] = {3.5f, 2.4f};
-    return See(map, At({&from, 1}, kEyes), to, mayHaveGone);
+bool Walls::LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to) const {
+    constexpr glm::vec3 kStands{0, 3.5f, 0}, kDucks{0, 2.4f, 0};
+    return Shows(map, std::array{from + kStands, from + kDucks}, to);
 }
 
 bool Walls::LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const {
-    return See(map, {point}, to, false);
+    return Shows(map, {&point, 1}, to);
 }
 
-bool Walls::See(int map, std::vector<glm::vec3> eyes, std::span<const glm::vec3> to, bool mayHaveGone) const {
-    constexpr float kBody[] = {2, 3.2f, 4.3f, 1.2f, 0.3f};
-    constexpr float kStep = 2, kTall = 6;
+// Whoever shows an arm or a foot beside a corner can be hit there, and through a gap that is hardly wider
+// than a bullet. What hid one part of him is looked at first: it will hide what is beside that, too.
+bool Walls::Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> to) const {
+    constexpr float kTall = 4.3f, kNeck = 3.6f, kHead = 0.4f, kArms = 1, kApart = 0.5f;
+    constexpr float kSides[] = {0, 0.5f, -0.5f, 1, -1};
     const auto found = maps_.find(map);
     if (found == maps_.end()) return true;
     glm::vec3 low = eyes[0], high = eyes[0];
-    for (const auto& places : {std::span<const glm::vec3>(eyes), to})
+    for (const auto& places : {eyes, to})
         for (const glm::vec3& place : places) low = glm::min(low, place), high = glm::max(high, place);
-    Bodies near;
+    std::vector<const Body*> near;
     for (const Body& body : found->second) {
-        const glm::vec3 reach(glm::length(body.half) + kStep);
+        const glm::vec3 reach(glm::length(body.half) + kArms);
         if (glm::all(glm::greaterThan(body.middle + reach, low)) &&
             glm::all(glm::lessThan(body.middle - reach, high + glm::vec3(0, kTall, 0))))
             near.push_back(&body);
     }
-    auto bodies = At(to, kBody);
-    const auto see = [&] {
-        return std::ranges::any_of(eyes, [&](const glm::vec3& eye) {
-            return std::ranges::any_of(bodies,
-                                       [&](const glm::vec3& body) { return IsFree(near, eye, body); });
-        });
+    const auto sees = [&](const glm::vec3& eye, const glm::vec3& part) {
+        const auto wall = std::ranges::find_if(near, [&](auto* body) { return body->IsBetween(eye, part); });
+        if (wall == near.end()) return true;
+        std::swap(*wall, near.front());
+        return false;
     };
-    if (see()) return true;
-    if (mayHaveGone) Spread(near, eyes, eyes.size());
-    Spread(near, bodies, std::size(kBody));
-    return see();
+    return std::ranges::any_of(to, [&](const glm::vec3& feet) {
+        const glm::vec3 way = feet - eyes[0];
+        const glm::vec3 aside = glm::vec3(way.z, 0, -way.x) / std::max(std::hypot(way.x, way.z), 0.1f);
+        for (const glm::vec3& eye : eyes)
+            for (const float side : kSides)
+                for (float up = kTall; up > 0; up -= kApart)
+                    if (sees(eye, feet + aside * side * (up > kNeck ? kHead : kArms) + glm::vec3(0, up, 0)))
+                        return true;
+        return false;
+    });
 }
 
 std::vector<glm::vec3> Walls::WayOf(int map, const QivData::Flight& flight) const {

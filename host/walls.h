@@ -23,9 +23,8 @@ class Walls {
 public:
     void Read(std::string_view rows);
 
-    // Whether somebody there can have hit somebody who stood at one of those places. The other one may have
-    // gone a step since the last news of him, but not through a wall; he, too, if he `mayHaveGone`.
-    bool LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to, bool mayHaveGone) const;
+    // Whether somebody there sees anything of somebody who stands at one of those places.
+    bool LetHit(int map, const glm::vec3& from, std::span<const glm::vec3> to) const;
     // The same for what begins or bursts at a point.
     bool LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
     // Where a projectile comes past until a wall stops it.
@@ -46,12 +45,8 @@ private:
         bool IsBetween(const glm::vec3& from, const glm::vec3& to) const { return Meets(from, to) < 1; }
         float Meets(const glm::vec3& from, const glm::vec3& to) const;  // the part of the way up to it, or 1
     };
-    using Bodies = std::vector<const Body*>;
 
-    static bool IsFree(Bodies& bodies, const glm::vec3& from, const glm::vec3& to);
-    static std::vector<glm::vec3> At(std::span<const glm::vec3> places, std::span<const float> heights);
-    bool See(int map, std::vector<glm::vec3> eyes, std::span<const glm::vec3> to, bool mayHaveGone) const;
-    static void Spread(Bodies& bodies, std::vector<glm::vec3>& points, std::size_t newest);
+    bool Shows(int map, std::span<const glm::vec3> eyes, std::span<const glm::vec3> to) const;
 
     std::map<int, std::vector<Body>> maps_;
 };

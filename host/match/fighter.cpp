@@ -53,16 +53,21 @@ double Fighter::Arrives() const {
     return leaves + takes - kAtOnce;
 }
 
+// The seconds that his line may be behind now.
+double Fighter::Late() const {
+    constexpr double kLost = 8;  // what it holds back for longer may be lost
+    const Connection* line = player->lines[int(Hub::Game)];
+    return std::clamp(line ? line->late : 0, kHeard, kLost);
+}
+
 // What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
 // to wait: nobody stands still for ever because of a mistake.
 std::optional<double> Fighter::Walk(const glm::vec3& to, double now, const IsFree& isFree) {
     constexpr float kNear = 8;       // he has moved on since he was put there
     constexpr double kArrives = 20;  // later than that nobody leaps back to it
-    constexpr double kLost = 8;      // what a line holds back for longer may be lost
     const double passed = now - std::exchange(walked, now);
-    const Connection* line = player->lines[int(Hub::Game)];
     strayed = hasStrayed ? strayed + passed : 0;
-    const double late = std::clamp(line ? line->late : 0, kHeard, kLost) + strayed;
+    const double late = Late() + strayed;
     way = std::min(way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
     const float length = Length(place, to);
     const bool isThere = length <= way,
@@ -108,15 +113,15 @@ float Fighter::GapTo(const glm::vec3& from, double now) const {
     return gap;
 }
 
-// Where he has been as long ago as a line may be behind, the newest first, and nothing twice. A jump shows
-// him above things that hide him otherwise.
-std::vector<glm::vec3> Fighter::LastPlaces(double now) const {
-    constexpr glm::vec3 kApart{2, 0.5f, 2};
+// Where the other one's line may still show him, the newest first, and nothing twice.
+std::vector<glm::vec3> Fighter::SeenBy(const Fighter& other, double now) const {
+    constexpr float kApart = 0.5f;
+    constexpr double kFollows = 0.5;  // seconds until a figure is where the news of it has it
+    const double since = now - other.Late() - kFollows;
     std::vector<glm::vec3> places{place};
-    double left = now;  // each place for the next one
-    for (auto at = trail.rbegin(); at != trail.rend() && left >= now - kLate; ++at) {
-        if (glm::length((at->second - places.back()) / kApart) > 1) places.push_back(at->second);
-        left = at->first;
+    for (auto at = trail.rbegin(); at != trail.rend(); ++at) {
+        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
+        if (at->first < since) break;
     }
     return places;
 }

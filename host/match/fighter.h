@@ -125,8 +125,9 @@ struct Fighter {
     using IsFree = std::function<bool(const glm::vec3& from, const glm::vec3& to)>;  // no wall between
     std::optional<double> Walk(const glm::vec3& place, double now, const IsFree& isFree);
     double Arrives() const;
+    double Late() const;
     float GapTo(const glm::vec3& from, double now) const;
-    std::vector<glm::vec3> LastPlaces(double now) const;
+    std::vector<glm::vec3> SeenBy(const Fighter& other, double now) const;
 
     // ---- what he has in his hands ----
     const EquipWeaponInfo* WeaponIn(int slot) const;

@@ -346,7 +346,7 @@ void RaidMatch::MonsterStrikes(Fighter& from, const UPDATE_MONSTER_ATTACK_PLAYER
 // Not through a wall. It stretches for who stands higher.
 bool RaidMatch::CanGetAt(const glm::vec3& from, const glm::vec3& victim) const {
     const glm::vec3 arm(from.x, std::max(from.y, victim.y), from.z);
-    return realm_.facts.walls.LetHit(room_.info.MI, arm, {&victim, 1}, true);
+    return realm_.facts.walls.LetHit(room_.info.MI, arm, {&victim, 1});
 }
 
 void RaidMatch::Strike(int number, const glm::vec3& from, Fighter& victim) {

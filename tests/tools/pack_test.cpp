@@ -256,10 +256,12 @@ TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
         int hidden = 0, hit = 0;
         for (const glm::vec3& one : places)
             for (const glm::vec3& other : places) {
-                const glm::vec3 eye = one + glm::vec3(0, 3.4f, 0), way = other + glm::vec3(0, 2, 0) - eye;
-                const bool sees =
-                    !engine::CastRay(eye, way, glm::length(way), world.layers.Mask({"WorldModel"}));
-                const bool hits = facts.walls.LetHit(number, one, {&other, 1}, false);
+                const glm::vec3 eye = one + glm::vec3(0, 3.4f, 0);
+                const bool sees = std::ranges::any_of(std::array{1, 2, 3, 4}, [&](int high) {
+                    const glm::vec3 way = other + glm::vec3(0, high, 0) - eye;
+                    return !engine::CastRay(eye, way, glm::length(way), world.layers.Mask({"WorldModel"}));
+                });
+                const bool hits = facts.walls.LetHit(number, one, {&other, 1});
                 if (sees)
                     EXPECT_TRUE(hits)
                         << map << ": from " << one.x << " " << one.z << " to " << other.x << " " << other.z;
@@ -267,7 +269,7 @@ TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
                 hit += !sees && hits;
             }
         EXPECT_GT(hidden, 100) << map;
-        EXPECT_LT(hit, 0.6 * hidden) << map;
+        EXPECT_LT(hit, 0.2 * hidden) << map;
     }
 }
 

@@ -221,12 +221,13 @@ TEST_F(Bounds, WhoRunsHonestlyIsAlwaysBelieved) {
     }
 }
 
-// A wall is no thicker than a board. She may have stepped back behind it since, but not through it.
+// A wall is no thicker than a board. Past its end one sees an arm of him, or nothing.
 TEST_F(Bounds, NobodyHitsThroughThinWalls) {
     const struct {
         float from, to;  // beside its middle; it ends at 20
         bool hits;
-    } cases[] = {{0, 0, false}, {0, 15, false}, {19.7f, 19.7f, true}, {0, 22, false}, {24, 24, true}};
+    } cases[] = {{0, 0, false},      {0, 15, false}, {19.7f, 19.7f, true},
+                 {19.5f, 19, false}, {0, 22, false}, {24, 24, true}};
     for (const auto& [from, to, hits] : cases) {
         for (Person* each : {&anna, &bruno}) each->game.late = 5;
         Wait(8);
@@ -243,6 +244,23 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
         Wait(0.3);
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
         EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << "with a knife, " << from;
+    }
+}
+
+// Over her line she still sees him beside the wall, but not for long.
+TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
+    for (const auto& [late, waits, hits] : {std::tuple(0, 1.0, true), {0, 3.0, false}, {3, 3.0, true}}) {
+        for (Person* each : {&anna, &bruno}) each->game.late = 5;
+        Wait(8);
+        Go(anna, 24, 27);
+        Go(bruno, 24, 33);
+        Wait(8);
+        Go(bruno, 10, 33);
+        Wait(waits);
+        bruno.Heard("");
+        anna.game.late = late;
+        Shoot(anna, 8);
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE") == 1, hits) << late << " " << waits;
     }
 }
 
