@@ -9,18 +9,10 @@ namespace host {
 
 namespace {
 
-constexpr double kSlack = 0.85;    // of the time between shots: some characters shoot a little faster
-constexpr double kHeard = 1.5;     // seconds that a line may be behind over which something has just come
-constexpr float kFastest = 12.5f;  // units a second, a little more than anybody runs; falling has no limit
+constexpr double kSlack = 0.85;  // of the time between shots: some characters shoot a little faster
 constexpr glm::vec3 kLevel{1, 0, 1};
 constexpr double kFuse = 3;      // seconds from a throw to its bang …
 constexpr double kLandsBy = 12;  // … and until nothing that was thrown or fired still flies
-
-// As far as one has to run: one jumps faster, and falls faster still.
-float Length(const glm::vec3& from, const glm::vec3& to) {
-    const glm::vec3 way = to - from;
-    return glm::length(glm::vec3(way.x, std::max(way.y, 0.0f) / 2, way.z));
-}
 
 }  // namespace
 
@@ -35,95 +27,12 @@ double TimeToLoad(const Weapon& weapon) {
     return (isOneByOne ? 0.25 : 1) / (weapon.ReloadSpeed > 0 ? weapon.ReloadSpeed : 1);
 }
 
-// ---- where he is ----
-
-// His client puts him there as soon as it hears of it.
-void Fighter::Put(const glm::vec3& there, double now) {
-    ++life;
-    start = place = shown = about = there;
-    walked = started = leaves = shoots = stays = now;
-    way = takes = 0;
-    hasStrayed = false;
-    trail = {{now, there}};
-}
-
-// When the others can have seen him walk to where he is.
-double Fighter::Arrives() const {
-    constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
-    return leaves + takes - kAtOnce;
-}
-
 // The seconds that his line may be behind now.
 double Fighter::Late() const {
-    constexpr double kLost = 8;  // what it holds back for longer may be lost
+    constexpr double kHeard = 1.5;  // also if something has just come over it
+    constexpr double kLost = 8;     // what it holds back for longer may be lost
     const Connection* line = player->lines[int(Hub::Game)];
     return std::clamp(line ? line->late : 0, kHeard, kLost);
-}
-
-// What a slow line holds back comes all at once, after nothing has come for as long. Who is refused only has
-// to wait: nobody stands still for ever because of a mistake.
-std::optional<double> Fighter::Walk(const glm::vec3& to, double now, const IsFree& isFree) {
-    constexpr float kNear = 8;       // he has moved on since he was put there
-    constexpr double kArrives = 20;  // later than that nobody leaps back to it
-    const double passed = now - std::exchange(walked, now);
-    strayed = hasStrayed ? strayed + passed : 0;
-    const double late = Late() + strayed;
-    way = std::min(way + static_cast<float>(passed) * kFastest, static_cast<float>(late) * kFastest);
-    const float length = Length(place, to);
-    const bool isThere = length <= way,
-               isAtStart = start && now - started <= kArrives && glm::distance(to, *start) <= kNear;
-    hasStrayed = !isThere && !isAtStart;
-    if (hasStrayed) return std::nullopt;
-    if (isAtStart)  // his client has just put him there: nobody saw him come
-        shown = place = *std::exchange(start, std::nullopt), takes = 0;
-    way = isThere ? way - length : 0;
-    GoOn(to, now, isFree);
-    if (glm::distance(to, about) > kReach) about = to, stays = now;
-    const double wait = std::max(shoots - now, 0.0);
-    trail.emplace_back(now + wait, to);
-    while (trail.size() > 2 && trail[1].first < now - kLate) trail.pop_front();
-    return wait;
-}
-
-// In the eyes of the others he follows as fast as one runs: straight, or else the way that he went himself.
-// Nobody knows how one gets around a wall, but the way is long.
-void Fighter::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
-    constexpr double kAround = 2;  // seconds
-    if (now > leaves) {
-        const double gone = std::min(now - leaves, takes);
-        if (gone > 0) shown = glm::mix(shown, place, static_cast<float>(gone / takes));
-        takes -= gone;
-        leaves = now;
-    }
-    if (!isFree(shown, to)) {
-        leaves += takes;
-        shown = place;
-        if (!isFree(place, to)) leaves += kAround + Length(place, to) / kFastest, shown = to;
-    }
-    takes = Length(shown, to) / kFastest;
-    place = to;
-}
-
-// As near as they can have seen each other: whoever shoots aims at where the line shows somebody.
-float Fighter::GapTo(const glm::vec3& from, double now) const {
-    constexpr double kSeen = 1.5;  // seconds ago
-    float gap = glm::distance(from, place);
-    for (std::size_t i = 1; i < trail.size(); ++i)  // he was at each place until the next one
-        if (trail[i].first >= now - kSeen) gap = std::min(gap, glm::distance(from, trail[i - 1].second));
-    return gap;
-}
-
-// Where the other one's line may still show him, the newest first, and nothing twice.
-std::vector<glm::vec3> Fighter::SeenBy(const Fighter& other, double now) const {
-    constexpr float kApart = 0.5f;
-    constexpr double kFollows = 0.5;  // seconds until a figure is where the news of it has it
-    const double since = now - other.Late() - kFollows;
-    std::vector<glm::vec3> places{place};
-    for (auto at = trail.rbegin(); at != trail.rend(); ++at) {
-        if (glm::distance(at->second, places.back()) > kApart) places.push_back(at->second);
-        if (at->first < since) break;
-    }
-    return places;
 }
 
 // ---- what he has in his hands ----
@@ -177,10 +86,10 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double arrives = leaves + takes, wait = std::max({gun.again - now, Arrives() - now, 0.0});
+    const double wait = std::max({gun.again - now, Arrives() - now, 0.0});
     if (wait > kLate) return std::nullopt;
     lastShot = now + wait;
-    if (wait > 0 && arrives > now) shown = place, leaves = shoots = std::max(arrives, lastShot), takes = 0;
+    if (wait > 0) ShootsUntil(lastShot, now);
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;

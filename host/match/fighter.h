@@ -6,8 +6,6 @@
 #pragma once
 
 #include <array>
-#include <deque>
-#include <functional>
 #include <glm/vec3.hpp>
 #include <map>
 #include <optional>
@@ -17,6 +15,7 @@
 #include "client/data/tables/harm.h"
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_info.h"
+#include "host/match/walker.h"
 #include "host/players.h"
 
 namespace host {
@@ -26,9 +25,7 @@ using QivServerCommon::LobbyProtocol::UserEquipData;
 using Weapon = QivData::WeaponInfo::Info;  // its row
 
 inline constexpr int kNobody = -1;
-inline constexpr double kLate = 5;   // seconds that a line may be behind
-inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
-inline constexpr int kDucks = 1;     // of poses
+inline constexpr int kDucks = 1;  // of poses
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
 inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over
@@ -58,7 +55,7 @@ struct Gun {
 };
 
 // One who takes part.
-struct Fighter {
+struct Fighter : Walker {
     Player* player = nullptr;
     int index = 0, team = 0;
     UserEquipData kit;
@@ -67,30 +64,15 @@ struct Fighter {
     bool knowsOfReturn = true;  // his client: it takes up a weapon then
     bool isLoaded = false, isAlive = false;
     int health = 0, armour = 0;
-    QivServerCommon::BaseProtocol::float4 look;      // as his client said last
-    int pose = 0;                                    // the same
-    bool moves = false;                              // the same
-    glm::vec3 place{};                               // where he is
-    int life = 0;                                    // counts how often he was put somewhere
-    std::optional<glm::vec3> start;                  // there, until his client has placed him …
-    double started = 0;                              // … and when
-    std::deque<std::pair<double, glm::vec3>> trail;  // since when he was where, until now
-    float way = 0;                                   // how far he can have come …
-    double walked = 0;                               // … since then
-    bool hasStrayed = false;                         // he says he is where he can't be …
-    double strayed = 0;                              // … for so many seconds
-    glm::vec3 shown{};                               // there the others see him …
-    double leaves = 0;                               // … until then …
-    double takes = 0;                                // … and so many seconds later where he is
-    double shoots = 0;                               // until then he stays where they see him shoot
-    glm::vec3 about{};                               // he hasn't gone far from here …
-    double stays = 0;                                // … since then
-    double safeUntil = 0;                            // after he came back
-    std::map<int, int> rounds;                       // left, by weapon …
-    std::map<int, int> loaded;                       // … and how many of them are in its magazine
-    std::map<int, Gun> guns;                         // by weapon
-    int lastGun = 0;                                 // that he has fired …
-    double lastShot = 0;                             // … when
+    QivServerCommon::BaseProtocol::float4 look;  // as his client said last
+    int pose = 0;                                // the same
+    bool moves = false;                          // the same
+    double safeUntil = 0;                        // after he came back
+    std::map<int, int> rounds;                   // left, by weapon …
+    std::map<int, int> loaded;                   // … and how many of them are in its magazine
+    std::map<int, Gun> guns;                     // by weapon
+    int lastGun = 0;                             // that he has fired …
+    double lastShot = 0;                         // … when
     std::vector<Thrown> thrown;
     int kills = 0, deaths = 0, assists = 0;
     int bombs = 0;  // planted or defused
@@ -119,15 +101,7 @@ struct Fighter {
     // Who is less stands higher on the list that everybody sees at the end.
     auto Rank() const { return std::tuple(-kills, deaths, -assists); }
 
-    // ---- where he is: all times are the host's, `now` is one of them ----
-    void Put(const glm::vec3& place, double now);
-    // The seconds until the others see it; none if he can't have got there.
-    using IsFree = std::function<bool(const glm::vec3& from, const glm::vec3& to)>;  // no wall between
-    std::optional<double> Walk(const glm::vec3& place, double now, const IsFree& isFree);
-    double Arrives() const;
     double Late() const;
-    float GapTo(const glm::vec3& from, double now) const;
-    std::vector<glm::vec3> SeenBy(const Fighter& other, double now) const;
 
     // ---- what he has in his hands ----
     const EquipWeaponInfo* WeaponIn(int slot) const;
@@ -149,7 +123,6 @@ struct Fighter {
     std::optional<double> NextBang(int victim, double now);  // the seconds until then; none if nothing burns
 
 private:
-    void GoOn(const glm::vec3& to, double now, const IsFree& isFree);
     void Add(Thrown one, const Weapon& weapon, double now);
 };
 

@@ -303,7 +303,8 @@ void Match::Move(Fighter& from, const UPDATE_VELOCITY_ROTATION& notice) {
     const auto isFree = [&](const glm::vec3& a, const glm::vec3& b) {
         return realm_.facts.walls.LetPass(room_.info.MI, a, b);
     };
-    const auto wait = IsOnMap(notice.vPos) ? from.Walk(notice.vPos, Now(), isFree) : std::nullopt;
+    const auto wait =
+        IsOnMap(notice.vPos) ? from.Walk(notice.vPos, from.Late(), Now(), isFree) : std::nullopt;
     if (!wait) return;
     from.look = notice.rot;
     const bool moves = glm::vec3(notice.vVel) != glm::vec3(0);

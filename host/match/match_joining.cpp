@@ -27,7 +27,7 @@ Fighter& Match::Add(Player& player, int team) {
     fighter.team = team;
     fighter.since = Now();
     fighter.isElsewhere = false;
-    fighter.trail.clear();
+    fighter.StandNowhere();
     Equip(fighter);
     return fighter;
 }
@@ -270,7 +270,7 @@ PlayerSnapshotInfo Match::Snapshot(const Player& viewer, const Fighter& fighter)
     seen.PRI.DC = static_cast<std::int16_t>(fighter.deaths);
     seen.PRI.AC = static_cast<std::int16_t>(fighter.assists);
     seen.PRI.HP = static_cast<std::int16_t>(fighter.health);
-    seen.PRI.PG = !fighter.trail.empty();  // he has stood somewhere
+    seen.PRI.PG = fighter.HasStood();
     seen.PRI.DS = !fighter.isAlive;
     seen.PWI = fighter.weapons;
     const auto* weapon = fighter.WeaponIn(fighter.slot);

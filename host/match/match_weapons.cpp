@@ -136,7 +136,7 @@ void Match::ShowFire(Fighter& shooter, const UPDATE_FIRE& notice) {
 
 // Whether no wall was between them. Whoever attacks says first where he is.
 bool Match::CanSee(const Fighter& from, const Fighter& victim) const {
-    return realm_.facts.walls.LetHit(room_.info.MI, from.place, victim.SeenBy(from, Now()));
+    return realm_.facts.walls.LetHit(room_.info.MI, from.place, victim.SeenOver(from.Late(), Now()));
 }
 
 const Weapon* Match::Use(Fighter& from, int item) {
@@ -285,7 +285,7 @@ void Match::HurtByBlast(Fighter& from, int item, const glm::vec3& place, int ind
         return AtNextBang(from, index, [=, this](Fighter& still) { HurtByBlast(still, item, place, index); });
     const auto& row = *WeaponRow(item);
     if (row.Class == WEAPON_CLASS_LAUNCHER &&  // a grenade may lie half in the ground
-        !realm_.facts.walls.LetReach(room_.info.MI, place, victim->SeenBy(from, Now())))
+        !realm_.facts.walls.LetReach(room_.info.MI, place, victim->SeenOver(from.Late(), Now())))
         return;
     const bool isOwn = victim == &from || !AreEnemies(*victim, from);
     const double damage = row.BlastAt(victim->GapTo(place, Now()));

@@ -190,10 +190,7 @@ void RaidMatch::CheckSides() {
 
 void RaidMatch::BeginStage() {
     kills_ = 0;
-    for (const auto& fighter : fighters_) {  // some clients begin there
-        fighter->start = StartOf(*fighter);
-        fighter->started = Now();
-    }
+    for (const auto& fighter : fighters_) fighter->MayBeginAt(StartOf(*fighter), Now());
     stageBegan_ = emptySince_ = Now();
     CheckClock();
 }
