@@ -30,7 +30,6 @@ double TimeToLoad(const Weapon& weapon) {
 // The seconds that his line may be behind now.
 double Fighter::Late() const {
     constexpr double kHeard = 1.5;  // also if something has just come over it
-    constexpr double kLost = 8;     // what it holds back for longer may be lost
     const Connection* line = player->lines[int(Hub::Game)];
     return std::clamp(line ? line->late : 0, kHeard, kLost);
 }
@@ -87,7 +86,8 @@ std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazin
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
     const double wait = std::max({gun.again - now, Arrives() - now, 0.0});
-    if (wait > kLate) return std::nullopt;
+    constexpr double kTooLate = 5;
+    if (wait > kTooLate) return std::nullopt;
     lastShot = now + wait;
     if (wait > 0) ShootsUntil(lastShot, now);
     gun.again = lastShot + PauseAfter(weapon);

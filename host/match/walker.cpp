@@ -9,6 +9,7 @@ namespace host {
 namespace {
 
 constexpr float kFastest = 12.5f;  // units a second, a little more than anybody runs; falling has no limit
+constexpr double kFollows = 0.5;   // seconds until a figure is where the news of it has it
 
 // As far as one has to run: one jumps faster, and falls faster still.
 float Length(const glm::vec3& from, const glm::vec3& to) {
@@ -60,7 +61,7 @@ std::optional<double> Walker::Walk(const glm::vec3& to, double late, double now,
     if (glm::distance(to, about_) > kReach) about_ = to, stays = now;
     const double wait = std::max(shoots_ - now, 0.0);
     trail_.emplace_back(now + wait, to);
-    while (trail_.size() > 2 && trail_[1].first < now - kLate) trail_.pop_front();
+    while (trail_.size() > 2 && trail_[1].first < now - kLost - kFollows) trail_.pop_front();
     return wait;
 }
 
@@ -101,7 +102,6 @@ float Walker::GapTo(const glm::vec3& from, double now) const {
 // Where a line that is so late may still show him, the newest first, and nothing twice.
 std::vector<glm::vec3> Walker::SeenOver(double late, double now) const {
     constexpr float kApart = 0.5f;
-    constexpr double kFollows = 0.5;  // seconds until a figure is where the news of it has it
     const double since = now - late - kFollows;
     std::vector<glm::vec3> places{place};
     for (auto at = trail_.rbegin(); at != trail_.rend(); ++at) {

@@ -14,7 +14,7 @@
 
 namespace host {
 
-inline constexpr double kLate = 5;   // seconds that a line may be behind
+inline constexpr double kLost = 8;   // seconds; what a line holds back for longer may be lost
 inline constexpr float kReach = 15;  // from where a thing was dropped; it rolls
 
 class Walker {

@@ -249,14 +249,14 @@ TEST_F(Bounds, NobodyHitsThroughThinWalls) {
 
 // Over her line she still sees him beside the wall, but not for long.
 TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
-    for (const auto& [late, waits, hits] : {std::tuple(0, 1.0, true), {0, 3.0, false}, {3, 3.0, true}}) {
+    for (const auto& [late, waits, hits] :
+         {std::tuple(0, 1.0, true), {0, 3.0, false}, {3, 3.0, true}, {8, 8.0, true}}) {
         for (Person* each : {&anna, &bruno}) each->game.late = 5;
         Wait(8);
         Go(anna, 24, 27);
         Go(bruno, 24, 33);
         Wait(8);
-        Go(bruno, 10, 33);
-        Wait(waits);
+        for (const float x : {10.0f, 9.0f, 8.0f}) Go(bruno, x, 33), Wait(waits / 3);
         bruno.Heard("");
         anna.game.late = late;
         Shoot(anna, 8);
