@@ -78,18 +78,18 @@ bool Fighter::Use(int item, const Weapon& weapon) {
 
 // Those that arrive together come out one after the other, as fast as the weapon shoots and is loaded, and
 // not before the others have seen him where he shoots.
-std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazine, double now) {
+std::optional<double> Fighter::Shoot(int item, const Weapon& weapon, int magazine, double arrives,
+                                     double now) {
     Gun& gun = guns[item];
     const double full = gun.again + TimeToLoad(weapon);  // also if a broken line has lost the news of it
     if (now >= full) gun.shots = 0;
     if (gun.shots >= magazine) gun = {.again = full};
     constexpr double kChange = 0.25;  // seconds; nobody has two in his hands
     if (std::exchange(lastGun, item) != item) gun.again = std::max(gun.again, lastShot + kChange);
-    const double wait = std::max({gun.again - now, Arrives() - now, 0.0});
+    const double wait = std::max({gun.again - now, arrives - now, 0.0});
     constexpr double kTooLate = 5;
     if (wait > kTooLate) return std::nullopt;
     lastShot = now + wait;
-    if (wait > 0) ShootsUntil(lastShot, now);
     gun.again = lastShot + PauseAfter(weapon);
     ++gun.shots;
     return wait;

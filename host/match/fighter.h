@@ -113,7 +113,7 @@ struct Fighter : Walker {
     void BeginToLoad(const Weapon& inHand, double now);
     void EndToLoad(const Weapon& inHand);
     // The seconds until a shot that has arrived comes out; none if that would be too late.
-    std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double now);
+    std::optional<double> Shoot(int item, const Weapon& weapon, int magazine, double arrives, double now);
 
     // ---- what he has thrown or launched ----
     void Throw(int item, const Weapon& weapon, const glm::vec3& force, double now);

@@ -144,12 +144,17 @@ const Weapon* Match::Use(Fighter& from, int item) {
     return row && from.Use(item, *row) ? row : nullptr;
 }
 
-// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where he was never
-// seen.
+// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where his enemies
+// never saw him; monsters aren't asked.
 void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
-    const bool isSeen = from.Arrives() <= Now();
-    const auto wait = from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, Now());
+    const bool isWatched =
+        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, from); });
+    const double arrives = isWatched ? from.Arrives() : 0;
+    const bool isSeen = arrives <= Now();
+    const auto wait =
+        from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
     if (!wait) return;
+    if (isWatched && *wait > 0) from.ShootsUntil(Now() + *wait, Now());
     if (*wait > 0 && isSeen) return InThisRound(*wait, from, std::move(shoot));
     InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
         if (phase_ == Phase::Playing) shoot(still);

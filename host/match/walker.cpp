@@ -54,8 +54,7 @@ std::optional<double> Walker::Walk(const glm::vec3& to, double late, double now,
                isAtStart = start_ && now - started_ <= kArrives && glm::distance(to, *start_) <= kNear;
     hasStrayed_ = !isThere && !isAtStart;
     if (hasStrayed_) return std::nullopt;
-    if (isAtStart)  // his client has just put him there: nobody saw him come
-        shown_ = place = *std::exchange(start_, std::nullopt), takes_ = 0;
+    if (isAtStart) start_.reset();
     way_ = isThere ? way_ - length : 0;
     GoOn(to, now, isFree);
     if (glm::distance(to, about_) > kReach) about_ = to, stays = now;
