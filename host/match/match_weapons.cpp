@@ -154,7 +154,7 @@ void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> s
     const auto wait =
         from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
     if (!wait) return;
-    if (isWatched && *wait > 0) from.ShootsUntil(Now() + *wait, Now());
+    if (isWatched) from.ShootsUntil(Now() + *wait, Now());
     if (*wait > 0 && isSeen) return InThisRound(*wait, from, std::move(shoot));
     InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
         if (phase_ == Phase::Playing) shoot(still);

@@ -65,14 +65,22 @@ std::optional<double> Walker::Walk(const glm::vec3& to, double late, double now,
 }
 
 // In the eyes of the others he follows as fast as one runs: straight, or else the way that he went himself.
-// Nobody knows how one gets around a wall, but the way is long.
+// Nobody knows how one gets around a wall, but the way is long. Whoever shoots and turns back at once is seen
+// there first.
 void Walker::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
-    constexpr double kAround = 2;  // seconds
+    constexpr double kAround = 2, kPeeks = 0.25;  // seconds
     if (now > leaves_) {
         const double gone = std::min(now - leaves_, takes_);
         if (gone > 0) shown_ = glm::mix(shown_, place, static_cast<float>(gone / takes_));
         takes_ -= gone;
         leaves_ = now;
+    }
+    hasShot_ = hasShot_ && takes_ > 0;
+    if (hasShot_ && Length(shown_, to) < Length(shown_, place)) {
+        leaves_ = shoots_ = std::max(leaves_ + takes_, now + kPeeks);
+        shown_ = place;
+        hasShot_ = false;
+        takes_ = 0;
     }
     if (!isFree(shown_, to)) {
         leaves_ += takes_;
@@ -86,7 +94,8 @@ void Walker::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
 // Who has just arrived stays there in the eyes of the others.
 void Walker::ShootsUntil(double then, double now) {
     const double arrives = leaves_ + takes_;
-    if (arrives > now) shown_ = place, leaves_ = shoots_ = std::max(arrives, then), takes_ = 0;
+    if (then > now && arrives > now) shown_ = place, leaves_ = shoots_ = std::max(arrives, then), takes_ = 0;
+    hasShot_ = true;
 }
 
 // As near as they can have seen each other: whoever shoots aims at where the line shows somebody.

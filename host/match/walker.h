@@ -52,6 +52,7 @@ private:
     double leaves_ = 0;                               // … until then …
     double takes_ = 0;                                // … and so many seconds later where he is
     double shoots_ = 0;                               // until then he stays where they see him shoot
+    bool hasShot_ = false;                            // where they don't see him yet
     glm::vec3 about_{};                               // he hasn't gone far from here
 };
 

@@ -264,6 +264,24 @@ TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
     }
 }
 
+// She steps out from behind the wall, shoots once and steps back, all in a moment.
+TEST_F(Bounds, WhoeverShootsIsSeenThere) {
+    anna.game.late = bruno.game.late = 5;
+    Wait(8);
+    Go(anna, 18, 27);
+    Go(bruno, 20.3f, 33);
+    Wait(8);
+    bruno.Heard("");
+    Go(anna, 19.8f, 27);
+    Shoot(anna, 8);
+    Go(anna, 18, 27);
+    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
+    Wait(0.2);
+    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 0);
+    Wait(0.2);
+    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
+}
+
 TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
     anna.game.late = 5;
     for (const auto& [z, isFree] : {std::pair(28.9f, true), {30.05f, false}, {31.1f, true}}) {
