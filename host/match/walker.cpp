@@ -109,7 +109,7 @@ float Walker::GapTo(const glm::vec3& from, double now) const {
 
 // Where a line that is so late may still show him, the newest first, and nothing twice.
 std::vector<glm::vec3> Walker::SeenOver(double late, double now) const {
-    constexpr float kApart = 0.5f;
+    constexpr float kApart = 0.2f;
     const double since = now - late - kFollows;
     std::vector<glm::vec3> places{place};
     for (auto at = trail_.rbegin(); at != trail_.rend(); ++at) {
