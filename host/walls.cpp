@@ -50,12 +50,10 @@ bool Walls::Hold(int map, const glm::vec3& place) const {
 }
 
 bool Walls::LetPass(int map, const glm::vec3& from, const glm::vec3& to) const {
-    constexpr float kEyes = 3.5f, kDucked = 1.5f;
+    constexpr glm::vec3 kWaist{0, 2, 0};
     const auto found = maps_.find(map);
-    return found == maps_.end() || std::ranges::any_of(std::array{kEyes, kDucked}, [&](float high) {
-               return std::ranges::none_of(found->second, [&](const Body& body) {
-                   return body.IsBetween(from + glm::vec3(0, high, 0), to + glm::vec3(0, high, 0));
-               });
+    return found == maps_.end() || std::ranges::none_of(found->second, [&](const Body& body) {
+               return body.IsBetween(from + kWaist, to + kWaist);
            });
 }
 

@@ -29,7 +29,7 @@ public:
     bool LetReach(int map, const glm::vec3& point, std::span<const glm::vec3> to) const;
     // Where a projectile comes past until a wall stops it.
     std::vector<glm::vec3> WayOf(int map, const QivData::Flight& flight) const;
-    // Whether one gets straight from one place to the other. Over what is lower than his eyes one sees him.
+    // Whether one gets straight from one place to the other.
     bool LetPass(int map, const glm::vec3& from, const glm::vec3& to) const;
     // Whether somebody who stood at that place would be inside of one, where nobody can hit him.
     bool Hold(int map, const glm::vec3& place) const;

@@ -1,6 +1,7 @@
 #include "host/match/walker.h"
 
 #include <algorithm>
+#include <cmath>
 #include <glm/common.hpp>
 #include <glm/geometric.hpp>
 
@@ -11,10 +12,13 @@ namespace {
 constexpr float kFastest = 12.5f;  // units a second, a little more than anybody runs; falling has no limit
 constexpr double kFollows = 0.5;   // seconds until a figure is where the news of it has it
 
-// As far as one has to run: one jumps faster, and falls faster still.
+// As far as one could run in the time that it takes: one jumps faster, and falls faster still. What is higher
+// than a jump, and steeper than stairs, has to be climbed.
 float Length(const glm::vec3& from, const glm::vec3& to) {
+    constexpr float kJump = 3.5f, kClimbs = 6;  // units, and units a second
     const glm::vec3 way = to - from;
-    return glm::length(glm::vec3(way.x, std::max(way.y, 0.0f) / 2, way.z));
+    const float up = std::max(way.y, 0.0f), flat = std::hypot(way.x, way.z);
+    return std::hypot(flat, up / 2) + std::max(up - flat - kJump, 0.0f) * kFastest / kClimbs;
 }
 
 }  // namespace
@@ -70,10 +74,9 @@ std::optional<double> Walker::Walk(const glm::vec3& to, double late, double now,
 void Walker::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
     constexpr double kAround = 2, kPeeks = 0.25;  // seconds
     if (now > leaves_) {
-        const double gone = std::min(now - leaves_, takes_);
-        if (gone > 0) shown_ = glm::mix(shown_, place, static_cast<float>(gone / takes_));
-        takes_ -= gone;
-        leaves_ = now;
+        const double gone = now - std::exchange(leaves_, now);
+        shown_ = gone < takes_ ? glm::mix(shown_, place, static_cast<float>(gone / takes_)) : place;
+        takes_ = std::max(takes_ - gone, 0.0);
     }
     hasShot_ = hasShot_ && takes_ > 0;
     if (hasShot_ && Length(shown_, to) < Length(shown_, place)) {

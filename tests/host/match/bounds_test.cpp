@@ -1,5 +1,6 @@
 // What a match believes of shots and steps.
 #include <random>
+#include <ranges>
 
 #include "tests/host/still_host.h"
 
@@ -85,29 +86,34 @@ TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
 
 // In one packet she comes to him, stabs, and is back where nobody sees her.
 TEST_F(Bounds, NobodyIsHitFromWhereNobodyWasSeen) {
+    struct Step {
+        float x, z, high = 0;
+    };
     const struct {
         const char* how;
-        std::vector<glm::vec2> way;
+        std::vector<Step> way;
         double least, most;  // seconds until it hurts
     } cases[] = {
         {"she stands there", {}, 0, 0.1},
         {"a step", {{4, 33}}, 0, 0.1},
         {"from far away", {{-20, 33}, {2, 33}}, 1.5, 3},
         {"through the wall", {{2, 27}, {2, 33}}, 2, 3},
+        {"through it as she jumps", {{2, 27}, {2, 27, 3.3f}, {2, 33, 3.3f}, {2, 33}}, 2, 3.5},
+        {"over it, through the air", {{2, 27}, {2, 27, 5}, {2, 33, 5}, {2, 33}}, 0.7, 2},
         {"through it, after a dance", {{2, 27}, {-10, 27}, {2, 27}, {-10, 27}, {2, 27}, {2, 33}}, 2, 7},
         {"around it", {{2, 27}, {22, 27}, {22, 33}, {2, 33}}, 3, 5}};
     for (const auto& [how, way, least, most] : cases) {
         Wait(10);  // he may have to come back
         bruno.game.late = anna.game.late = 5;
         Go(bruno, 5, 33);
-        const glm::vec2 home = way.size() > 1 ? way.front() : glm::vec2(2, 33);
-        Go(anna, home.x, home.y);
+        const Step home = way.size() > 1 ? way.front() : Step{2, 33};
+        Go(anna, home.x, home.z);
         Wait(10);
         anna.game.late = 8;
-        for (const glm::vec2& step : way) Go(anna, step.x, step.y);
+        for (const Step& step : way) Go(anna, step.x, step.z, step.high);
         bruno.Heard("");
         anna.Game("UPDATE_KNIFE_ATTACK", R"("weaponIndex":1110000007,"hitCharIndex":8,"hitNodeType":1)");
-        Go(anna, home.x, home.y);
+        for (const Step& step : way | std::views::reverse) Go(anna, step.x, step.z, step.high);
         const double struck = timers->Now();
         while (bruno.Last("SYNC_DAMAGE").empty() && timers->Now() < struck + 10) Wait(0.05);
         const double waited = timers->Now() - struck;
