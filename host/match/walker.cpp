@@ -69,17 +69,19 @@ std::optional<double> Walker::Walk(const glm::vec3& to, double late, double now,
 }
 
 // In the eyes of the others he follows as fast as one runs: straight, or else the way that he went himself.
-// Nobody knows how one gets around a wall, but the way is long. Whoever shoots and turns back at once is seen
+// Nobody knows how one gets around a wall, but the way is long. Whoever shoots and turns at once is seen
 // there first.
 void Walker::GoOn(const glm::vec3& to, double now, const IsFree& isFree) {
     constexpr double kAround = 2, kPeeks = 0.25;  // seconds
+    constexpr float kBumps = 0.5f;                // units; he hasn't turned, but touched something
     if (now > leaves_) {
         const double gone = now - std::exchange(leaves_, now);
         shown_ = gone < takes_ ? glm::mix(shown_, place, static_cast<float>(gone / takes_)) : place;
         takes_ = std::max(takes_ - gone, 0.0);
     }
     hasShot_ = hasShot_ && takes_ > 0;
-    if (hasShot_ && Length(shown_, to) < Length(shown_, place)) {
+    const float detour = Length(shown_, place) + Length(place, to) - Length(shown_, to);
+    if (hasShot_ && detour > kBumps) {
         leaves_ = shoots_ = std::max(leaves_ + takes_, now + kPeeks);
         shown_ = place;
         hasShot_ = false;

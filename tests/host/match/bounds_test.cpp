@@ -62,15 +62,21 @@ TEST_F(Bounds, WhatALineHasHeldBackIsNotLost) {
 
 TEST_F(Bounds, WhoFiresAsSheRunsIsSeenToRun) {
     float x = -5;
-    for (int shot = 0; shot < 20; ++shot)
-        for (const bool fires : {true, false}) {  // she looks around, too
-            Go(anna, x, 0);
-            EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1) << shot;
-            if (fires) Shoot(anna, 99);
-            const float passes = fires ? 0.03f : 0.07f;
+    const auto isSeen = [&] {
+        Go(anna, x, 0);
+        return bruno.Heard("SYNC_VELOCITY_ROTATION") == 1;
+    };
+    for (int shot = 0; shot < 20; ++shot) {
+        EXPECT_TRUE(isSeen()) << shot;
+        Shoot(anna, 99);
+        x += 0.03f;  // she bumps against something
+        EXPECT_TRUE(isSeen()) << shot;
+        for (const float passes : {0.03f, 0.07f}) {  // she looks around, too
             Wait(passes);
             x -= 10.8f * passes;
+            EXPECT_TRUE(isSeen()) << shot;
         }
+    }
 }
 
 TEST_F(Bounds, NobodyLeapsWhileHeIsHeard) {
@@ -270,22 +276,24 @@ TEST_F(Bounds, WhoHasRunBehindAWallIsHitAsLongAsALineShowsHim) {
     }
 }
 
-// She steps out from behind the wall, shoots once and steps back, all in a moment.
+// She steps out from behind the wall, shoots once and steps back, or aside, all in a moment.
 TEST_F(Bounds, WhoeverShootsIsSeenThere) {
-    anna.game.late = bruno.game.late = 5;
-    Wait(8);
-    Go(anna, 18, 27);
-    Go(bruno, 20.3f, 33);
-    Wait(8);
-    bruno.Heard("");
-    Go(anna, 19.8f, 27);
-    Shoot(anna, 8);
-    Go(anna, 18, 27);
-    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
-    Wait(0.2);
-    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 0);
-    Wait(0.2);
-    EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
+    for (const glm::vec2& hides : {glm::vec2(18, 27), {18.9f, 25.3f}}) {
+        anna.game.late = bruno.game.late = 5;
+        Wait(8);
+        Go(anna, 18, 27);
+        Go(bruno, 20.3f, 33);
+        Wait(8);
+        bruno.Heard("");
+        Go(anna, 19.8f, 27);
+        Shoot(anna, 8);
+        Go(anna, hides.x, hides.y);
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
+        Wait(0.2);
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 0);
+        Wait(0.2);
+        EXPECT_EQ(bruno.Heard("SYNC_VELOCITY_ROTATION"), 1);
+    }
 }
 
 TEST_F(Bounds, NobodyStandsInAWallWhereNobodyHitsHim) {
