@@ -19,8 +19,9 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 namespace host {
 
 FIELDS(Attended, void, event, since, last, turns)
-FIELDS(Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes, packages,
-       bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices, readMail)
+FIELDS_BUT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
+           packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
+           readMail)
 
 namespace {
 

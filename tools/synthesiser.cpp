@@ -50,9 +50,9 @@ struct Layer {
     std::vector<float> speech;
     HAS_FIELDS(Layer)
 };
-FIELDS(Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide, ratio, low,
-       high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive, copies, detune, times,
-       gap, vary, vowels, speaker, after)
+FIELDS_BUT(1, Layer, void, wave, at, volume, pan, attack, fade, sustain, hold, release, from, to, glide,
+           ratio, low, high, highTo, sweep, sharp, fm, fmRatio, fmFade, vibrato, vibratoRate, drive, copies,
+           detune, times, gap, vary, vowels, speaker, after)
 
 struct Instrument {
     std::string name;

@@ -14,7 +14,7 @@
 
 using namespace engine;
 
-FIELDS(BodyPart, void, transform)
+FIELDS_BUT(2, BodyPart, void, transform)
 FIELDS(WallCheckCollider, void)
 FIELDS(Game3rdPlayerRagdollController, void, angularDrag, drag, maxAngularVelocity,
        ragdollToAnimatorBlendTime, animatorToGetUpTransitionTime, Anima, Hip, Head, Body, LeftUpperArm,
