@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdio>
 
+#include "engine/core/date.h"
 #include "engine/core/text.h"
 
 namespace engine {
@@ -65,6 +66,8 @@ std::string Masked(std::string_view line) {
     return shown;
 }
 
-void PrintLine(const std::string& line) { std::fprintf(stderr, "%s\n", Masked(line).c_str()); }
+void PrintLine(const std::string& line) {
+    std::fprintf(stderr, "%s %s\n", Date::Local().Show("yyyy-MM-dd HH:mm:ss").c_str(), Masked(line).c_str());
+}
 
 }  // namespace engine

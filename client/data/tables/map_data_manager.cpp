@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
-#include "client/core/qiv_log.h"
+#include "engine/core/log.h"
 #include "engine/core/process_state.h"
 
 namespace MapTool {
@@ -79,9 +79,9 @@ const StageData* MapDataManager::FindStage(int mapID, int stageID) {
     const MapDataElement* map = engine::ProcessState::Of<MapDataManager>().Find(mapID);
     const StageData* stage = map ? map->Find(stageID) : nullptr;
     if (!map)
-        QivLog::LogError("not found map data : " + std::to_string(mapID));
+        engine::Log("error: not found map data : " + std::to_string(mapID));
     else if (!stage)
-        QivLog::LogError("not found stage data : " + std::to_string(stageID));
+        engine::Log("error: not found stage data : " + std::to_string(stageID));
     return stage;
 }
 

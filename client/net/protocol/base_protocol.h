@@ -39,7 +39,7 @@ struct UPDATE_BASE {
 
 struct RoomRuleOption {
     int GK = 0;            // kills to win
-    int GT = 0;            // minutes
+    int GT = 0;            // seconds
     std::int16_t GRW = 0;  // rounds to win
     bool TB = false, TC = false;
     bool SPW = false;       // one kind of weapon only
@@ -126,7 +126,7 @@ struct OptionData {
 struct EquipWeaponInfo {
     int ES = 0;   // slot
     int WID = 0;  // weapon
-    int CMA = 0;  // bullets left in all
+    int CMA = 0;  // bullets beside the magazine
     int MG = 0;   // bullets in the magazine
     HAS_FIELDS(EquipWeaponInfo)
 };
