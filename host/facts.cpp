@@ -171,16 +171,4 @@ std::string LookOf(std::string name) {
     return engine::ToLower(name);
 }
 
-std::vector<int> Numbers(std::string_view list) {
-    std::vector<int> numbers;
-    for (std::size_t at = 0; at < list.size();) {
-        const std::size_t end = std::min(list.find(',', at), list.size());
-        int number = 0;
-        if (std::from_chars(list.data() + at, list.data() + end, number).ec == std::errc())
-            numbers.push_back(number);
-        at = end + 1;
-    }
-    return numbers;
-}
-
 }  // namespace host

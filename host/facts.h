@@ -112,7 +112,4 @@ private:
 // What people take a name for: I, l and 1 look the same, and so do O and 0.
 std::string LookOf(std::string name);
 
-// The numbers in a text such as "63,64".
-std::vector<int> Numbers(std::string_view list);
-
 }  // namespace host

@@ -3,6 +3,7 @@
 #include <set>
 #include <tuple>
 
+#include "client/data/tables/data_util.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
 #include "client/net/protocol/room_mark.h"
@@ -41,7 +42,7 @@ constexpr int kRoomModes[] = {ModeIndex_TeamDeath, ModeIndex_DeathMatch, ModeInd
                               ModeIndex_Eliminate, ModeIndex_AIRaid};
 
 int FirstOr(const std::string& list, int usual) {
-    const auto numbers = Numbers(list);
+    const auto numbers = DataUtil::SplitValueBy(list);
     return numbers.empty() ? usual : numbers.front();
 }
 
@@ -353,8 +354,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::Change(Player& player, const REQ_CHANG
         return std::ranges::find(list, value) != std::end(list);
     };
     const auto& rules = asked.RO;
-    if (!mode || !mode->UseMode || !isIn(kRoomModes, asked.eMI) || !isIn(Numbers(mode->MapList), asked.MI) ||
-        rules.GK < 1 || rules.GK > kHighestGoal || rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
+    if (!mode || !mode->UseMode || !isIn(kRoomModes, asked.eMI) ||
+        !isIn(DataUtil::SplitValueBy(mode->MapList), asked.MI) || rules.GK < 1 || rules.GK > kHighestGoal ||
+        rules.GRW < 1 || rules.GT < 1 || rules.GT > kLongestTime)
         throw Refusal{eRtn_FailRuleDontfind};
     if (!mode->CanObserver && room.info.OC > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool toRaid = asked.eMI == ModeIndex_AIRaid && room.info.eMI != ModeIndex_AIRaid;
@@ -631,7 +633,8 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t lasted = asked.PlayTime > 0 ? std::min<std::int64_t>(asked.PlayTime, since) : since;
     const auto* mode = realm_.facts.Mode(ModeIndex_BotMode_TD);
     int possible = 0;  // with so many his team has won
-    for (const int goal : Numbers(mode ? mode->OptionGoal : "")) possible = std::max(possible, goal);
+    for (const int goal : DataUtil::SplitValueBy(mode ? mode->OptionGoal : ""))
+        possible = std::max(possible, goal);
     possible = static_cast<int>(std::min<std::int64_t>(lasted / kQuickestKill, possible));
     player.hasTrained = lasted >= kQuickestMatch;
     game::ANS_TRAINING_GAME_END answer;

@@ -7,7 +7,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/dialog_popup.h"
 #include "client/data/bundle_patcher.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/text_filter.h"
 #include "client/login/options/game_option.h"
 #include "client/login/platform/platform_dependency.h"

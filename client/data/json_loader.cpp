@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/player/weapons/weapon_info.h"
 
 namespace {

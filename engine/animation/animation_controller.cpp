@@ -42,7 +42,7 @@ FIELDS(StateMachine::Parameter, void, name, type, value)
 FIELDS(StateMachine::Way, void, to, when, exit, seconds)
 FIELDS(StateMachine::Blend, void, clip, x, y)
 FIELDS(StateMachine::State, void, name, clip, blend, x, y, speed, ease, kind, then, next)
-FIELDS(StateMachine::Layer, void, name, weight, entered, states, fromAny)
+FIELDS(StateMachine::Layer, void, name, weight, entered, states)
 REGISTER_ASSET("controller", StateMachine)
 REGISTER_ASSET("override", OverrideController)
 
@@ -57,14 +57,6 @@ double AnimationController::SecondsOfAllClips() const {
 }
 
 // ---- the machine ----
-
-std::string StateMachine::Write() const {
-    MachineText text;
-    for (const auto& clip : clips_) text.clips.push_back(*clip);
-    text.parameters = parameters_;
-    text.layers = layers_;
-    return ToJson(text);
-}
 
 std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     MachineText text;
@@ -106,8 +98,6 @@ StateMachine::ReadyLayer StateMachine::MakeReady(const Layer& layer) const {
             throw JsonError(state.name + " mixes clips by no parameters");
         if (!state.then.empty()) made.next.push_back(MakeReady({state.then, {}, 1, 0}, layer));
         for (const Way& way : state.next) made.next.push_back(MakeReady(way, layer));
-        for (const Way& way : layer.fromAny)
-            if (way.to != state.name) made.next.push_back(MakeReady(way, layer));
         ready.states.push_back(std::move(made));
     }
     // Whole names first: a short one never hides them.
@@ -180,8 +170,6 @@ void OverrideController::SetOverrides(const std::vector<Pair>& pairs) {
             if (base_->Clips()[i] == base) clips_[i] = other ? other : base;
 }
 
-std::string OverrideController::Write() const { return ToJson(OverrideText{baseName_, clipSet_}); }
-
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideText text;
     ClipText::Read(OverrideText::Fields(), &text, bytes);
@@ -192,8 +180,6 @@ std::shared_ptr<OverrideController> OverrideController::Read(std::string_view by
     auto made = std::make_shared<OverrideController>(base);
     for (auto& clip : made->clips_)
         if (const auto other = clips ? clips->Find(clip->name) : nullptr) clip = other;
-    made->baseName_ = text.base;
-    made->clipSet_ = text.clips;
     return made;
 }
 

@@ -96,17 +96,14 @@ public:
         float weight = 1;
         std::string entered;  // the behaviour that is told the kind of each state entered
         std::vector<State> states;
-        std::vector<Way> fromAny;
         HAS_FIELDS(Layer)
     };
 
     const std::vector<Parameter>& Parameters() const { return parameters_; }
-    const std::vector<Layer>& Layers() const { return layers_; }
 
     const StateMachine& Machine() const override { return *this; }
     const ClipList& Clips() const override { return clips_; }
 
-    std::string Write() const;
     static std::shared_ptr<StateMachine> Read(std::string_view bytes);
 
 private:
@@ -162,20 +159,17 @@ public:
 
     explicit OverrideController(const std::shared_ptr<AnimationController>& base);  // over its machine
 
-    std::shared_ptr<AnimationController> Base() const { return base_; }
     std::vector<Pair> Overrides() const;  // one for each clip of the base, in its order
     void SetOverrides(const std::vector<Pair>& pairs);
 
     const StateMachine& Machine() const override { return base_->Machine(); }
     const ClipList& Clips() const override { return clips_; }
 
-    std::string Write() const;
     static std::shared_ptr<OverrideController> Read(std::string_view bytes);
 
 private:
     std::shared_ptr<AnimationController> base_;
     ClipList clips_;
-    std::string baseName_, clipSet_;
 };
 
 }  // namespace engine

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-FIELDS(Animator, void, controller, speed, rootMotion, animateUnseen, bodyBone, headBone)
+FIELDS(Animator, void, controller, speed, animateUnseen, bodyBone, headBone)
 REGISTER_COMPONENT(Animator)
 
 namespace {
@@ -175,16 +175,10 @@ bool Animator::Current::Is(NameHash name) const {
     return name == own || name == layer->name + "." + state->name || name == own.substr(own.rfind('.') + 1);
 }
 
-Animator::Current Animator::Describe(const Layer* layer, bool next) const {
-    if (!layer) return {};
-    const std::size_t state = next ? layer->next : layer->state;
-    return {&layer->about->states[state], layer->about, next ? layer->nextTime : layer->time,
-            SecondsOf(*layer, state)};
-}
-
-Animator::Current Animator::Now(int layer) const { return Describe(Find(layer), false); }
-Animator::Current Animator::Next(int layer) const {
-    return InTransition(layer) ? Describe(Find(layer), true) : Current();
+Animator::Current Animator::Now(int layer) const {
+    const Layer* found = Find(layer);
+    if (!found) return {};
+    return {&found->about->states[found->state], found->about, found->time, SecondsOf(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {

@@ -23,7 +23,6 @@ public:
     static constexpr int kAnyLayer = -1;
 
     float speed = 1;
-    bool rootMotion = false;     // for callers that ask; clips never move the animator's own object
     bool animateUnseen = false;  // else it poses only what a camera sees; states and events always run
 
     // Turns the upper body towards a point. Whoever sets it does so in onLookAt, right before it is used.
@@ -68,7 +67,6 @@ public:
         bool Is(NameHash name) const;
     };
     Current Now(int layer = 0) const;
-    Current Next(int layer = 0) const;  // what a transition leads to
     bool InTransition(int layer = 0) const;
     double Transition(int layer = 0) const;  // from 0 to 1; 0 when there is none
     ClipList ClipsPlaying(int layer = 0) const;
@@ -100,7 +98,6 @@ private:
     using Weights = std::array<float, StateMachine::kMostBlended>;
     Weights Weigh(const Layer& layer, std::size_t state) const;
     double SecondsOf(const Layer& layer, std::size_t state) const;
-    Current Describe(const Layer* layer, bool next) const;
     void ShowPose(double seconds);
     void ShowLookAt();
     bool Seen() const;

@@ -40,13 +40,6 @@ Turn ReadTurn(const JsonValue& json) {
     return {FromAngles({numbers[0], numbers[1], numbers[2]}), {numbers[3], numbers[4], numbers[5]}};
 }
 
-void WriteTurn(const Turn& turn, std::string& out) {
-    const glm::vec3 angles = ToAngles(turn.rotation);
-    std::vector<float> numbers{angles.x, angles.y, angles.z};
-    if (turn.moved != glm::vec3(0)) numbers.insert(numbers.end(), {turn.moved.x, turn.moved.y, turn.moved.z});
-    WriteField<std::vector<float>>(&numbers, out);
-}
-
 // The slope at a point between two pieces of a curve: flat at its peaks, so that it never swings past a key.
 float Slope(float before, float after) {
     return before * after <= 0 ? 0 : 2 * before * after / (before + after);
@@ -125,12 +118,6 @@ std::shared_ptr<AnimationClip> ClipSet::Find(std::string_view name) const {
     return found == clips.end() ? nullptr : *found;
 }
 
-std::string ClipSet::Write() const {
-    ClipText text;
-    for (const auto& clip : clips) text.clips.push_back(*clip);
-    return ToJson(text);
-}
-
 std::shared_ptr<ClipSet> ClipSet::Read(std::string_view bytes) {
     ClipText text;
     ClipText::Read(ClipText::Fields(), &text, bytes);
@@ -192,29 +179,11 @@ void ClipText::Read(const Record& record, void* file, std::string_view text) {
     ReadRecord(record, file, json);
 }
 
-void FieldTypeOf<Poses>::Write(const void*, std::string& out) { out += "{}"; }
-
 void FieldTypeOf<Poses>::Read(void* value, const JsonValue& json) {
     auto& poses = *static_cast<Poses*>(value);
     for (const auto [name, pose] : ReadObject(json))
         for (const auto [object, turn] : ReadObject(pose))
             poses[std::string(name)][std::string(object)] = ReadTurn(turn);
-}
-
-void FieldTypeOf<AnimationClip::Event>::Write(const void* value, std::string& out) {
-    const auto& event = *static_cast<const AnimationClip::Event*>(value);
-    out += '[';
-    WriteReal(event.at, false, out);
-    out += ',';
-    WriteText(event.method, out);
-    for (const Argument& argument : event.arguments) {
-        out += ',';
-        if (const auto* text = std::get_if<std::string>(&argument))
-            WriteText(*text, out);
-        else
-            WriteReal(std::get<double>(argument), false, out);
-    }
-    out += ']';
 }
 
 void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json) {
@@ -231,27 +200,6 @@ void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json)
         else
             event.arguments.push_back(parts[i].is_bool() ? double(ReadBool(parts[i])) : ReadReal(parts[i]));
     }
-}
-
-void FieldTypeOf<std::vector<Track>>::Write(const void* value, std::string& out) {
-    std::map<float, std::string> moments;
-    for (const Track& track : *static_cast<const std::vector<Track>*>(value)) {
-        for (const auto& key : track.keys) {
-            std::string& moment = moments[key.at];
-            moment += ',';
-            WriteText(track.object, moment);
-            moment += ':';
-            WriteTurn(key.turn, moment);
-        }
-    }
-    out += '[';
-    for (const auto& [at, turns] : moments) {
-        if (out.back() != '[') out += ',';
-        out += "{\"at\":";
-        WriteReal(at, true, out);
-        out += turns + '}';
-    }
-    out += ']';
 }
 
 void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {

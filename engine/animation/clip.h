@@ -66,7 +66,6 @@ public:
     ClipList clips;
 
     std::shared_ptr<AnimationClip> Find(std::string_view name) const;  // none if there is no such clip
-    std::string Write() const;
     static std::shared_ptr<ClipSet> Read(std::string_view bytes);
 };
 
@@ -78,12 +77,10 @@ struct FieldTypeOf<ClipList> {
 
 template <>
 struct FieldTypeOf<AnimationClip::Event> {
-    static void Write(const void* value, std::string& out);
     static void Read(void* value, const JsonValue& json);
 };
 template <>
 struct FieldTypeOf<std::vector<AnimationClip::Track>> {
-    static void Write(const void* value, std::string& out);
     static void Read(void* value, const JsonValue& json);
 };
 

@@ -30,10 +30,6 @@ bool ClipPlayer::Play(const std::string& name) {
 
 void ClipPlayer::Stop() { playing_ = nullptr; }
 
-bool ClipPlayer::Playing(std::string_view name) const {
-    return playing_ && (name.empty() || playing_->name == name);
-}
-
 void ClipPlayer::Step(double seconds) {
     if (!playing_) return;
     const auto clip = playing_;

@@ -17,7 +17,6 @@ public:
     ClipPlayer();
     bool Play(const std::string& name = "");  // from its start; answers false if there is no such clip
     void Stop();
-    bool Playing(std::string_view name = {}) const;  // any, or this one
 
     void OnStart() override;
     void Step(double seconds) override;

@@ -10,7 +10,7 @@ namespace engine {
 using Turns = std::map<std::string, AnimationClip::Turn, std::less<>>;  // by object
 
 struct ClipText {
-    std::map<std::string, Turns> poses;  // for keys to name; written out in each key, so never written
+    std::map<std::string, Turns> poses;  // for keys to name
     std::vector<AnimationClip> clips;
     HAS_FIELDS(ClipText)
 
@@ -22,7 +22,6 @@ struct ClipText {
 
 template <>
 struct FieldTypeOf<std::map<std::string, Turns>> {
-    static void Write(const void* value, std::string& out);
     static void Read(void* value, const JsonValue& json);
 };
 

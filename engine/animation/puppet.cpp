@@ -42,12 +42,6 @@ void Puppet::Bind(SceneObject& root, const ClipList& clips) {
             places.push_back(place(track.object));
 }
 
-Ref<SceneObject> Puppet::Find(std::string_view name) const {
-    for (const Bone& bone : bones_)
-        if (bone.object && bone.object->name == name) return bone.object;
-    return {};
-}
-
 void Puppet::Show(std::size_t bone, const AnimationClip::Turn& turn) const {
     const auto& [object, rest] = bones_[bone];
     if (SceneObject* shown = object.Get())

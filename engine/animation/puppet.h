@@ -15,7 +15,6 @@ public:
     bool Knows(const ClipList& clips) const { return clips_ == clips; }
 
     std::size_t Size() const { return bones_.size(); }
-    Ref<SceneObject> Find(std::string_view name) const;
     // Which bones the tracks of a clip move, by its place in the list; kNone where there is no such object.
     static constexpr std::size_t kNone = -1;
     const std::vector<std::size_t>& MovedBy(std::size_t clip) const { return tracks_[clip]; }

@@ -40,13 +40,7 @@ glm::quat Looking(const glm::vec3& forward, const glm::vec3& up) {
     return glm::normalize(glm::quat_cast(glm::mat3(x, glm::cross(z, x), z)));
 }
 
-glm::quat FromTo(const glm::vec3& from, const glm::vec3& to) {
-    const glm::vec3 a = Normalised(from), b = Normalised(to);
-    if (a == glm::vec3(0) || b == glm::vec3(0)) return {1, 0, 0, 0};
-    if (glm::dot(a, b) > -0.99999f) return glm::normalize(glm::quat(1 + glm::dot(a, b), glm::cross(a, b)));
-    const glm::vec3 side = std::abs(a.x) < 0.9f ? glm::vec3(1, 0, 0) : glm::vec3(0, 1, 0);
-    return AroundAxis(glm::cross(a, side), 180);  // half a turn about anything across
-}
+glm::quat FromTo(const glm::vec3& from, const glm::vec3& to) { return {from, to}; }
 
 glm::quat Slerp(const glm::quat& from, const glm::quat& to, float part) {
     return glm::slerp(from, to, Clamp01(part));

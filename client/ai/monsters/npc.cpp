@@ -9,7 +9,7 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/net/protocol/raid_protocol.h"
 #include "client/player/game_player.h"

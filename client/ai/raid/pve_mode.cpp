@@ -14,7 +14,7 @@
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/texture_manager.h"
 #include "client/lobby/rooms/game_room.h"

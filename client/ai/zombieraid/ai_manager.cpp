@@ -9,7 +9,7 @@
 #include "client/ai/zombieraid/zombie_kinds.h"
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/game_room.h"
 #include "client/match/match_view.h"

@@ -63,7 +63,6 @@ void AIZombieBase::OnInit() {
     DamageSaver.clear();
     CurrentState = State::Normal;
     SendServerMessage = GameRoom::IsMaster();
-    if (_Animator) _Animator->rootMotion = true;
 
     const auto* player = LocalPlayer();
     hitManager.Init(&Owner(), Index(), player && player->team != 0 ? 0 : 1, -1);

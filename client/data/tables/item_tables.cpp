@@ -1,6 +1,6 @@
 #include "client/data/tables/item_tables.h"
 
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 
 namespace QivData {
 

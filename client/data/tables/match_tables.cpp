@@ -1,5 +1,6 @@
 #include "client/data/tables/match_tables.h"
 
+#include "client/data/tables/data_util.h"
 #include "client/net/protocol/mode_index.h"
 
 namespace QivData::MapInfoTable {
@@ -74,13 +75,9 @@ FIELDS(Info, void, Use, ID, Season, BundleName, CharacterType, PVModel, GVModel,
 std::string RootObject::GetVoice(int _charIdx, VoiceType _type) const {
     const Info* character = GetItem(_charIdx);
     if (!character || _type < VoiceType::KillEnemy || _type >= VoiceType::Max) return {};
-    std::string_view list = character->soundlist;
-    for (int before = static_cast<int>(_type); before > 0; --before) {
-        const std::size_t comma = list.find(',');
-        if (comma == list.npos) return {};
-        list.remove_prefix(comma + 1);
-    }
-    return std::string(list.substr(0, list.find(',')));
+    const auto voices = DataUtil::StringToList(character->soundlist);
+    const auto place = static_cast<std::size_t>(_type);
+    return place < voices.size() ? voices[place] : "";
 }
 
 }  // namespace QivData::CharacterInfoTable

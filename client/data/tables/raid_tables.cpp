@@ -1,6 +1,6 @@
 #include "client/data/tables/raid_tables.h"
 
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 
 namespace QivData::ZombieInfoTable {
 FIELDS(Info, void, ID, BundleName, ThumbnailBundleName, ThumbNail, ScriptName, Sounds, PartialEffe, NameID,

@@ -9,7 +9,7 @@
 #include "client/core/scene_switcher.h"
 #include "client/core/ui/load_contents.h"
 #include "client/core/ui/message_manager.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/lobby_scene.h"

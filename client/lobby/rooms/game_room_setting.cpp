@@ -5,7 +5,7 @@
 
 #include "client/core/ui/dialog_popup.h"
 #include "client/core/ui/message_manager.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/lobby/rooms/game_room.h"
 #include "engine/core/text.h"

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "client/core/account_state.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/items/model/item_manager.h"
 #include "client/lobby/rooms/game_room.h"

@@ -1,7 +1,7 @@
 #include "client/lobby/rooms/room_popups.h"
 
 #include "client/core/ui/message_manager.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/lobby/lobby_scene.h"
 #include "client/lobby/rooms/room_errors.h"
 #include "client/net/game_hub.h"

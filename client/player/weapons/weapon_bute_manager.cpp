@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "client/core/qiv_log.h"
-#include "client/data/data_util.h"
 #include "client/data/json_loader.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
 #include "client/data/tables/harm.h"
 #include "engine/core/maths.h"

@@ -5,7 +5,7 @@
 
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 #include "client/data/text_filter.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"

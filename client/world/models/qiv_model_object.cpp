@@ -35,7 +35,6 @@ void QivModelObject::OnCreated() {
 void QivModelObject::SetAnimatorController(const std::shared_ptr<AnimationController>& controller) {
     if (!_Animator) return;
     _Animator->SetController(controller);
-    _Animator->rootMotion = false;
     if (_Animator->Running()) _Animator->Advance(0);
 }
 

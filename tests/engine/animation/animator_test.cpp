@@ -142,7 +142,6 @@ TEST(Animator, ParametersLeadFromStateToState) {
     EXPECT_TRUE(gun.animator->InTransition());
     EXPECT_NEAR(gun.animator->Transition(), 0.5, 0.11);
     EXPECT_EQ(gun.State(), "Idle");
-    EXPECT_TRUE(gun.animator->Next().Is("Zoom"));
     EXPECT_FALSE(gun.animator->GetBool("Zoom"));  // used up
     gun.stage.Frames(6);
     EXPECT_FALSE(gun.animator->InTransition());
@@ -271,23 +270,18 @@ TEST(ClipPlayer, PlaysByNameAndEnds) {
     EXPECT_FALSE(player->Play("close"));
     EXPECT_TRUE(player->Play("open"));
     stage.Advance(0.5);
-    EXPECT_TRUE(player->Playing("open"));
-    EXPECT_FALSE(player->Playing("close2"));
     EXPECT_NEAR(ToAngles(door->Local().rotation).y, 45, 3);
     stage.Advance(0.6);
-    EXPECT_FALSE(player->Playing());
     EXPECT_NEAR(ToAngles(door->Local().rotation).y, 90, 0.1);
 }
 
-TEST(AnimationFiles, SurviveBeingWrittenAndRead) {
-    const auto machine = StateMachine::Read(kGun);
-    const std::string bytes = machine->Write();
-    const auto again = StateMachine::Read(bytes);
-    EXPECT_EQ(again->Write(), bytes);
-    EXPECT_EQ(again->Clips()[2]->events[1].at, 1.6);
-    EXPECT_EQ(again->Clips()[1]->keys[0].keys.size(), 2u);
-    for (std::size_t length = 0; length < bytes.size(); length += 7)
-        EXPECT_THROW(StateMachine::Read(bytes.substr(0, length)), JsonError);
+TEST(AnimationFiles, AreReadWholeOrNotAtAll) {
+    const std::string_view text = kGun;
+    const auto machine = StateMachine::Read(text);
+    EXPECT_EQ(machine->Clips()[2]->events[1].at, 1.6);
+    EXPECT_EQ(machine->Clips()[1]->keys[0].keys.size(), 2u);
+    for (std::size_t length = 0; length < text.size(); length += 7)
+        EXPECT_THROW(StateMachine::Read(text.substr(0, length)), JsonError);
 }
 
 TEST(AnimationFiles, SayWhatIsWrongWithThem) {

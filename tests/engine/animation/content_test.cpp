@@ -231,5 +231,4 @@ TEST(AnimationContent, WomenMoveLikeMen) {
     bundle.Add("gv_man_basecontroller", man);
     const auto woman = OverrideController::Read(tools::ReadFile(folder + "gv_woman_basecontroller.json"));
     EXPECT_EQ(woman->Clips(), man->Clips());
-    EXPECT_EQ(woman->Write(), R"({"base":"gv_man_basecontroller","clips":""})");
 }

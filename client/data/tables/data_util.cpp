@@ -1,18 +1,14 @@
-#include "client/data/data_util.h"
+#include "client/data/tables/data_util.h"
 
 #include <charconv>
+#include <ranges>
 
 namespace DataUtil {
 
 std::vector<std::string> StringToList(std::string_view req) {
     std::vector<std::string> pieces;
-    if (req.empty()) return pieces;
-    while (true) {
-        const std::size_t comma = req.find(',');
-        pieces.emplace_back(req.substr(0, comma));
-        if (comma == req.npos) return pieces;
-        req.remove_prefix(comma + 1);
-    }
+    for (const auto piece : std::views::split(req, ',')) pieces.emplace_back(piece.begin(), piece.end());
+    return pieces;
 }
 
 std::vector<int> SplitValueBy(std::string_view req) {
