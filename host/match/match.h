@@ -167,7 +167,12 @@ protected:
     void TakeInHand(Fighter& from, int slot);
     bool CanSee(const Fighter& from, const Fighter& victim) const;
     const Weapon* Use(Fighter& from, int item);  // none if he can't
-    void InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot);
+    struct Turn {
+        double wait = 0;     // seconds until it comes out
+        bool isSeen = true;  // his enemies have seen him get where he is
+    };
+    std::optional<Turn> TurnOf(Fighter& from, int item);  // none if it doesn't come out
+    void InTurn(Turn turn, Fighter& from, std::function<void(Fighter& from)> shoot);
     void AtNextBang(Fighter& from, int victim, std::function<void(Fighter& from)> hurt);
     bool IsPossible(const game::UPDATE_FIRE& notice) const;
     void ShowFire(Fighter& shooter, const game::UPDATE_FIRE& notice);

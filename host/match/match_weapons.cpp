@@ -144,19 +144,24 @@ const Weapon* Match::Use(Fighter& from, int item) {
     return row && from.Use(item, *row) ? row : nullptr;
 }
 
-// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where his enemies
-// never saw him; monsters aren't asked.
-void Match::InTurn(Fighter& from, int item, std::function<void(Fighter& from)> shoot) {
+// When an attack that has just arrived comes out. Whom it hits is asked only after that: walls are dear to
+// ask, and of a flood of attacks few come out.
+std::optional<Match::Turn> Match::TurnOf(Fighter& from, int item) {
     const bool isWatched =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, from); });
     const double arrives = isWatched ? from.Arrives() : 0;
-    const bool isSeen = arrives <= Now();
     const auto wait =
         from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
-    if (!wait) return;
+    if (!wait) return std::nullopt;
     if (isWatched) from.ShootsUntil(Now() + *wait, Now());
-    if (*wait > 0 && isSeen) return InThisRound(*wait, from, std::move(shoot));
-    InThisLife(*wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
+    return Turn{.wait = *wait, .isSeen = arrives <= Now()};
+}
+
+// Whoever dies while it has to wait for its turn has fired it before. But nobody fires where his enemies
+// never saw him; monsters aren't asked.
+void Match::InTurn(Turn turn, Fighter& from, std::function<void(Fighter& from)> shoot) {
+    if (turn.wait > 0 && turn.isSeen) return InThisRound(turn.wait, from, std::move(shoot));
+    InThisLife(turn.wait, from, [this, shoot = std::move(shoot)](Fighter& still) {
         if (phase_ == Phase::Playing) shoot(still);
     });
 }
@@ -172,7 +177,8 @@ bool Match::IsPossible(const UPDATE_FIRE& notice) const {
 
 void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
     const auto* gun = IsPossible(notice) ? Use(from, notice.weaponIndex) : nullptr;
-    if (!gun) return;
+    const auto turn = gun ? TurnOf(from, notice.weaponIndex) : std::nullopt;
+    if (!turn) return;
 
     struct Hit {
         int victim, node;
@@ -190,7 +196,7 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
         if (way->second)
             hits.push_back({victim->index, bullet.hitNodeType, gun->DamageAt(distance, bullet.hitNodeType)});
     }
-    InTurn(from, notice.weaponIndex, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
+    InTurn(*turn, from, [this, hits, notice, kind = gun->Class](Fighter& shooter) {
         ShowFire(shooter, notice);
         CountAttack(shooter, kind, hits.size(), notice.bulletList.size());
         for (const Hit& hit : hits)
@@ -201,13 +207,15 @@ void Match::Fire(Fighter& from, const UPDATE_FIRE& notice) {
 
 void Match::Stab(Fighter& from, const UPDATE_KNIFE_ATTACK& notice) {
     const auto* row = Use(from, notice.weaponIndex);
-    if (!row || row->Class != WEAPON_CLASS_STRIKE) return;
+    const auto turn =
+        row && row->Class == WEAPON_CLASS_STRIKE ? TurnOf(from, notice.weaponIndex) : std::nullopt;
+    if (!turn) return;
     const Fighter* victim = At(notice.hitCharIndex);
     const bool hits = victim && victim->team != kObservers && AreEnemies(*victim, from) &&
                       victim->GapTo(from.place, Now()) <= row->StabRange(notice.attackType) + kReachSlack &&
                       CanSee(from, *victim);
     const double damage = hits ? row->StabAt(notice.attackType, notice.hitNodeType) : 0;
-    InTurn(from, notice.weaponIndex, [this, notice, hits, damage](Fighter& attacker) {
+    InTurn(*turn, from, [this, notice, hits, damage](Fighter& attacker) {
         Relay<SYNC_KNIFE_ATTACK>(attacker, [&](auto& push) {
             push.attackType = notice.attackType;
             push.weaponIndex = notice.weaponIndex;
@@ -228,8 +236,8 @@ bool Match::IsAtHand(const Fighter& from, const glm::vec3& start) const {
 // To the thrower as well: only his own copy says whom it hits.
 void Match::Throw(Fighter& from, const UPDATE_THROW_GRENADE& notice) {
     const auto* row = WeaponRow(notice.weaponIndex);
-    if (!row || row->Class != WEAPON_CLASS_THROWN || !IsAtHand(from, notice.shotPos) ||
-        !Use(from, notice.weaponIndex))
+    if (!row || row->Class != WEAPON_CLASS_THROWN || !Use(from, notice.weaponIndex) ||
+        !IsAtHand(from, notice.shotPos))
         return;
     from.Throw(notice.weaponIndex, *row, notice.shotVel, Now());
     ++from.weaponLog[kThrows];
@@ -247,9 +255,10 @@ void Match::HitByGrenade(Fighter& from, const UPDATE_HIT_GRENADE& notice) {
 
 void Match::FireLauncher(Fighter& from, const UPDATE_FIRE_LAUNCHER& notice) {
     const auto* row = WeaponRow(notice.WI);
-    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || !IsAtHand(from, notice.SP) || !Use(from, notice.WI))
-        return;
-    InTurn(from, notice.WI, [this, notice, row](Fighter& shooter) {
+    if (!row || row->Class != WEAPON_CLASS_LAUNCHER || !Use(from, notice.WI)) return;
+    const auto turn = TurnOf(from, notice.WI);
+    if (!turn || !IsAtHand(from, notice.SP)) return;
+    InTurn(*turn, from, [this, notice, row](Fighter& shooter) {
         const auto way = realm_.facts.walls.WayOf(room_.info.MI, row->FlightTo(notice.SP, notice.DP));
         shooter.Launch(notice.WI, *row, way, Now());
         SYNC_FIRE_LAUNCHER push;

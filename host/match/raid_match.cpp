@@ -576,6 +576,8 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
     const auto* row = WeaponRow(notice.weaponIndex);
     if (!row || std::ssize(notice.ml) > std::max(row->ShotsPerAmmo, 1) || !Use(from, notice.weaponIndex))
         return;
+    const auto turn = TurnOf(from, notice.weaponIndex);
+    if (!turn) return;
 
     constexpr float kFarOff = 20;  // where a monster is follows from what its leader says
     std::map<int, SYNC_MONSTER_DAMAGE> hits;
@@ -590,7 +592,7 @@ void RaidMatch::StrikeMonsters(Fighter& from, const UPDATE_PLAYER_ATTACK_MONSTER
         hit.MD = static_cast<std::int16_t>(hit.MD + damage);
         hit.hbt.push_back(static_cast<std::uint8_t>(node));
     }
-    InTurn(from, notice.weaponIndex, [=, this, item = notice.weaponIndex](Fighter& shooter) {
+    InTurn(*turn, from, [=, this, item = notice.weaponIndex](Fighter& shooter) {
         for (const auto& [number, hit] : hits)
             if (HurtMonster(shooter, number, item, hit)) return;
     });
