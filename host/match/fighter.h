@@ -78,7 +78,7 @@ struct Fighter : Walker {
     int bombs = 0;  // planted or defused
     double lastKill = -100;
     int killsInARow = 0, killsInALife = 0;
-    int falls = 0;                                // deaths by his own doing, since he last fought
+    int falls = 0;                                // deaths by his own doing, one soon after the other
     std::array<int, kWeaponSlots> killsBySlot{};  // of the weapon
     std::vector<int> baseLog = std::vector<int>(24), weaponLog = std::vector<int>(15);  // what is added
     std::int64_t lastAttacker = 0, attackerBefore = 0;  // accounts: somebody new may get a leaver's number

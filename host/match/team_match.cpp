@@ -42,14 +42,17 @@ void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
 }
 
 // Whoever kills himself or a mate gives the others a point, but no more than that happens to anybody: else he
-// could end the match for all.
+// could end the match for all. Nor does he get new grenades by it sooner than others do, whomever he kills
+// with them.
 bool TeamMatch::IsPoint(Fighter& victim, Fighter& attacker) {
     constexpr Allowance kMishaps{.atOnce = 2, .pause = 60};
     const bool isMishap = &victim == &attacker || !AreEnemies(victim, attacker);
     if (!isMishap) {
-        victim.falls = attacker.falls = 0;
+        victim.falls = 0;
         return true;
     }
+    constexpr double kLives = 20;  // seconds, as long as others do
+    if (Now() > attacker.safeUntil + kLives) attacker.falls = 0;
     ++attacker.falls;
     return realm_.allowances.Take(kMishaps, "mishaps of " + attacker.player->Payer());
 }

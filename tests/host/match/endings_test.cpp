@@ -74,6 +74,26 @@ TEST_F(Endings, NobodyLosesAMatchForHisMatesByFalling) {
     EXPECT_EQ(bruno.Heard("SYNC_RESPAWN"), 2) << "but not when somebody else has killed her";
 }
 
+// Each fall brings new grenades.
+TEST_F(Endings, WhoFallsSoonAfterAKillWaitsLonger) {
+    Play({&anna, &bruno, &clara}, R"("eMI":0,"RO":{"GK":40,"GT":1000,"GRW":2})");
+    const auto waits = [&](double lives) {  // after three lives, all with a kill and a fall
+        double waited = 0;
+        for (int life = 0; life < 3; ++life) {
+            Wait(lives);
+            Kill(anna, 8);
+            anna.Game("UPDATE_SUICIDE");
+            clara.Heard("");
+            for (waited = 0; clara.Heard(R"(SYNC_RESPAWN {"charIndex":0,)") == 0 && waited < 100; ++waited)
+                Wait(1);
+        }
+        return waited;
+    };
+    const double usual = waits(30);
+    EXPECT_LT(usual, 10);
+    EXPECT_EQ(waits(5), usual * 8) << "her fourth fall in a row";
+}
+
 TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
     for (const auto& all : {std::vector{&anna, &bruno}, {&anna, &bruno, &clara}}) {
         Play(all, R"("eMI":2,"RO":{"GK":5,"GT":60,"GRW":1})");
