@@ -16,6 +16,7 @@ namespace {
 constexpr double kBombTicks = GameDefine::bombTime / 1000.0;
 constexpr double kDefuse = GameDefine::bombDefuseTimeMSec / 1000.0;
 constexpr double kPlant = GameDefine::bombSetUpTimeMSec / 1000.0;
+constexpr float kAtWork = 15;  // from him to the bomb, at most
 
 }  // namespace
 
@@ -116,7 +117,7 @@ void BombMatch::StopPlanting(Fighter& from, const UPDATE_CANCEL_SETUP_C4&) {
 
 void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice) {
     if (phase_ != Phase::Playing || from.index != carrier_ || !from.isAlive || isPlanted_ ||
-        glm::distance(glm::vec3(notice.Pos), from.place) > kReach || !IsSite(notice.Pos))
+        glm::distance(glm::vec3(notice.Pos), from.place) > kAtWork || !IsSite(notice.Pos))
         return;
     if (!IsDone(from, kPlant, [this, notice](Fighter& still) { EndPlanting(still, notice); })) return;
     isPlanted_ = true;
@@ -166,7 +167,7 @@ void BombMatch::StopDefusing(Fighter& from, const UPDATE_CANCEL_DEFUSE_C4&) {
 
 void BombMatch::EndDefusing(Fighter& from, const UPDATE_FINISH_DEFUSE_C4& notice) {
     if (phase_ != Phase::Playing || !isPlanted_ || !from.isAlive ||
-        glm::distance(*bombPlace_, from.place) > kReach)
+        glm::distance(*bombPlace_, from.place) > kAtWork)
         return;
     if (!IsDone(from, kDefuse, [this, notice](Fighter& still) { EndDefusing(still, notice); })) return;
     ++from.baseLog[kDefused];
@@ -208,7 +209,7 @@ void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
     carrier_ = kNobody;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(from.index);
-    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.place) <= kReach;
+    const bool isNear = glm::distance(glm::vec3(notice.Pos.vP), from.place) <= kDropReach;
     push.Pos = isNear ? notice.Pos : Falling(from.place);
     bombPlace_ = push.Pos.vP;
     Tell(push);
@@ -216,7 +217,7 @@ void BombMatch::DropBomb(Fighter& from, const UPDATE_DROP_C4_POS& notice) {
 
 void BombMatch::TakeBomb(Fighter& from, const UPDATE_GET_DROP_C4&) {
     if (phase_ != Phase::Playing || !bombPlace_ || isPlanted_ || !from.isAlive || from.team != attackers_ ||
-        glm::distance(*bombPlace_, from.place) > kReach)
+        glm::distance(*bombPlace_, from.place) > kDropReach)
         return;
     carrier_ = from.index;
     bombPlace_.reset();

@@ -1,8 +1,7 @@
-// Who takes part in a match, bounds for what his client says, and lag compensation.
+// Who takes part in a match, and bounds for what his client says.
 //
-// A client is believed as far as it can be true, by a weapon's row and by how fast one runs, and whoever aims
-// hits where his line still shows somebody. Messages may come late and many at once, and an honest player
-// must notice nothing of all this.
+// A client is believed as far as it can be true, by a weapon's row and by how fast one runs. Messages may
+// come late and many at once, and an honest player must notice nothing of all this.
 #pragma once
 
 #include <array>
@@ -25,7 +24,8 @@ using QivServerCommon::LobbyProtocol::UserEquipData;
 using Weapon = QivData::WeaponInfo::Info;  // its row
 
 inline constexpr int kNobody = -1;
-inline constexpr int kDucks = 1;  // of poses
+inline constexpr int kDucks = 1;         // of poses
+inline constexpr float kDropReach = 15;  // from him to where a thing was dropped: it has rolled
 inline constexpr int kFullHealth = QivServerCommon::Protocol::Define::GameDefine::DEFAULT_CHARACTER_HEALTH;
 inline constexpr int kFullArmour = 100;
 inline constexpr int kBody = static_cast<int>(eHitBoxType::Body);  // also for what hits all over

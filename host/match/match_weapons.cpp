@@ -149,11 +149,11 @@ const Weapon* Match::Use(Fighter& from, int item) {
 std::optional<Match::Turn> Match::TurnOf(Fighter& from, int item) {
     const bool isWatched =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, from); });
-    const double arrives = isWatched ? from.Arrives() : 0;
+    const double arrives = isWatched ? from.figure.Arrives() : 0;
     const auto wait =
         from.Shoot(item, *WeaponRow(item), realm_.facts.RoundsOf(item).magazine, arrives, Now());
     if (!wait) return std::nullopt;
-    if (isWatched) from.ShootsUntil(Now() + *wait, Now());
+    if (isWatched) from.figure.ShootsUntil(Now() + *wait, Now());
     return Turn{.wait = *wait, .isSeen = arrives <= Now()};
 }
 
@@ -497,7 +497,7 @@ void Match::Drop(Fighter& from, const UPDATE_DROP_ITEM& notice) {
     push.WID = now ? now->WID : 0;
     push.NEWSI = notice.NEWSI;
     push.dropWSI = notice.SI;
-    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.place) <= kReach;
+    const bool isNear = glm::distance(glm::vec3(notice.pos.vP), from.place) <= kDropReach;
     push.dp = {nextDrop_++, weapon->WID, kDropLives, isNear ? notice.pos : Falling(from.place)};
     const int left = from.rounds[weapon->WID],
               magazine = std::clamp(notice.CA, 0, std::min(weapon->MG, left));
@@ -516,7 +516,7 @@ ANS_GET_DROP_ITEM Match::PickUp(Fighter& from, const REQ_GET_DROP_ITEM& asked) {
     if (found == dropped_.end()) from.player->Tell(Hub::Game, gone);
     if (found == dropped_.end() || !from.isAlive || asked.WS < 0 || asked.WS >= kWeaponSlots ||
         !realm_.facts.Fits(found->second.item, asked.WS) ||
-        (found->second.place && glm::distance(*found->second.place, from.place) >= kReach))
+        (found->second.place && glm::distance(*found->second.place, from.place) >= kDropReach))
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     const Dropped item = found->second;
     dropped_.erase(found);

@@ -665,7 +665,7 @@ bool RaidMatch::IsStageDone(int killed) const {
 void RaidMatch::TakeGoods(Fighter& from, const UPDATE_STAGE_GET_ITEM& notice) {
     const auto found = boxes_.find(notice.UID);
     if (phase_ != Phase::Playing || found == boxes_.end() || !found->second.isFull || !from.isAlive ||
-        glm::distance(found->second.place, from.place) > kReach)
+        glm::distance(found->second.place, from.place) > kDropReach)
         return Refuse(from, notice.UID);
     Box& box = found->second;
     box.isFull = false;

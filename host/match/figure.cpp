@@ -1,0 +1,70 @@
+#include "host/match/figure.h"
+
+#include <algorithm>
+#include <cmath>
+#include <glm/common.hpp>
+#include <utility>
+
+#include "client/data/tables/gait.h"
+
+namespace host {
+
+// As if he ran all the way: one jumps faster, and falls faster still. What is higher than a jump, and steeper
+// than stairs, has to be climbed.
+double TimeBetween(const glm::vec3& from, const glm::vec3& to) {
+    using QivData::Gait;
+    constexpr float kRuns = Gait::kFastest * 1.16f, kJumps = Gait::kJumps + 0.2f;  // and a little more
+    const glm::vec3 way = to - from;
+    const float up = std::max(way.y, 0.0f), flat = std::hypot(way.x, way.z);
+    return std::hypot(flat, up / 2) / kRuns + std::max(up - flat - kJumps, 0.0f) / Gait::kClimbs;
+}
+
+// His client puts him there as soon as it hears of it.
+void Figure::Put(const glm::vec3& there, double now) {
+    from_ = to_ = there;
+    leaves_ = shoots_ = now;
+    takes_ = 0;
+}
+
+double Figure::Arrives() const {
+    constexpr double kAtOnce = 0.15;  // seconds of a way that nobody has to see
+    return leaves_ + takes_ - kAtOnce;
+}
+
+double Figure::Stays(double now) const { return std::max(shoots_ - now, 0.0); }
+
+// It goes straight, or else the way that he went himself. Nobody knows how one gets around a wall, but the
+// way is long. Whoever shoots and turns at once is seen there first.
+void Figure::Follow(const glm::vec3& to, double now, const IsFree& isFree) {
+    constexpr double kAround = 2, kPeeks = 0.25;  // seconds
+    constexpr double kBumps = 0.04;               // the same; he hasn't turned, but touched something
+    if (now > leaves_) {
+        const double gone = now - std::exchange(leaves_, now);
+        from_ = gone < takes_ ? glm::mix(from_, to_, static_cast<float>(gone / takes_)) : to_;
+        takes_ = std::max(takes_ - gone, 0.0);
+    }
+    hasShot_ = hasShot_ && takes_ > 0;
+    const double detour = TimeBetween(from_, to_) + TimeBetween(to_, to) - TimeBetween(from_, to);
+    if (hasShot_ && detour > kBumps) {
+        leaves_ = shoots_ = std::max(leaves_ + takes_, now + kPeeks);
+        from_ = to_;
+        hasShot_ = false;
+        takes_ = 0;
+    }
+    if (!isFree(from_, to)) {
+        leaves_ += takes_;
+        from_ = to_;
+        if (!isFree(to_, to)) leaves_ += kAround + TimeBetween(to_, to), from_ = to;
+    }
+    takes_ = TimeBetween(from_, to);
+    to_ = to;
+}
+
+// Where it has just arrived, or will have by then.
+void Figure::ShootsUntil(double then, double now) {
+    const double arrives = leaves_ + takes_;
+    if (then > now && arrives > now) from_ = to_, leaves_ = shoots_ = std::max(arrives, then), takes_ = 0;
+    hasShot_ = true;
+}
+
+}  // namespace host
