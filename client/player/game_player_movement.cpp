@@ -1,5 +1,6 @@
 // The local player's feet: running, jumping, falling, ducking, and what the others are told of it.
 #include "client/core/define.h"
+#include "client/data/tables/gait.h"
 #include "client/login/options/game_option.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
@@ -17,11 +18,12 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using QivData::Gait;
 
 namespace {
 
-constexpr float kSpeed = 60, kAcceleration = 50;
-constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f, kJumpHeight = 3.3f;
+constexpr float kSteers = 10;  // speed gained a second, in the air
+constexpr float kJumpSpeed = 23.4f, kDuckedJumpSpeed = 29.4f;
 constexpr float kFall = 50;           // speed gained a second
 constexpr float kFallsQuick = 10.5f;  // from then on only by gravity
 constexpr float kSinks = 16;          // a second, where the ground falls away and still carries him
@@ -59,9 +61,9 @@ float GamePlayer::GetMoveRatio() const {
 glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
                                         const glm::quat& heading, float dt, float ratio) {
     if (dir == glm::vec3(0) || (!_PlayerObj->_IsOnGround && !InAir(m_ePlayerInAirState))) return {0, 0, 0};
-    if (!InAir(m_ePlayerInAirState)) return heading * dir * (kAcceleration * dt * ratio);
+    if (!InAir(m_ePlayerInAirState)) return heading * dir * (Gait::kGains * dt * ratio);
     if (glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0)) <= 0.5f) return {0, 0, 0};
-    return heading * dir * (kSpeed * dt * ratio / 6) * glm::vec3(1, 0, 1);
+    return heading * dir * (kSteers * dt * ratio) * glm::vec3(1, 0, 1);
 }
 
 // Where he wants to go, on his feet, in the air or on a ladder.
@@ -77,7 +79,7 @@ void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) 
     GetOntoLadder();
     if (std::exchange(_moveDir.y, 0.0f) != 0) TakeOff(heading, velocity);
     if (IsClimbing()) Climb(heading, velocity);
-    const float limit = std::max(ratio * kSpeed * 0.18f, 0.0f);
+    const float limit = std::max(ratio * Gait::kLeaps, 0.0f);
     const float speed = glm::length(glm::vec2(velocity.x, velocity.z));
     if (speed > limit) velocity.x *= limit / speed, velocity.z *= limit / speed;
 }
@@ -164,8 +166,7 @@ void GamePlayer::GetOntoLadder() {
 
 // Ahead is up and back is down. At its end he steps off it.
 void GamePlayer::Climb(const glm::quat& heading, glm::vec3& velocity) {
-    constexpr float kClimbs = 6;  // a second
-    const float way = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * kClimbs;
+    const float way = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * Gait::kClimbs;
     if (way < 0) m_eLadderState = PLAYER_LADDER_AIR_STATE;
     const bool isUp = m_eLadderState == PLAYER_LADDER_ESCAPE;
     velocity = isUp ? heading * glm::vec3(0, 0, way) : glm::vec3(0, way, 0);
@@ -191,7 +192,7 @@ void GamePlayer::TakeOff(const glm::quat& heading, glm::vec3& velocity) {
     if (!_PlayerObj->_IsOnGround || glm::radians(AngleBetween({0, 1, 0}, _PlayerObj->_GroundNormal)) >= 0.8f)
         return;
     m_fJumpFirstVelocityY = velocity.y = speed;
-    m_fJumpGoalHeight = kJumpHeight;
+    m_fJumpGoalHeight = Gait::kJumps;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;
     SendSyncGVAnimType(GVSync_JumpBegin);

@@ -4,6 +4,7 @@
 #include <glm/geometric.hpp>
 #include <optional>
 
+#include "client/data/tables/gait.h"
 #include "client/world/map/trigger_volume.h"
 #include "client/world/models/qiv_model_object.h"
 #include "engine/physics/character_controller.h"
@@ -17,7 +18,7 @@ public:
     HAS_FIELDS(QivMoveObject)
 
     glm::vec3 _Velocity{0}, _Acceleration{0};  // units a second
-    float _FrictionCoefficient = 10;
+    float _FrictionCoefficient = QivData::Gait::kFriction;
     bool _IsOnGround = true;
     glm::vec3 _GroundNormal{0, 1, 0};  // none in the air
     engine::Handler<bool> OnIsGroundChange;

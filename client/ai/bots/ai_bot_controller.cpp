@@ -4,6 +4,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/tables/gait.h"
 #include "client/match/attack_ray_result.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode_ai_td.h"
@@ -74,8 +75,7 @@ void AIBotController::OnUpdate() {
         FindNextMoveTarget();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
     if (!_navAgent->Enabled()) return;
-    constexpr float kClimbs = 6;  // as fast as others
-    _navAgent->speed = climbs ? kClimbs : levelTable.RunMoveSpeed;
+    _navAgent->speed = climbs ? QivData::Gait::kClimbs : levelTable.RunMoveSpeed;
     gamePlayer->SetGoalPos(climbs ? OnLadder() : _navAgent->NextPosition(), _navAgent->velocity);
 }
 

@@ -1,6 +1,7 @@
 // The player's options. Pictures, sounds and turning are kept by the server, the controls by this machine.
 #pragma once
 
+#include "client/data/tables/gait.h"
 #include "client/net/protocol/base_protocol.h"
 
 enum class eGraphicQuality : int { High, Medium, Low };
@@ -19,7 +20,7 @@ public:
         int ShadowResolution = 0, Anisotropic = 0;  // kept, but nothing draws by them
         float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
         float ReloadRate = 1;
-        float MoveingRate = 0.52f;  // added to the player's speed on the ground
+        float MoveingRate = QivData::Gait::kHurries;  // added to the player's speed on the ground
         eEffectLevel GunPointFlash = eEffectLevel::Off;
         eEffectLevel BulletTraceEffect = eEffectLevel::High;
         eEffectLevel BulletHits = eEffectLevel::Low;

@@ -5,6 +5,7 @@
 #include "engine/core/maths.h"
 #include "engine/input/keys.h"
 #include "engine/physics/collider.h"
+#include "host/match/figure.h"
 #include "tests/client/armed_kit.h"
 
 using namespace engine;
@@ -66,6 +67,32 @@ struct Feet : Armed {
 };
 
 }  // namespace
+
+// Whoever seems to gets there later on all other screens, or never.
+TEST_F(Feet, GetNowhereSoonerThanServersBelieve) {
+    Ladder(30);
+    Player().SetCurWeapon(
+        Who(Me)->weaponSlotMgr->Replace(eEquipSlot::WEAPONSLOT_MELEE, items.at("knife"), 0, 0, 0));
+    const struct {
+        const char* how;
+        float from;
+        bool leaps;
+    } ways[] = {{"runs", -60, false}, {"leaps", -60, true}, {"climbs", -1.5f, false}};
+    for (const auto& [how, from, leaps] : ways)
+        for (const int each : kRates) {
+            SCOPED_TRACE(testing::Message() << how << " at " << (rate = each));
+            Put({0, kFloor, from});
+            stage.Key('w', true);
+            for (int second = 0; second < 4; ++second) {
+                const glm::vec3 before = At();
+                for (int frame = 0; frame < rate; ++frame) {
+                    if (leaps) stage.Key(keys::Space, Stands());
+                    Frame();
+                }
+                EXPECT_LT(host::TimeBetween(before, At()), 1) << glm::distance(before, At());
+            }
+        }
+}
 
 TEST_F(Feet, GoToALadderAndUpItWithoutAStop) {
     Ladder(5);
