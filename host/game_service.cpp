@@ -30,7 +30,9 @@ constexpr int kLongestTime = 3600, kHighestGoal = 1000;
 constexpr double kStragglers = 2;  // seconds between the first and the last client whose count is over
 constexpr double kLongestCount = 30;
 constexpr double kStaysOut = 60;  // who has left during a count, if the match hasn't begun by then
-constexpr double kDecides = 20;   // whether he joins the running match, or another team
+// One machine can make any number of new players: once several have left so, all others of it stay out, too.
+constexpr Allowance kLeaveCounts{.atOnce = 2, .pause = kStaysOut};
+constexpr double kDecides = 20;  // whether he joins the running match, or another team
 constexpr double kLoads = GameDefine::WaitOtherUserTime / 1000.0;
 
 // Wrong passwords by one player, and for one room by all.
@@ -190,9 +192,11 @@ ANS_JOIN_ROOM GameService::Join(Player& player, const REQ_JOIN_ROOM& asked) {
 
 // Else one who comes and goes could keep a room from ever starting.
 bool GameService::StaysOut(const Player& player, const Room& room) const {
-    const auto until = room.spoilers.find(player.Payer());
-    return room.phase == Room::Phase::Waiting && until != room.spoilers.end() &&
-           realm_.timers.Now() < until->second;
+    const auto isOut = [&](const std::string& who) {
+        const auto until = room.spoilers.find(who);
+        return until != room.spoilers.end() && realm_.timers.Now() < until->second;
+    };
+    return room.phase == Room::Phase::Waiting && (isOut(player.account.key) || isOut(player.Payer()));
 }
 
 void GameService::CheckPassword(const Player& player, const Room& room, const std::string& password) {
@@ -319,7 +323,10 @@ void GameService::Remove(Player& player, bool mayReturn) {
         return;
     }
     if (room.phase == Room::Phase::Counting) {
-        room.spoilers[player.Payer()] = realm_.timers.Now() + kStaysOut;
+        const double until = realm_.timers.Now() + kStaysOut;
+        room.spoilers[player.account.key] = until;
+        if (!realm_.allowances.Take(kLeaveCounts, "counts left by " + player.Payer()))
+            room.spoilers[player.Payer()] = until;
         StopCount(room, kSomebodyLeft);
     }
     room.TellEach([&](const Player& viewer) {

@@ -42,9 +42,10 @@ public:
     std::vector<Seat> seats;  // by number
     std::optional<Timers::Id> timer;
     std::unique_ptr<Match> match;
-    int company = 0;                         // of those who play it
-    std::set<std::int64_t> leavers;          // accounts: they didn't want to stay
-    std::map<std::string, double> spoilers;  // of a count, by Player::Payer(): how long they stay out
+    int company = 0;                 // of those who play it
+    std::set<std::int64_t> leavers;  // accounts: they didn't want to stay
+    // Of a count, by their keys or by Player::Payer(): how long they stay out.
+    std::map<std::string, double> spoilers;
 
     Seat* SeatOf(const Player& player) {
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });

@@ -282,8 +282,20 @@ TEST_F(StillHost, NobodyKeepsARoomFromStarting) {
         EXPECT_EQ(joins(mallory), "8");
         EXPECT_THROW(mallory.Game("ANS_QUICK_JOIN"), host::Later) << "he looks out for another room";
     }
-    Person again(*this, "Mallory2", "mallory's");
-    EXPECT_EQ(joins(again), "8");
+    Person sister(*this, "Molly", "mallory's"), again(*this, "Mallory2", "mallory's");
+    EXPECT_EQ(joins(sister), "0") << "she has done nothing";
+    for (const bool isFirst : {true, false}) {
+        EXPECT_EQ(joins(again), isFirst ? "0" : "8");
+        if (isFirst) count();
+        again.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    }
+    for (int i = 3; i < 5; ++i) {
+        Person next(*this, "Mallory" + std::to_string(i), "mallory's");
+        EXPECT_EQ(joins(next), i == 3 ? "0" : "8") << "there is no end of them";
+        count();
+        next.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
+    }
+    sister.Game("UPDATE_LEAVE_WAITING_ROOM", "\"RN\":1");
     EXPECT_EQ(joins(clara), "0");
     count();
     for (Person* each : {&anna, &bruno, &clara}) each->Game("UPDATE_GAME_START", "\"RN\":1");
