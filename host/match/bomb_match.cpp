@@ -136,18 +136,18 @@ void BombMatch::EndPlanting(Fighter& from, const UPDATE_FINISH_SETUP_C4& notice)
     EndIn(kBombTicks, [this] { Explode(); });
 }
 
-// The round is decided by then: whoever falls changes nothing of that, and who has won doesn't fall.
+// Whoever stands there falls, also of those who win by it. Clients colour him by his side, so they hear of it
+// before the sides change.
 void BombMatch::Explode() {
     constexpr double kInTheMiddle = 250, kReaches = 50;
-    const int winner = attackers_;  // they may change sides now
-    EndRound(winner, 1);
-    isPlanted_ = false;
+    phase_ = Phase::Between;  // the round is decided by now, and the fallen change nothing of that
     for (const auto& fighter : fighters_)
-        if (fighter->team != winner &&
-            realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place, fighter->pose == kDucks))
+        if (realm_.facts.walls.LetBlast(room_.info.MI, *bombPlace_, fighter->place, fighter->pose == kDucks))
             Hurt(*fighter, *fighter,
                  QivData::Harm::BlastAt(kInTheMiddle, kReaches, glm::distance(*bombPlace_, fighter->place)),
                  GameDefine::C4_ITEM_CODE, kBody);
+    isPlanted_ = false;
+    EndRound(attackers_, 1);
 }
 
 void BombMatch::StartDefusing(Fighter& from, const UPDATE_START_DEFUSE_C4& notice) {

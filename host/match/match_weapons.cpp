@@ -390,13 +390,13 @@ Fighter* Match::HelperAgainst(const Fighter& victim, const Fighter& attacker) co
     return nullptr;
 }
 
+// What happens once a round is decided counts for nobody.
 void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
+    const bool counts = phase_ == Phase::Playing;
     victim.isAlive = false;
     victim.killsInALife = 0;
     victim.health = 0;
-    ++victim.deaths;
-    const bool isFeat = &victim != &attacker && AreEnemies(victim, attacker);  // a mate's death is none
-    Fighter* const helper = HelperAgainst(victim, attacker);
+    Fighter* const helper = counts ? HelperAgainst(victim, attacker) : nullptr;
 
     SYNC_DIE push;
     push.charIndex = static_cast<std::int16_t>(victim.index);
@@ -414,7 +414,10 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weapon, int node) {
     }
     Tell(push);
     LetGo(victim);
+    if (!counts) return;
 
+    ++victim.deaths;
+    const bool isFeat = &victim != &attacker && AreEnemies(victim, attacker);  // a mate's death is none
     if (isFeat) {
         ++attacker.kills;
         if (const auto* row = WeaponRow(weapon);

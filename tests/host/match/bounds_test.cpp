@@ -357,7 +357,7 @@ TEST_F(StillHost, ARocketStaysOnItsShootersSideOfAWall) {
     }
 }
 
-// And nobody who has won dies of it.
+// But everybody else, also who wins by it: Anna stands beside it.
 TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
     Person anna{*this, "Anna"}, bruno{*this, "Bruno"};
     Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":1,"GT":120,"GRW":5})");
@@ -375,7 +375,7 @@ TEST_F(StillHost, TheBombHurtsNobodyBehindAWall) {
         bruno.Heard("");
         Wait(43);
         EXPECT_NE(bruno.Last("SYNC_ROUND_END").find(R"("winTeam":0,"EndType":1)"), std::string::npos);
-        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), hits ? 1 : 0) << place << ", " << high << ", " << ducks;
+        EXPECT_EQ(bruno.Heard("SYNC_DAMAGE"), hits ? 2 : 1) << place << ", " << high << ", " << ducks;
         Wait(15);
     }
 }

@@ -170,9 +170,9 @@ TEST_F(Matches, ABombDecidesARound) {
     bruno->Tell("UPDATE_START_DEFUSE_C4", "\"SI\":1");
     bruno->Tell("UPDATE_FINISH_DEFUSE_C4", "\"SI\":1");  // much too fast
     bruno->Tell("UPDATE_CANCEL_DEFUSE_C4", "\"SI\":1");
+    Until(*bruno, "SYNC_DIE");  // whoever stands there
     EXPECT_EQ(Until(*bruno, "SYNC_ROUND_END"),
               R"(SYNC_ROUND_END {"winTeam":0,"EndType":1,"teamAScore":1,"teamBScore":0,"ATS":0})");
-    Until(*bruno, "SYNC_DIE");  // whoever stands there
     const std::string end = Until(*bruno, "SYNC_GAME_END");
     EXPECT_EQ(Field(end, "winTeam"), "0");
     EXPECT_EQ(Field(end.substr(end.find("\"nn\":\"Anna\"")), "S"), "300") << "for the bomb";
