@@ -250,13 +250,14 @@ void Match::EndRound(int winner, int how) {
 double Match::Lasted() const { return round_ > 0 ? Now() - began_ : 0; }
 
 MatchEnd Match::Ending() const {
-    const auto hasScored = [](const auto& one) { return one->Score() > 0; };
+    const auto hasScored = [](const auto& one) { return one->Score() > 0; };  // or had, and has left
     return {realm_,
             {.mode = room_.info.eMI,
              .hasBegun = round_ > 0,
              .lasted = Lasted(),
              .isForsaken = isForsaken_,
-             .wasFought = !isFirstKill_ || std::ranges::any_of(fighters_, hasScored),
+             .wasFought = wasFought_ || std::ranges::any_of(fighters_, hasScored),
+             .losersPart = LosersPart(),
              .scoreForGain = ScoreForGain(),
              .winsAt = WinsAt(),
              .prizes = [this](const Fighter& fighter, bool hasWon) { return RewardOf(fighter, hasWon); }}};

@@ -113,6 +113,7 @@ protected:
     virtual bool HasWon(const Fighter& fighter, int winner) const { return fighter.team == winner; }
     virtual int WinnerFor(const Fighter& /*viewer*/, int winner) const { return winner; }
     virtual int ScoreForGain() const { return kScoreForGain; }
+    virtual double LosersPart() const { return 0; }  // of what a victory brings
     // Where an account's record counts a victory; none: he has met no players.
     virtual std::vector<int> WinsAt() const { return {kWon, kWonTeams}; }
     virtual std::vector<Gift> RewardOf(const Fighter&, bool /*hasWon*/) const { return {}; }
@@ -229,6 +230,7 @@ private:
     std::function<void()> onOver_;
     std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
     bool isFirstKill_ = true;
+    bool wasFought_ = false;   // by somebody who has left
     bool isForsaken_ = false;  // nobody is left to fight
     std::size_t nextStart_[5] = {};
 };

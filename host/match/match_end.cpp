@@ -35,9 +35,9 @@ UserGameResult MatchEnd::ResultOf(const Player& player, const Fighter& fighter, 
     const double victory = !terms_.isForsaken     ? 1
                            : fighter.Score() == 0 ? 0
                                                   : std::min(terms_.lasted / kWholeVictory, 1.0);
-    const int gain =
-        GainOfMatch(played, outcome == Outcome::Won ? victory * played / std::max(terms_.lasted, 1.0) : 0,
-                    fighter.Score() / terms_.scoreForGain);
+    const double part = outcome == Outcome::Won ? victory : terms_.losersPart;
+    const int gain = GainOfMatch(played, part * played / std::max(terms_.lasted, 1.0),
+                                 fighter.Score() / terms_.scoreForGain);
     result.GE = bonus_.With(Bonus::kExperience, gain);
     result.GG = bonus_.With(Bonus::kGold, gain * Bonus::kGoldForExperience);
     return result;

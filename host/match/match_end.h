@@ -20,6 +20,7 @@ public:
         double lasted = 0;        // seconds
         bool isForsaken = false;  // the others have left
         bool wasFought = false;   // who only stands there with his friends earns nothing
+        double losersPart = 0;    // of what a victory brings
         int scoreForGain = kScoreForGain;
         std::vector<int> winsAt;  // see Match::WinsAt()
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizes;

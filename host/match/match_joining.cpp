@@ -106,6 +106,7 @@ void Match::Leave(Player& player, bool mayReturn) {
     Fighter* fighter = Find(player);
     if (!fighter) return mayReturn ? void() : Forget(player);  // he was still on his way back
     const int index = fighter->index;
+    wasFought_ = wasFought_ || fighter->Score() > 0;
     LetGo(*fighter);
     constexpr int kMostBreaks = 3;  // nobody keeps the others waiting again and again
     mayReturn = mayReturn && fighter->team != kObservers && ++fighter->breaks <= kMostBreaks;

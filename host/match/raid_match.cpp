@@ -726,6 +726,11 @@ SYNC_ITEM_RESPAWN RaidMatch::Full(int box) const {
 
 // ---- its end ----
 
+// Who gets farther gets more.
+double RaidMatch::LosersPart() const {
+    return stages_.empty() ? 0 : static_cast<double>(stage_) / static_cast<double>(stages_.size());
+}
+
 // By his place on the list that everybody sees at the end. Who is away isn't on it: he has his place among
 // all, or several could close their games and all be the first.
 std::vector<Gift> RaidMatch::RewardOf(const Fighter& fighter, bool hasWon) const {

@@ -63,6 +63,7 @@ private:
     std::optional<int> WinnerIfAlone() const override;
     std::vector<int> WinsAt() const override { return {}; }
     int ScoreForGain() const override { return kRaidScoreForGain; }
+    double LosersPart() const override;
     std::vector<Gift> RewardOf(const Fighter& fighter, bool hasWon) const override;
 
     std::vector<const QivData::ConsumableInfo::Info*> Goods() const;

@@ -251,6 +251,26 @@ TEST_F(Endings, AVictoryOverWhoHasLeftPaysForWhatWasFought) {
     EXPECT_GT(gain(&anna, 8), 2 * beaten);
 }
 
+// He has neither killed anybody nor fallen by a shot; who planted it has gone.
+TEST_F(Endings, AMatchThatABombHasDecidedWasFought) {
+    Play({&anna, &bruno}, R"("eMI":8,"RO":{"GK":2,"GT":120,"GRW":2})");
+    anna.Game("UPDATE_START_SETUP_C4", "\"SI\":1");
+    Wait(5);
+    anna.Game("UPDATE_FINISH_SETUP_C4", R"("SI":1,"Pos":{"x":0,"y":0,"z":0},"Rot":{"x":0,"y":0,"z":0})");
+    bruno.Heard("");
+    Wait(60);
+    const auto place = [&](const std::string& push) {
+        return std::ranges::find_if(bruno.game.pushes,
+                                    [&](const auto& one) { return one.starts_with(push); });
+    };
+    for (const char* fallen : {"SYNC_DIE {\"charIndex\":0,", "SYNC_DIE {\"charIndex\":8,"})
+        EXPECT_LT(place(fallen), place("SYNC_ROUND_END")) << "both stood there, and their sides still hold";
+    anna.Game("UPDATE_EXIT_WORLD");
+    const std::string end = bruno.Last("SYNC_GAME_END");
+    EXPECT_GT(std::stoi(SmallHost::Field(end, "GE")), 0) << end;
+    EXPECT_EQ(SmallHost::Field(end, "D"), "0") << "the round was decided by then";
+}
+
 TEST_F(Endings, ACraneStandsForWhoComesLateAsForTheOthers) {
     Play({&anna, &bruno}, R"("eMI":0,"RO":{"GK":9,"GT":300,"GRW":1})");
     const auto moves = [](Person& who, int state) {
