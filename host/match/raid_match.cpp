@@ -1,6 +1,7 @@
 #include "host/match/raid_match.h"
 
 #include <glm/geometric.hpp>
+#include <limits>
 #include <set>
 
 #include "client/net/protocol/game_define.h"
@@ -198,16 +199,39 @@ void RaidMatch::BeginStage() {
 // Nobody sits out a siege in the lobby.
 double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageBegan_; }
 
+// Nobody outlives a siege lying down. A coin that he has paid in time may still be on its way.
 void RaidMatch::CheckClock() {
-    constexpr double kMoment = 0.01;
+    constexpr double kMoment = 0.01, kOnItsWay = 1.5;
     if (fighters_.empty()) return;
     for (const auto& goal : stages_[stage_].data->_stageClearCondList) {
         const bool isSiege = goal._scc == eStageClearCondition::outTime;
         if (!isSiege && goal._scc != eStageClearCondition::limitTime) continue;
         const double left = goal._vbscc - StageTime();
-        if (left < kMoment) return isSiege ? EndStage() : End(1);
+        if (left < kMoment && isSiege && StandsSomebody()) return EndStage();
+        if (left < (isSiege ? kMoment - kOnItsWay : kMoment)) return End(1);
+        if (left < kMoment) return InThisRound(left + kOnItsWay, [this] { CheckClock(); });
         EndIn(left, [this] { CheckClock(); });
     }
+}
+
+double RaidMatch::SiegeLeft() const {
+    for (const auto& goal : stages_[stage_].data->_stageClearCondList)
+        if (goal._scc == eStageClearCondition::outTime) return goal._vbscc - StageTime();
+    return std::numeric_limits<double>::infinity();
+}
+
+// Or did when his line broke, and is awaited.
+bool RaidMatch::StandsSomebody() const {
+    return std::ranges::any_of(fighters_, [](const auto& one) { return one->isAlive; }) ||
+           std::ranges::any_of(
+               away_, [this](const auto& his) { return IsAwaited(*his.second) && his.second->health > 0; });
+}
+
+// Nobody else stands, or can still get up.
+bool RaidMatch::IsLast(const Fighter& fallen) const {
+    return !StandsSomebody() && std::ranges::none_of(fighters_, [&](const auto& other) {
+        return other.get() != &fallen && other->decidesUntil > Now();
+    });
 }
 
 void RaidMatch::EndStage() {
@@ -400,7 +424,9 @@ void RaidMatch::KeepTimeToDecide(const Fighter& fallen) {
         if (!still || still->decidesUntil != until) return;
         SYNC_GAME_REPLICATION_INFO time;
         time.type = eRevivalRemainTime;
-        time.value1 = std::max(static_cast<int>(std::ceil(until - kHeldBack - Now())), 0);
+        const double own = until - kHeldBack - Now(),
+                     left = IsLast(*still) ? std::min(own, SiegeLeft()) : own;
+        time.value1 = std::max(static_cast<int>(std::ceil(left)), 0);
         const bool isOver = time.value1 == 0;
         still->player->Tell(Hub::Game, time,
                             isOver ? Connection::Weight::Kept : Connection::Weight::Fleeting);

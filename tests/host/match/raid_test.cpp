@@ -31,6 +31,14 @@ struct Raids : StillHost {
         anna.Game("UPDATE_MONSTER_ATTACK_PLAYER",
                   "\"UID\":" + std::to_string(kBoss) + ",\"VI\":" + std::to_string(victim));
     }
+    void FallInTheFirstStage(const std::vector<int>& victims) {
+        const std::string monster = "\"UID\":1000,";
+        anna.Game("UPDATE_MONSTER_VELOCITY_ROTATION",
+                  monster + R"("vFromPos":{"x":0,"y":0,"z":0},"vToPos":{"x":0,"y":0,"z":0})");
+        for (int blow = 0; blow < 3; ++blow, Wait(1))
+            for (const int victim : victims)
+                anna.Game("UPDATE_MONSTER_ATTACK_PLAYER", monster + "\"VI\":" + std::to_string(victim));
+    }
 };
 
 TEST_F(Raids, OfThoseWhoCloseTheirGamesBeforeItsEndOneIsTheFirst) {
@@ -116,6 +124,46 @@ TEST_F(Raids, WhoFallsWhileHisPhoneIsAwayHearsHowLongHeMayStillDecide) {
     for (int second = 0; second < 30; ++second) Wait(1);
     EXPECT_EQ(left(), "0");
     EXPECT_NE(SmallHost::Field(anna.Last("SYNC_GAME_REPLICATION_INFO"), "type"), "4");
+}
+
+TEST_F(Raids, NobodyOutlivesASiegeLyingDown) {
+    constexpr double kSiege = 900, kLeft = 25;  // seconds, the second as they fall
+    for (const bool getsUp : {true, false}) {
+        Begin({&anna, &bruno});
+        Wait(kSiege - kLeft - 5);
+        FallInTheFirstStage({0, 1});
+        bruno.Game("ANS_PLAYER_REVIVAL", "\"UT\":0");
+        Wait(2);
+        const std::string left = anna.Last("SYNC_GAME_REPLICATION_INFO");
+        EXPECT_LE(std::stoi(SmallHost::Field(left, "value1")), kLeft) << "he may decide no longer";
+        if (getsUp) EXPECT_EQ(SmallHost::Field(anna.Game("ANS_PLAYER_REVIVAL", "\"UT\":1"), "RS"), "0");
+        Wait(kLeft);
+        EXPECT_EQ(SmallHost::Field(anna.Last("SYNC_GAME_END"), "winTeam"), getsUp ? "" : "1");
+        EXPECT_EQ(bruno.Heard("SYNC_STAGE_END"), getsUp);
+        for (Person* each : {&anna, &bruno}) each->Game("UPDATE_EXIT_WORLD");
+        Wait(1);
+        anna.Heard("");
+    }
+}
+
+TEST_F(Raids, OfTwoThatAreLostTheLongerWayPaysMore) {
+    const auto gain = [this](bool getsFarther) {
+        Begin({&anna, &bruno});
+        if (getsFarther) {
+            for (const int monster : {1000, 1001}) Kill(anna, monster);
+            for (const int victim : {0, 1}) IsStruckByBoss(victim);
+        } else {
+            Wait(6);
+            FallInTheFirstStage({0, 1});
+        }
+        for (Person* each : {&anna, &bruno}) each->Game("ANS_PLAYER_REVIVAL", "\"UT\":0");
+        const std::string end = bruno.Last("SYNC_GAME_END");
+        EXPECT_EQ(SmallHost::Field(end, "winTeam"), "1");
+        Wait(1);
+        bruno.Heard("");
+        return std::stoi(SmallHost::Field(end, "GE"));
+    };
+    EXPECT_GE(gain(true), gain(false) + 10);
 }
 
 // A client that thinks for the monsters could set them at its own feet.
