@@ -59,9 +59,9 @@ int MessageManager::Refuse(int textID, float showTime) {
 
 int MessageManager::AddNetWorkError(int errorCode, Handler<> call, int reasonID) {
     Define::SoundMgr().PlaySound("ui_error", {}, false);
-    const std::string reason = reasonID == -1 ? "" : TextOf(reasonID) + "\n";
-    return AddMessage(OkBtn, reason + "[dev] net work error " + std::to_string(errorCode), 2,
-                      std::move(call));
+    return AddMessage(OkBtn,
+                      reasonID == -1 ? "[dev] net work error " + std::to_string(errorCode) : TextOf(reasonID),
+                      2, std::move(call));
 }
 
 void MessageManager::ReleaseMessage(int _uid) {

@@ -40,7 +40,8 @@ public:
     static int AddMessage(MessageInfo info);
     static int AddMessage(int textID, float showTime) { return AddMessage(Normal, textID, showTime); }
     static int Refuse(int textID, float showTime);  // with the sound of a thing that can't be
-    static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);  // a text
+    // The player reads the text that says why; where nobody knows, the code.
+    static int AddNetWorkError(int errorCode, engine::Handler<> call = {}, int reasonID = -1);
     static void ReleaseMessage(int _uid);
     static bool IsAliveMessage(int _uid);  // whether any is on screen
 

@@ -8,6 +8,7 @@
 #include "client/items/inventory/bag_preset.h"
 #include "client/items/model/inventory.h"
 #include "client/lobby/lobby_scene.h"
+#include "client/net/connection_popups.h"
 #include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
@@ -222,7 +223,10 @@ void InventoryEquipPopup::Report(const ItemManager::EventLog& log) {
 // The bags stay as they are here, whatever the server says.
 void InventoryEquipPopup::OnReported(const ItemManager::EventLog& log, int result) {
     const auto gone = [this] { equipErrorMessage = -1; };
-    if (result != 0) equipErrorMessage = MessageManager::AddNetWorkError(result, {this, gone});
+    constexpr int kNotSaved = 110145;
+    if (result != 0)
+        equipErrorMessage =
+            MessageManager::AddNetWorkError(result, {this, gone}, QivSignalR::ReasonOf(result, kNotSaved));
     ItemManager& mine = ItemManager::Instance();
     std::vector<std::int64_t> changed;
     for (const auto& event : log) {

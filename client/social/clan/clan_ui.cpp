@@ -41,7 +41,8 @@ constexpr std::pair<int, int> kRefusals[] = {
     {eRtn_DB_Clan_Dont_Exist, 111933},      {eRtn_DB_Clan_Another_Join, 111934},
     {eRtn_DB_Clan_Dont_Leave, 100085},      {eRtn_Clan_Another_Join, 111934},
     {eRtn_Clan_Name_Already_Use, 111935},   {eRtn_NameInvalid, 111936},
-    {eRtn_Server_Exception, 110145},        {QivSignalR::kNoAnswer, 100459}};
+    {eRtn_DB_Too_Many_Request, 111937},     {eRtn_Server_Exception, 110145},
+    {QivSignalR::kNoAnswer, 100459}};
 
 constexpr int kOutdated[] = {eRtn_DB_Clan_User_Dont_Exist, eRtn_DB_Clan_Dont_Exist, eRtn_DB_Clan_Another_Join,
                              eRtn_Clan_Another_Join,       eRtn_DB_Clan_Dont_Break, eRtn_DB_Clan_Dont_Leave};
