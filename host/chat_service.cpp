@@ -47,9 +47,9 @@ std::vector<PlayerPtr> ChatService::Listeners(const Player& player, const UPDATE
         all = realm_.players.All();
         std::erase_if(all, [](const PlayerPtr& other) { return other->room != nullptr; });
     } else if (room && (line.CT == kToRoom || line.CT == kToTeam)) {
-        const int team = player.room->SeatOf(player)->team;
+        const Seat& own = *player.room->SeatOf(player);
         for (const Seat& seat : room->seats)
-            if (line.CT == kToRoom || seat.team == team) all.push_back(seat.player);
+            if (line.CT == kToRoom || room->AreMates(own, seat)) all.push_back(seat.player);
     } else if (line.CT == kToClan) {
         const auto place = realm_.clans.Of(player.account.id);
         if (!place || place->grade == kWaiting) return all;

@@ -51,6 +51,10 @@ public:
         const auto seat = std::ranges::find(seats, &player, [](const Seat& one) { return one.player.get(); });
         return seat == seats.end() ? nullptr : &*seat;
     }
+    // Where everybody fights for himself, only those who watch are.
+    bool AreMates(const Seat& a, const Seat& b) const {
+        return a.team == b.team && (info.eMI != ModeIndex_DeathMatch || a.team == kObservers);
+    }
     int In(int team) const;  // also who has lost his line in the match, and is awaited
     int TeamHolds(int team) const;
     // For somebody new, none if the room is full. `own`: where both teams are even.

@@ -31,10 +31,11 @@ REGISTER_COMPONENT(NHUDMobileChatting)
 REGISTER_COMPONENT(NHUDMobileRadioMessage)
 
 void NHUDMobileChatting::SwitchChatType() {
+    using enum ChattingType;
     auto& chat = ChattingManager::Instance();
-    chat.ChangeChattingType_Command(chat.CurrentChattingType() == ChattingType::GroupMessage
-                                        ? ChattingType::NormalMessage
-                                        : ChattingType::GroupMessage);
+    const bool toTeam =
+        chat.CurrentChattingType() != GroupMessage && ChattingManager::HasHearers(GroupMessage);
+    chat.ChangeChattingType_Command(toTeam ? GroupMessage : NormalMessage);
 }
 
 // ---- calls: eVoiceType has their order, five a tab; their texts begin at 500 ----
@@ -42,6 +43,8 @@ void NHUDMobileChatting::SwitchChatType() {
 namespace {
 
 constexpr int kCallsOfTab = 5, kFirstText = 500;
+
+bool HasMates() { return hud::Me() && !hud::Deathmatch(); }
 
 void SayInChat(const Game3rdPlayer& speaker, int call) {
     ChattingManager::Instance().OnGetChatting_Game(speaker.strUserName, ChattingType::RadioMessage,
@@ -65,7 +68,7 @@ void NHUDMobileRadioMessage::Hide() {
 }
 
 void NHUDMobileRadioMessage::OnShowRadioUITab(int idx) {
-    if (!hud::Me() || hud::Me()->GetDeadState() || idx == CurState) return Hide();
+    if (!HasMates() || hud::Me()->GetDeadState() || idx == CurState) return Hide();
     CurState = idx;
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i)
         Write(MessageUILabels[static_cast<std::size_t>(i)],
@@ -115,6 +118,7 @@ bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
 // Who fires has something else in mind, and who falls reads by whom.
 void NHUDMobileRadioMessage::OnUpdate() {
     const bool lives = hud::Me() && !hud::Me()->GetDeadState();
+    hud::Switch(Opener, HasMates());
     if (Opener) Opener->SetEnabled(lives);
     if (CurState == -1) return;
     const auto thumbs = NHUDManager::Find<NHUDMobileInputUI>();

@@ -358,7 +358,7 @@ void Match::Call(Fighter& from, const UPDATE_RADIO_MESSAGE& notice) {
     push.VT = notice.voiceType;
     push.VC = notice.voiceCategory;
     for (const auto& mate : fighters_)
-        if (mate->team == from.team && mate.get() != &from) mate->player->Tell(Hub::Game, push);
+        if (!AreEnemies(*mate, from) && mate.get() != &from) mate->player->Tell(Hub::Game, push);
 }
 
 }  // namespace host

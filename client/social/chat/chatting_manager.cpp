@@ -12,6 +12,7 @@
 #include "client/login/my_info.h"
 #include "client/match/match_view.h"
 #include "client/net/protocol/chat_protocol.h"
+#include "client/player/remote/game_3rd_player.h"
 #include "client/social/chat/lobby_chat_hub.h"
 #include "client/social/clan/my_clan_info.h"
 #include "engine/core/text.h"
@@ -27,20 +28,22 @@ constexpr std::string_view kWhisper = "/w ";
 // With capitals, too: what is meant for one must not reach all.
 bool Whispers(const std::string& line) { return line.starts_with(kWhisper) || line.starts_with("/W "); }
 
-bool IsInRoom() {
-    const int room = GameRoom::currentRoomInfo().RN;
-    return room != 0 && room != -1;
-}
-
-// Whoever is in no room has no team, and not everybody has a clan.
-bool HasHearers(ChattingType type) {
-    if (type == ChattingType::GroupMessage) return IsInRoom();
-    return type != ChattingType::ClanMessage || !MyClanInfo::Instance().Ukey.empty();
+// Where everybody fights for himself, only those who watch belong together.
+bool HasTeam() {
+    const auto& room = GameRoom::currentRoomInfo();
+    const auto* const me = GameRoom::me();
+    return room.RN != 0 && room.RN != -1 &&
+           (room.eMI != ModeIndex_DeathMatch || (me && me->TI == Game3rdPlayer::OBSERVER_TEAM));
 }
 
 }  // namespace
 
 // ---- what the player says ----
+
+bool ChattingManager::HasHearers(ChattingType type) {
+    if (type == ChattingType::GroupMessage) return HasTeam();
+    return type != ChattingType::ClanMessage || !MyClanInfo::Instance().Ukey.empty();
+}
 
 void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _currentChattingType = type;

@@ -50,6 +50,7 @@ public:
     void ChangeChattingType_Scroll(bool up);  // through those that a player can choose
     void ResumeChattingType();                // the last one, unless nobody hears it any more
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
+    static bool HasHearers(ChattingType type);             // where he is now
     static bool SaysAnything(const std::string& message);  // besides to whom
     // What the input begins with after this line: whoever whispers goes on doing so until he deletes it.
     static std::string NextLine(const std::string& message);

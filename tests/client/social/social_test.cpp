@@ -139,6 +139,9 @@ TEST_F(Chat, WhoIsOfferedToBeWrittenToCanHearIt) {
     EXPECT_EQ(offered(), "41") << "whispers; he has neither a team nor a clan";
     GameRoom::currentRoomInfo().RN = 12;
     EXPECT_EQ(offered(), "241");
+    GameRoom::currentRoomInfo().eMI = ModeIndex_DeathMatch;
+    EXPECT_EQ(offered(), "41") << "everybody is his enemy";
+    GameRoom::currentRoomInfo().eMI = ModeIndex_TeamDeath;
     MyClanInfo::Instance().Ukey = "herons";
     EXPECT_EQ(offered(), "2341");
 

@@ -108,6 +108,24 @@ TEST_F(Endings, WhoSharesTheFirstPlaceOfADeathMatchHasNotWon) {
     EXPECT_EQ(Record(anna)[2] + Record(bruno)[2], 0);
 }
 
+// Clara has sat below Anna in the waiting room.
+TEST_F(Endings, WhatOneTellsHisTeamReachesNoEnemy) {
+    Line hers("lobbychathub"), claras("lobbychathub");
+    anna.Ask(hers, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Anna")");
+    clara.Ask(claras, "ANS_LOBBY_CHAT_LOGIN", R"("NN":"Clara")");
+    for (const auto& [mode, areMates] : {std::pair("0", true), {"2", false}}) {
+        Play({&anna, &bruno, &clara}, "\"eMI\":" + std::string(mode) + R"(,"RO":{"GK":5,"GT":60,"GRW":1})");
+        clara.Heard("");
+        claras.pushes.clear();
+        anna.Ask(hers, "UPDATE_USER_CHAT", R"("CT":2,"_msg":"I hide behind the crane")");
+        anna.Game("UPDATE_RADIO_MESSAGE", R"("voiceType":1,"voiceCategory":3)");
+        EXPECT_EQ(claras.pushes.size(), areMates);
+        EXPECT_EQ(clara.Heard("SYNC_RADIO_MESSAGE"), areMates);
+        Wait(70);
+    }
+    for (Line* line : {&hers, &claras}) hubs->Left(*line);
+}
+
 TEST_F(Endings, InEliminationAFoundGunDecides) {
     Play({&anna, &bruno}, R"("eMI":13,"RO":{"GK":5,"GT":60,"GRW":1})");
     Kill(anna, 8);
