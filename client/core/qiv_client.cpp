@@ -56,6 +56,7 @@ void QivClient::OnCreated() {
     Keep(&Owner());
     QivHudUtility::ITweenInitalize();
     MakeManagers();
+    GameOption::Init();  // before anything can be heard
     latencyListener = Owned<LatencyListener>(new LatencyListener);
     const auto switcher = Create("SceneSwitcher");
     Keep(switcher);
@@ -79,7 +80,6 @@ void QivClient::OnStart() {
     QivPhysics::IgnoreLayerCollisionAll(layers.Number("AssistCollider"));
     for (const char* name : {"HitBox_BL", "HitBox_GR"})
         QivPhysics::IgnoreLayerCollision(layers.Number(name), layers.Number("Character_Trigger"), true);
-    GameOption::Init();
 }
 
 void QivClient::OnFrame() {

@@ -86,6 +86,8 @@ bool HasMates(const GamePlayer& me) {
 
 }  // namespace
 
+bool NHUDFirstSteps::HasPlayed(bool byFinger) { return Settings::Now().Whole(KeptAs(byFinger)) != 0; }
+
 void NHUDFirstSteps::OnInit() {
     Hide();
     _seen.reset();

@@ -23,6 +23,8 @@ public:
     void OnInit() override;
     void OnUpdate() override;
 
+    static bool HasPlayed(bool byFinger);  // on this machine, with that hand, for long enough to learn one
+
 private:
     enum Step : unsigned { Walk, Look, Fire, Reload, Change, Jump, Duck, Aim, Throw, Follow, Steps };
     static constexpr unsigned kAll = (1u << Steps) - 1;

@@ -8,9 +8,6 @@
 #include "client/match/camera/game_camera_manager.h"
 #include "client/match/game_mode.h"
 #include "client/match/match_view.h"
-#include "client/player/input/qiv_input_manager.h"
-#include "client/world/sound/sound_mgr.h"
-#include "engine/core/maths.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/label.h"
@@ -54,6 +51,7 @@ void NHUDGameMenu::AddPacketListner() {
 // ---- options ----
 
 void NHUDOption::OnInit() {
+    constexpr double kRests = 0.3;  // seconds, then he has let go
     const auto bind = [this](const std::vector<Ref<Toggle>>& group, auto apply) {
         for (int i = 0; i < static_cast<int>(group.size()); ++i)
             if (Toggle* toggle = group[static_cast<std::size_t>(i)].Get())
@@ -68,28 +66,30 @@ void NHUDOption::OnInit() {
     });
     bind(_WorldLight, [](int index) { GameOption::ActiveWorldLight(index == 0); });
     bind(_ModelLight, [](int index) { GameOption::ActiveCharLight(index == 0); });
-    bind(_Sound, [](int index) {
-        GameOption::ActiveSound(index == 0);
-        Define::SoundMgr().UpdateSoundObj();
-    });
+    bind(_Sound, [](int index) { GameOption::ActiveSound(index == 0); });
     bind(_Effect, [](int index) { GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index)); });
     bind(_PostProc, [](int index) { GameOption::PostProcessingEnable(index == 0); });
     for (std::size_t i = 0; i < _Turning.size(); ++i)
         if (Slider* slider = _Turning[i].Get())
             slider->onChange.Add({this, [this, slider, i] {
-                                      if (i == 0)
-                                          QivInputManager::SetMouseSensitivity(slider->value);
-                                      else
-                                          QivInputManager::ZoomMouseSensitivity() = slider->value;
-                                      _hasTurning = true;
+                                      TurningOf(i) = slider->value;
                                       ShowTurning();
+                                      _keeping.Stop();
+                                      _keeping = CallLater(kRests, &GameOption::Save);
                                   }});
     NHUDBase::Hide();
 }
 
 void NHUDOption::Show() {
+    _byFinger = Controls::Now().byFinger;
     ShowChoices();
     NHUDWindow::Show();
+}
+
+void NHUDOption::Hide() {
+    if (_keeping.Running()) GameOption::Save();
+    _keeping.Stop();
+    NHUDBase::Hide();
 }
 
 void NHUDOption::OnBack() { MatchView::Now().menuWanted(); }  // where they were opened
@@ -109,21 +109,16 @@ void NHUDOption::ShowChoices() {
     ShowTurning();
 }
 
+float& NHUDOption::TurningOf(std::size_t slider) const {
+    auto& turning = GameOption::Now().TurningBy(_byFinger);
+    return slider == 0 ? turning.usual : turning.scoped;
+}
+
 void NHUDOption::ShowTurning() {
     for (std::size_t i = 0; i < _Turning.size(); ++i) {
-        const float part =
-            i == 0 ? QivInputManager::MouseSensitivity() : QivInputManager::ZoomMouseSensitivity();
+        const float part = TurningOf(i);
         if (_Turning[i]) _Turning[i]->value = part;
         if (i < _TurningValue.size())
-            hud::Write(_TurningValue[i], std::to_string(static_cast<int>(RoundHalfToEven(part * 100))));
+            hud::Write(_TurningValue[i], std::to_string(GameOption::InPercent(part)));
     }
-}
-
-void NHUDOption::KeepTurning() {
-    if (std::exchange(_hasTurning, false)) GameOption::Save();
-}
-
-void NHUDOption::Hide() {
-    KeepTurning();
-    NHUDBase::Hide();
 }

@@ -51,7 +51,8 @@ public:
 private:
     void ShowChoices();
     void ShowTurning();
-    void KeepTurning();
+    float& TurningOf(std::size_t slider) const;
 
-    bool _hasTurning = false;  // changed, and not kept yet
+    bool _byFinger = false;  // whose turning is shown: that of the hand that opened them
+    engine::RoutineHandle _keeping;
 };

@@ -253,7 +253,6 @@ void ChannelListUi::OnSuccessLogin() {
     Define::QivGVModelFactory().DownloadBaseController();
     Define::SoundMgr().PreloadUiSound();
     GameOption::ActiveSound(true);
-    Define::SoundMgr().UpdateSoundObj();
     Manager::Close(eConnectAddressType::auth);
     StartRoutine(WaitforDownload());
 }

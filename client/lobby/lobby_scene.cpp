@@ -30,7 +30,6 @@
 #include "client/social/buddy/buddy_interwork.h"
 #include "client/social/chat/chatting_manager.h"
 #include "client/social/clan/clan_interwork.h"
-#include "client/world/sound/sound_mgr.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -175,7 +174,6 @@ void LobbyScene::OnStart() {
 }
 
 void LobbyScene::OnFrame() {
-    if (bgm) bgm->volume = SoundMgr::MusicVolume() / 2;
     ShowPoints();
     const auto* const me = GameRoom::me();
     ChattingManager::Instance().FollowRoom(GameRoom::currentRoomInfo().RN, me ? me->TI : 0);

@@ -2,17 +2,22 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
+#include "client/data/tables/data_util.h"
+#include "client/hud/nhud_first_steps.h"
+#include "client/login/my_info.h"
 #include "client/net/manager.h"
 #include "client/player/input/qiv_input_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/qiv_world.h"
+#include "client/world/sound/sound_mgr.h"
 #include "engine/assets/settings.h"
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
-#include "engine/input/controls.h"
+#include "engine/core/text.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 
+using engine::Format;
 using engine::Settings;
 using QivServerCommon::BaseProtocol::OptionData;
 
@@ -42,6 +47,41 @@ void Store(const char* key, bool value) {
     Settings::Now().Save();
 }
 
+constexpr const char *kMusic = "musicVolume", *kEffects = "effectVolume";
+constexpr std::uint8_t kNothingSaved = 255;
+
+float Part(int percent) { return static_cast<float>(percent) / 100; }
+
+std::string TurningKey() { return "Turning " + MyInfo::Instance().UKey; }
+
+// Thumbs and the mouse have their own speeds, and the server has those of the hand that saved last. What this
+// machine remembers holds for both. Until it does, the server's hold for each hand that has played here, and
+// for one that hasn't if they can't be the other's.
+void TakeTurning(GameOption::KeptByServers& options, const GameOption::Turning& saved) {
+    const std::vector<int> known = DataUtil::SplitValueBy(Settings::Now().Text(TurningKey()));
+    if (known.size() == 4) {
+        options.byThumb = {Part(known[0]), Part(known[1])};
+        options.byMouse = {Part(known[2]), Part(known[3])};
+        return;
+    }
+    const GameOption::KeptByServers usual;
+    const bool thumbs = NHUDFirstSteps::HasPlayed(true), mouse = NHUDFirstSteps::HasPlayed(false);
+    if (thumbs || !(mouse || saved == usual.byMouse)) options.byThumb = saved;
+    if (mouse || !(thumbs || saved == usual.byThumb)) options.byMouse = saved;
+}
+
+void Remember(const GameOption::KeptByServers& options) {
+    const auto percent = [](float part) { return GameOption::InPercent(part); };
+    const GameOption::Turning &thumb = options.byThumb, &mouse = options.byMouse;
+    auto& settings = Settings::Now();
+    settings.Set(kMusic, percent(options.BgmSound));
+    settings.Set(kEffects, percent(options.EffectSound));
+    if (!MyInfo::Instance().UKey.empty())
+        settings.Set(TurningKey(), Format("{0},{1},{2},{3}", percent(thumb.usual), percent(thumb.scoped),
+                                          percent(mouse.usual), percent(mouse.scoped)));
+    settings.Save();
+}
+
 // None outside a match.
 engine::Ref<QivWorld> RunningWorld() {
     const auto client = Define::QivClient();
@@ -50,21 +90,23 @@ engine::Ref<QivWorld> RunningWorld() {
 
 }  // namespace
 
+int GameOption::InPercent(float part) { return static_cast<int>(engine::RoundHalfToEven(part * 100)); }
 GameOption::Values& GameOption::Now() { return engine::ProcessState::Of<Values>(); }
 
+void GameOption::Init() {
+    InitDefaultOption();
+    Now().BgmSound = Part(Settings::Now().Whole(kMusic, 100));
+    Now().EffectSound = Part(Settings::Now().Whole(kEffects, 100));
+    Apply();
+}
+
 void GameOption::InitDefaultOption() {
-    Values& now = Now();
-    now.GunPointFlash = now.BulletTraceEffect = now.BulletHits = eEffectLevel::High;
-    now.BgmSound = now.EffectSound = 1;
-    // With less than a quarter a thumb turns to the sides as fast as up and down.
-    const float sensitivity = engine::Controls::Now().byFinger ? 0.2f : 0.5f;
-    QivInputManager::SetMouseSensitivity(sensitivity);
-    QivInputManager::ZoomMouseSensitivity() = sensitivity;
-    SetGraphicQuality(eGraphicQuality::Medium);
+    Now() = {};
+    SetGraphicQuality(Now().GraphicQuality);
     IsFireButtonFix();
 }
 
-// ---- pictures ----
+// ---- pictures and sounds ----
 
 void GameOption::SetGraphicQuality(eGraphicQuality quality) {
     Now().GraphicQuality = quality;
@@ -91,11 +133,17 @@ void GameOption::Apply() {
                               .tone = now.PostProcessing,
                               .rim = now.PostProcessing,
                               .flashes = level.flashes};
+    Define::SoundMgr().UpdateSoundObj();
     const auto world = RunningWorld();
     if (!world) return;
     world->ActiveWorldLights(now.WordlLight);
     world->ActiveCharacterLight(now.ModelLight);
     world->ActiveWorldEffect(now.EffectLevel == eEffectLevel::High);
+}
+
+void GameOption::ActiveSound(bool active) {
+    Now().PlaySound = active;
+    Apply();
 }
 
 void GameOption::ActiveWorldLight(bool active) {
@@ -131,32 +179,34 @@ eEffectLevel GameOption::LevelOf(eEventName effect) {
 // ---- what the server keeps ----
 
 void GameOption::UpdateOptionData(const OptionData& data) {
-    if (data.BM == 255) return InitDefaultOption();  // nothing was saved yet
-    Values& now = Now();
-    now.BulletHits = static_cast<eEffectLevel>(data.BM);
-    now.GunPointFlash = static_cast<eEffectLevel>(data.FE);
-    now.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
-    now.BgmSound = static_cast<float>(data.GBGM) / 100;
-    now.EffectSound = static_cast<float>(data.GS) / 100;
-    QivInputManager::SetMouseSensitivity(static_cast<float>(data.BMS) / 100);
-    QivInputManager::ZoomMouseSensitivity() = static_cast<float>(data.AMS) / 100;
-    SetGraphicQuality(static_cast<eGraphicQuality>(data.GQ));
+    KeptByServers& now = Now();
+    now = {};
+    if (data.BM != kNothingSaved) {
+        now.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
+        now.BulletHits = static_cast<eEffectLevel>(data.BM);
+        now.GunPointFlash = static_cast<eEffectLevel>(data.FE);
+        now.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
+        now.BgmSound = Part(data.GBGM);
+        now.EffectSound = Part(data.GS);
+        TakeTurning(now, {Part(data.BMS), Part(data.AMS)});
+    }
+    SetGraphicQuality(now.GraphicQuality);
+    Remember(now);
 }
 
 OptionData GameOption::ToOptionData() {
-    const auto rounded = [](float part) {
-        return static_cast<std::uint8_t>(engine::RoundHalfToEven(part * 100));
-    };
+    const auto level = [](auto chosen) { return static_cast<std::uint8_t>(chosen); };
+    const auto percent = [](float part) { return static_cast<std::uint8_t>(InPercent(part)); };
     const Values& now = Now();
     OptionData data;
-    data.GQ = static_cast<std::uint8_t>(now.GraphicQuality);
-    data.BM = static_cast<std::uint8_t>(now.BulletHits);
-    data.FE = static_cast<std::uint8_t>(now.GunPointFlash);
-    data.BT = static_cast<std::uint8_t>(now.BulletTraceEffect);
-    data.GBGM = static_cast<std::uint8_t>(now.BgmSound * 100);
-    data.GS = static_cast<std::uint8_t>(now.EffectSound * 100);
-    data.BMS = rounded(QivInputManager::MouseSensitivity());
-    data.AMS = rounded(QivInputManager::ZoomMouseSensitivity());
+    data.GQ = level(now.GraphicQuality);
+    data.BM = level(now.BulletHits);
+    data.FE = level(now.GunPointFlash);
+    data.BT = level(now.BulletTraceEffect);
+    data.GBGM = percent(now.BgmSound);
+    data.GS = percent(now.EffectSound);
+    data.BMS = percent(QivInputManager::MouseSensitivity());
+    data.AMS = percent(QivInputManager::ZoomMouseSensitivity());
     return data;
 }
 
@@ -164,6 +214,7 @@ void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
     update.OD = ToOptionData();
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
+    Remember(Now());
 }
 
 // ---- what this machine keeps ----

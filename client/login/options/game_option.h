@@ -1,4 +1,6 @@
-// The player's options. Pictures, sounds and turning are kept by the server, the controls by this machine.
+// The player's options. Pictures, sounds and turning are kept by the server, the controls by this machine. It
+// also knows how loud it was when he played last, until the server says so, and how fast each hand turns: the
+// server has room for one.
 #pragma once
 
 #include "client/data/tables/gait.h"
@@ -11,8 +13,22 @@ enum class eEventName : int;
 
 class GameOption {
 public:
-    struct Values {
-        eGraphicQuality GraphicQuality = eGraphicQuality::High;
+    // How fast the view turns, and how fast through a scope, 0 to 1.
+    struct Turning {
+        float usual, scoped;
+        bool operator==(const Turning&) const = default;
+    };
+    // Each begins as it is until the player chooses otherwise.
+    struct KeptByServers {
+        eGraphicQuality GraphicQuality = eGraphicQuality::Medium;
+        eEffectLevel GunPointFlash = eEffectLevel::High;
+        eEffectLevel BulletTraceEffect = eEffectLevel::High;
+        eEffectLevel BulletHits = eEffectLevel::High;
+        float BgmSound = 1, EffectSound = 1;  // 0 to 1
+        // With less than a quarter a thumb turns to the sides as fast as up and down.
+        Turning byThumb{0.2f, 0.2f}, byMouse{0.5f, 0.5f};
+    };
+    struct Values : KeptByServers {
         bool PlaySound = true;
         eEffectLevel EffectLevel = eEffectLevel::High;
         bool PostProcessing = false;  // dark corners, the tone, bright edges; a new quality brings its own
@@ -21,24 +37,23 @@ public:
         float ReloadRateDefault = 1;                // how fast the arms move when a weapon is taken up
         float ReloadRate = 1;
         float MoveingRate = QivData::Gait::kHurries;  // added to the player's speed on the ground
-        eEffectLevel GunPointFlash = eEffectLevel::Off;
-        eEffectLevel BulletTraceEffect = eEffectLevel::High;
-        eEffectLevel BulletHits = eEffectLevel::Low;
-        float BgmSound = 1, EffectSound = 1;  // 0 to 1
-        int QualityLevel = 2;                 // what is drawn, see SetQualityLevel
+        int QualityLevel = 0;                         // what is drawn, see SetQualityLevel
+
+        Turning& TurningBy(bool finger) { return finger ? byThumb : byMouse; }
     };
     static Values& Now();
+    static int InPercent(float part);
 
-    static void Init() { InitDefaultOption(); }
+    static void Init();
     static void InitDefaultOption();
     static void SetGraphicQuality(eGraphicQuality quality);
     static void SetQualityLevel(int idx);  // 0 is lowest
-    static void Apply();  // all that is seen: after every change, and when a match has its map
+    static void Apply();  // all that is seen and heard: after every change, and when a match has its map
     static void UpdateOptionData(const QivServerCommon::BaseProtocol::OptionData& data);  // from the server
     static QivServerCommon::BaseProtocol::OptionData ToOptionData();
-    static void Save();  // with the server
+    static void Save();
 
-    static void ActiveSound(bool active) { Now().PlaySound = active; }
+    static void ActiveSound(bool active);
     static void ActiveWorldLight(bool active);
     static void ActiveCharLight(bool active);
     static void PostProcessingEnable(bool isPostEnabled);

@@ -11,7 +11,6 @@
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
 #include "client/net/manager.h"
-#include "client/player/input/qiv_input_manager.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/core/maths.h"
 #include "engine/core/text.h"
@@ -39,25 +38,26 @@ REGISTER_COMPONENT(GameOptionUi)
 struct GameOptionUi::Dial {
     const Ref<Label>& label;
     const Ref<Slider>& slider;
-    float option;
+    float& option;
 };
 
 GameOptionUi::Dial GameOptionUi::DialOf(Percentage which) const {
-    const auto& options = GameOption::Now();
+    auto& options = GameOption::Now();
     switch (which) {
         case Bgm:
-            return {BgmVolumLabel, BgmVolumSlider, options.PlaySound ? options.BgmSound : 0};
+            return {BgmVolumLabel, BgmVolumSlider, options.BgmSound};
         case Effect:
-            return {EffectVolumLabel, EffectVolumSlider, options.PlaySound ? options.EffectSound : 0};
+            return {EffectVolumLabel, EffectVolumSlider, options.EffectSound};
         case NormalSens:
-            return {NormalSensitivityLabel, NormalSensitivitySlider, QivInputManager::MouseSensitivity()};
+            return {NormalSensitivityLabel, NormalSensitivitySlider, options.TurningBy(_byFinger).usual};
         default:
-            return {ZoomSensitivityLabel, ZoomSensitivitySlider, QivInputManager::ZoomMouseSensitivity()};
+            return {ZoomSensitivityLabel, ZoomSensitivitySlider, options.TurningBy(_byFinger).scoped};
     }
 }
 
 int GameOptionUi::InPercent(Percentage which) const {
-    return static_cast<int>(RoundHalfToEven(DialOf(which).option * 100));
+    const bool isVolume = which == Bgm || which == Effect;
+    return isVolume && !_hasSound ? 0 : GameOption::InPercent(DialOf(which).option);
 }
 
 // ---- coming and going ----
@@ -111,6 +111,8 @@ void GameOptionUi::LoadSetting() {
     BulletTrace = options.BulletTraceEffect;
     GunPointFlash = options.GunPointFlash;
     GraphicGrade = options.GraphicQuality;
+    _hasSound = options.PlaySound;
+    _byFinger = Controls::Now().byFinger;
     for (int i = 0; i < kPercentages; ++i) values[i] = InPercent(Percentage(i));
     UpdateUi();
 }
@@ -132,38 +134,32 @@ bool GameOptionUi::IsOptionChanged() const {
     const auto& options = GameOption::Now();
     for (int i = 0; i < kPercentages; ++i)
         if (InPercent(Percentage(i)) != values[i]) return true;
-    return BulletHits != options.BulletHits || BulletTrace != options.BulletTraceEffect ||
-           GunPointFlash != options.GunPointFlash || GraphicGrade != options.GraphicQuality;
+    return _hasSound != options.PlaySound || BulletHits != options.BulletHits ||
+           BulletTrace != options.BulletTraceEffect || GunPointFlash != options.GunPointFlash ||
+           GraphicGrade != options.GraphicQuality;
 }
 
 void GameOptionUi::SaveSetting() {
-    const auto part = [this](Percentage which) { return static_cast<float>(values[which]) / 100; };
     auto& options = GameOption::Now();
     options.BulletHits = BulletHits;
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
-    if (options.PlaySound || values[Bgm] > 0 || values[Effect] > 0) {  // off since a match: turned up again
-        GameOption::ActiveSound(true);
-        options.BgmSound = part(Bgm);
-        options.EffectSound = part(Effect);
-    }
-    QivInputManager::SetMouseSensitivity(part(NormalSens));
-    QivInputManager::ZoomMouseSensitivity() = part(ZoomSens);
-
+    options.PlaySound = _hasSound;
+    for (int i = _hasSound ? Bgm : NormalSens; i < kPercentages; ++i)
+        DialOf(Percentage(i)).option = static_cast<float>(values[i]) / 100;
     GameOption::SetGraphicQuality(GraphicGrade);
     GameOption::Save();
-    Define::SoundMgr().UpdateSoundObj();
 }
 
 void GameOptionUi::SetDefaultSetting() {
     GameOption::InitDefaultOption();
-    GameOption::ActiveSound(true);
+    GameOption::Save();
     LoadSetting();
-    SaveSetting();
 }
 
 void GameOptionUi::SaveBtn() {
-    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100474, {this, &GameOptionUi::SaveSetting}, {});
+    SaveSetting();
+    PopupManager::ShowCommonPopup(ePopupType::OneButton, 100474, {}, {});
 }
 void GameOptionUi::DefaultBtn() {
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, 100476, {this, &GameOptionUi::SetDefaultSetting},
@@ -200,9 +196,15 @@ void GameOptionUi::FollowSlider(Percentage which) {
     LetHear(which);
 }
 
-// Whoever turns a volume hears what he does, also before he saves it.
+// Whoever turns a volume hears what he does, also before he saves it. If a match was left with its sound off,
+// the other volume comes back, too.
 void GameOptionUi::LetHear(Percentage which) {
     if (which != Bgm && which != Effect) return;
+    if (values[which] > 0 && !std::exchange(_hasSound, true)) {
+        const Percentage other = which == Bgm ? Effect : Bgm;
+        values[other] = InPercent(other);
+        Turn(other, 0);
+    }
     auto& sounds = Define::SoundMgr();
     sounds.TryVolumes(static_cast<float>(values[Bgm]) / 100, static_cast<float>(values[Effect]) / 100);
     constexpr double kPause = 0.15;  // seconds between two samples, while he drags

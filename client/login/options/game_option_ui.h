@@ -151,6 +151,8 @@ private:
     eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
     eGraphicQuality GraphicGrade{};
     int values[kPercentages] = {50, 50, 50, 50};
+    bool _hasSound = true;   // else both volumes are 0 here, and stay what they were
+    bool _byFinger = false;  // whose turning is shown: that of the hand that opened the page
     int _messageID_100911 = -1;
     double lastSample = 0;  // of how loud sounds are, when
     engine::RoutineHandle _changeLanguage, _regionChange, _corotuine;

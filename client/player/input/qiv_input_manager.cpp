@@ -40,6 +40,8 @@ ButtonState StateOf(int key) {
                                     : ButtonState::NONE;
 }
 
+GameOption::Turning& TurningNow() { return GameOption::Now().TurningBy(Controls::Now().byFinger); }
+
 void Turn(float by, const char* text) {
     QivInputManager::SetMouseSensitivity(QivInputManager::MouseSensitivity() + by);
     MatchView::Now().adjusted(engine::Format(text, QivInputManager::MouseSensitivity()));
@@ -52,7 +54,6 @@ void OnMouseSensitiveDown() { Turn(-0.05f, "MouseSensitiveDown : {0:F2}"); }
 
 struct QivInputManager::State {
     bool init = false;
-    float sensitivity = 0.5f, zoomSensitivity = 0.5f;
     UserKey userKey;
     std::map<Command, KeyInputStatus> inputCommandMap;
 
@@ -118,9 +119,9 @@ bool QivInputManager::IsCommandOn(Command command) {
 }
 float QivInputManager::GetAxis(InputAxis) { return 0; }  // no axis is bound: thumbs turn the view
 
-float QivInputManager::MouseSensitivity() { return State::Now().sensitivity; }
+float QivInputManager::MouseSensitivity() { return TurningNow().usual; }
 void QivInputManager::SetMouseSensitivity(float sensitivity) {
-    State::Now().sensitivity = std::clamp(sensitivity, 0.0f, 1.0f);
+    TurningNow().usual = std::clamp(sensitivity, 0.0f, 1.0f);
 }
 // In the middle a full turn takes 7200 steps: 23 cm of a mouse with 800 steps an inch, 11 cm with 1600. Each
 // end is four times as slow or as fast, and equal distances on the slider feel alike.
@@ -128,7 +129,7 @@ float QivInputManager::MouseAngle(float sensitivity) {
     constexpr float kMiddle = 2 * std::numbers::pi_v<float> / 7200;
     return kMiddle * std::pow(4.0f, 2 * sensitivity - 1);
 }
-float& QivInputManager::ZoomMouseSensitivity() { return State::Now().zoomSensitivity; }
+float& QivInputManager::ZoomMouseSensitivity() { return TurningNow().scoped; }
 const QivInputManager::UserKey& QivInputManager::GetUserKey() { return State::Now().userKey; }
 void QivInputManager::SetUserKey(const UserKey& keys) {
     State::Now().userKey = keys;

@@ -177,7 +177,7 @@ void SoundMgr::PlayOwnShot(const std::string& fileName) {
 }
 
 SoundMgr::Playing SoundMgr::PlayBgm(const std::string& fileName) {
-    const Playing sound = IsSoundOn() ? Prepare(_bmgPool, fileName, MusicVolume()) : nullptr;
+    const Playing sound = Prepare(_bmgPool, fileName, MusicVolume());
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }

@@ -38,7 +38,7 @@ public:
                       bool is3rdPlayer);
     static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);  // a map's own
     void PlayOwnShot(const std::string& fileName);  // what others do is lower under it
-    Playing PlayBgm(const std::string& _fileName);
+    Playing PlayBgm(const std::string& _fileName);  // goes on unheard while sounds are off
     void StopBGM();
     void StopSoundEffects();
     void UpdateSoundObj();                        // the volumes in the options have changed

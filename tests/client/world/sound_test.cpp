@@ -79,6 +79,10 @@ TEST_F(Sounds, PlayUntilTheirEndAndGiveTheirSourceBack) {
     EXPECT_FALSE(sounds.PlaySound("nothing", nullptr, false));
     GameOption::ActiveSound(false);
     EXPECT_FALSE(sounds.PlaySound("count", nullptr, false));
+    const auto song = sounds.PlayBgm("song");
+    EXPECT_EQ(Of(song).volume, 0);
+    GameOption::ActiveSound(true);
+    EXPECT_EQ(Of(song).volume, 1) << "music that began in silence";
 }
 
 TEST_F(Sounds, OfOthersComeFromWhereTheyAre) {

@@ -11,6 +11,9 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
+#include "engine/audio/audio_channel.h"
+#include "engine/core/process_state.h"
+#include "engine/input/controls.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 #include "tests/hub_stand_in.h"
@@ -26,7 +29,7 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     Stage stage;
     OptionData data;
     data.GQ = 2, data.BM = 1, data.FE = 2, data.BT = 0;
-    data.GBGM = 40, data.GS = 75, data.BMS = 33, data.AMS = 50;
+    data.GBGM = 53, data.GS = 75, data.BMS = 33, data.AMS = 50;
     GameOption::UpdateOptionData(data);
     const auto& now = GameOption::Now();
     EXPECT_EQ(now.GraphicQuality, eGraphicQuality::Low);
@@ -43,6 +46,57 @@ TEST(GameOptions, TheServersRecordHoldsUnlessNothingWasSaved) {
     EXPECT_FLOAT_EQ(now.BgmSound, 1);
     EXPECT_TRUE(GameOption::IsFireButtonFix());
     EXPECT_FALSE(GameOption::AimAutoFire());
+}
+
+// The server has room for the speeds of one hand, and doesn't say whose they are.
+TEST(GameOptions, EachHandTurnsAtItsOwnSpeed) {
+    using Turning = GameOption::Turning;
+    constexpr Turning kThumb{0.2f, 0.2f}, kMouse{0.5f, 0.5f}, kChosen{0.35f, 0.2f};
+    const struct {
+        bool thumbs, mouse;  // have played here
+        Turning saved, byThumb, byMouse;
+    } kCases[] = {{false, false, kThumb, kThumb, kMouse},    {false, false, kMouse, kThumb, kMouse},
+                  {false, false, kChosen, kChosen, kChosen}, {true, false, kChosen, kChosen, kMouse},
+                  {false, true, kChosen, kThumb, kChosen},   {false, true, kThumb, kThumb, kThumb},
+                  {true, true, kChosen, kChosen, kChosen}};
+    for (const auto& each : kCases) {
+        Stage stage;
+        MyInfo::Instance().UKey = "anna";
+        Settings::Now().Set("firstStepsThumbs", each.thumbs);
+        Settings::Now().Set("firstStepsKeys", each.mouse);
+        const auto enter = [](const Turning& saved) {
+            OptionData data;
+            data.BMS = static_cast<std::uint8_t>(GameOption::InPercent(saved.usual));
+            data.AMS = static_cast<std::uint8_t>(GameOption::InPercent(saved.scoped));
+            GameOption::UpdateOptionData(data);
+        };
+        enter(each.saved);
+        const auto& now = GameOption::Now();
+        const auto row = &each - kCases;
+        EXPECT_EQ(now.byThumb, each.byThumb) << row;
+        EXPECT_EQ(now.byMouse, each.byMouse) << row;
+
+        Controls::Now().byFinger = false;
+        QivInputManager::SetMouseSensitivity(0.7f);
+        GameOption::Save();
+        stage.TakeLog();  // there is no server
+        Settings::Now().Set("firstStepsKeys", true);
+        enter({0.1f, 0.1f});  // as his phone has it
+        EXPECT_EQ(now.byThumb, each.byThumb) << row;
+        EXPECT_EQ(now.byMouse.usual, 0.7f) << row;
+        Controls::Now().byFinger = true;
+    }
+}
+
+TEST(GameOptions, TheFirstScreensAreAsLoudAsTheLastOnes) {
+    Stage stage;
+    OptionData data;
+    data.GBGM = 0, data.GS = 59;
+    GameOption::UpdateOptionData(data);
+    ProcessState::ResetGame();
+    GameOption::Init();
+    EXPECT_EQ(SoundMgr::MusicVolume(), 0);
+    EXPECT_EQ(AudioChannel::Of(SoundMgr::AMBIENCE).volume, 0.59f);
 }
 
 // Every setting changes what it names, and none of the others.
@@ -137,16 +191,21 @@ TEST_F(Options, CountOnceTheyAreSaved) {
     EXPECT_EQ(GameOption::Now().BulletHits, eEffectLevel::High);
     EXPECT_EQ(Saved(), "");
     Click("general/save");
+    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})")
+        << "when he is told so";
     Answer(true);
-    EXPECT_EQ(Saved(), R"({"GQ":2,"BM":1,"FE":0,"BT":2,"GBGM":100,"GS":99,"BMS":21,"AMS":12}})");
     EXPECT_FALSE(page->IsOptionChanged());
 
     Click("general/defaults");
     Answer(false);
     EXPECT_EQ(Saved(), "");
     EXPECT_EQ(GameOption::Now().GraphicQuality, eGraphicQuality::Low);
+    GameOption::ActiveWorldLight(true);  // in a match
+    GameOption::ChangeEffectLevel(eEffectLevel::Off);
     Click("general/defaults");
     Answer(true);
+    EXPECT_FALSE(GameOption::Now().WordlLight);
+    EXPECT_EQ(GameOption::Now().EffectLevel, eEffectLevel::High);
     EXPECT_EQ(Saved(), R"({"GQ":1,"BM":0,"FE":0,"BT":0,"GBGM":100,"GS":100,"BMS":20,"AMS":20}})");
 }
 
@@ -167,6 +226,7 @@ TEST_F(Options, WhoeverTurnsTheSoundUpHearsIt) {
     Answer(true);
     EXPECT_TRUE(now.PlaySound);
     EXPECT_EQ(now.EffectSound, 0.5f);
+    EXPECT_EQ(now.BgmSound, 0.4f) << "the music is back, too";
 }
 
 TEST_F(Options, AVolumeIsHeardWhileItIsTurnedAndCountsOnceItIsSaved) {
