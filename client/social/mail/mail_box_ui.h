@@ -91,9 +91,10 @@ private:
     bool _opens = false;                             // and goes where the news is
     bool _isOutdated = false;                        // some came under an open note
 
-    // While everything is taken, one after the other.
+    // While everything is taken.
     IgnoreUiEventManager::Hold _waitForUiContentsShow;
     std::vector<int> _toTake;
+    int _beingTaken = 0;  // asked for, without an answer yet
     struct Taken {
         int id, count;
         std::int64_t uid;  // 0: it is only counted, like money

@@ -87,6 +87,7 @@ void MailBoxUI::req_take_mailbox(int uid) {
     REQ_TAKE_MAILBOX request;
     request.UID = uid;
     request.MT = MailType();
+    ++_beingTaken;
     Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox}, true);
 }
 
@@ -100,17 +101,23 @@ void MailBoxUI::StartRecevieAll() {
     TakeNext();
 }
 
+// Some at a time: one after the other, a full box would take as many round trips.
 void MailBoxUI::TakeNext() {
-    const int uid = _toTake.back();
-    _toTake.pop_back();
-    req_take_mailbox(uid);
+    constexpr int kAtOnce = 10;
+    while (!_toTake.empty() && _beingTaken < kAtOnce) {
+        const int uid = _toTake.back();
+        _toTake.pop_back();
+        req_take_mailbox(uid);
+    }
 }
 
-// One by one, or as part of all: the player hears once, at the end.
+// One alone, or as part of all: the player hears once, at the end.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
+    --_beingTaken;
     if (answer.RS == 0) Receive(answer);
     if (answer.RS == QivSignalR::kNoAnswer) _toTake.clear();  // the others wouldn't get one either
-    if (!_toTake.empty()) return TakeNext();
+    TakeNext();
+    if (_beingTaken > 0) return;
 
     _waitForUiContentsShow.Release();
     const auto taken = std::exchange(_taken, {});

@@ -374,11 +374,12 @@ TEST_F(Mail, TakingAllEnds) {
         const char *answer, *message;
         std::size_t asked;
     };
-    const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received 2,000 gold.", 4},
+    servers.answers["FUNC_ANS_MAILBOX_LIST"] = Mails(24);
+    const Case cases[] = {{R"({"RS":0,"UID":1,"ERT":-1,"GI":1,"C":500})", "You received 12,000 gold.", 24},
                           {R"({"RS":0,"UID":1,"ERT":-1,"II":{"UID":77,"ID":1110000005,"C":1,"EH":336}})",
-                           "You received Rifle.", 4},
-                          {R"({"RS":2401})", "Taken already", 4},
-                          {"", "not found id 100459", 1}};
+                           "You received Rifle.", 24},
+                          {R"({"RS":2401})", "Taken already", 24},
+                          {"", "not found id 100459", 10}};
     for (const Case& now : cases) {
         SCOPED_TRACE(now.message);
         servers.answers["FUNC_ANS_TAKE_MAILBOX"] = now.answer;
