@@ -12,7 +12,6 @@ namespace host {
 namespace {
 
 constexpr int kShortestName = 4, kLongestName = 16, kWide = 2;
-constexpr int kChannelHolds = 100;
 // Wrong passwords for one account, and from one machine, where several people may play. They don't count
 // against devices that the account knows: those have mistakes of their own, more than anybody makes.
 constexpr Allowance kOfAccount{.atOnce = 10, .pause = 60}, kFromMachine{.atOnce = 100, .pause = 2};
@@ -313,7 +312,6 @@ std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     channel.SvrGroup = channel.ChNum = 1;
     channel.ChName = realm_.facts.InWords("#110720", player.language);
     channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubs;
-    channel.MU = kChannelHolds;
     channel.CCU = realm_.players.InLobby();
     return {channel};
 }

@@ -47,7 +47,7 @@ TEST_F(Meeting, ANewPlayerComesAsFarAsTheLobby) {
     EXPECT_EQ(auth.Ask("ANS_GAME_CHANNEL_LIST", me + "}"),
               R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Harbour","LobbyURL":")" + hubs +
                   R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs +
-                  R"(","MU":100,"CCU":0,"State":0}]})");
+                  R"(","MU":0,"CCU":0,"State":0}]})");
     const std::string entry =
         lobby.Ask("ANS_XJ_LOBBY_ENTER", me + ",\"XjToken\":\"" + token + "\",\"HashKey\":\"" + hash + "\"}");
     EXPECT_EQ(
