@@ -1,6 +1,7 @@
 #include "engine/ui/touch_area.h"
 
 #include "engine/scene/class_info.h"
+#include "engine/scene/world.h"
 
 namespace engine {
 
@@ -12,5 +13,7 @@ TouchArea& TouchArea::Of(SceneObject& object) {
     const auto area = object.Get<TouchArea>();
     return area ? *area : *object.Add<TouchArea>();
 }
+
+void TouchArea::OnSwitchedOn() { since_ = World::now->clock.real; }
 
 }  // namespace engine

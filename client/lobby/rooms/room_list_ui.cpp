@@ -77,9 +77,9 @@ Handler<int>& RoomListUiElement::onSelect() { return Shared::Now().onSelect; }
 
 void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
     Owner().SetActive(room);
+    _room.Set(room);
     if (!room) return Select(false);
     Owner().name = RoomListUiSortBtn::KeyOf(*room);
-    _roomNo = room->RN;
     _number->text = std::to_string(room->RN);
     _title->text = room->RT;
     _mode->SetStringID(ModeName(*room));
@@ -115,9 +115,15 @@ void RoomListUiElement::Select(bool value) {
     if (before && before != this) before->Select(false);
 }
 
+// The room may stand in another row by now.
 void RoomListUiElement::UiBtn_Click() {
-    onSelect()(_roomNo);
-    Select(true);
+    const auto meant = _room.Meant();
+    if (!meant) return;
+    for (const auto& row : Owner().Parent()->GetAllBelow<RoomListUiElement>()) {
+        if (!row->Shown() || row->Shown()->RN != meant->RN) continue;
+        onSelect()(meant->RN);
+        row->Select(true);
+    }
 }
 
 // ---- the order ----
@@ -217,7 +223,7 @@ void RoomListUi::OnRenewed() {
     const int chosen = currentSelectRoomNo;
     MovePage(_pages->Page());
     for (const auto& row : roomlistElements)
-        if (row->Owner().Active() && row->RoomNo() == chosen) row->UiBtn_Click();
+        if (row->Shown() && row->Shown()->RN == chosen) row->UiBtn_Click();
 }
 
 void RoomListUi::MovePage(int page) {

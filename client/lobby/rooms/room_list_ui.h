@@ -9,6 +9,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui/ui_texture_loader.h"
 #include "client/lobby/rooms/room_list.h"
+#include "engine/ui/aimed.h"
 #include "engine/ui/sprite.h"
 
 // What the rooms are ordered by.
@@ -36,10 +37,10 @@ public:
     void UpdateUi(const RoomList::Room* room);  // hidden without one
     void Select(bool value);
     void UiBtn_Click();
-    int RoomNo() const { return _roomNo; }
+    const RoomList::Room* Shown() const { return _room.Shown(); }
 
 private:
-    int _roomNo = -1;
+    engine::Aimed<RoomList::Room, &RoomList::Room::RN> _room;
 };
 
 // The head of a column: orders the rooms by it, and the other way round when it is pressed again.

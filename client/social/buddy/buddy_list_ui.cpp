@@ -52,8 +52,8 @@ void PlaceAtFinger(Widget& popup) {
 
 void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     Owner().SetActive(info != nullptr);
+    _info.Set(info);
     if (!info) return;
-    _info = *info;
     _playerName->text = info->NN;
     _level->text = Format(UILabelEx::GetString(100455), info->E);
     if (_rank) _rank->ShowLevel(info->E);
@@ -64,19 +64,24 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
 }
 
 void BuddyListUiElement::OpenPopup() {
-    if (const auto page = Owner().GetAbove<BuddyListSub>()) page->ShowPopup(_info);
+    const auto meant = _info.Meant();
+    if (const auto page = Owner().GetAbove<BuddyListSub>(); page && meant) page->ShowPopup(*meant);
 }
 
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
-    Buddy_Interwork::buddyHub().req_request_buddy(_info.NN, &Buddy_Interwork::RemoveBuddyInfo);
+    if (const auto meant = _info.Meant())
+        Buddy_Interwork::buddyHub().req_request_buddy(meant->NN, &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
-    Buddy_Interwork::buddyHub().req_process_buddy_request(_info.NN, true, &Befriend);
+    if (const auto meant = _info.Meant())
+        Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, true, &Befriend);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
-    Buddy_Interwork::buddyHub().req_process_buddy_request(_info.NN, false, &Buddy_Interwork::RemoveBuddyInfo);
+    if (const auto meant = _info.Meant())
+        Buddy_Interwork::buddyHub().req_process_buddy_request(meant->NN, false,
+                                                              &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 // ---- lists ----

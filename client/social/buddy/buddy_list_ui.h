@@ -8,6 +8,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/core/ui_element_pool.h"
 #include "client/social/buddy/buddy_interwork.h"
+#include "engine/ui/aimed.h"
 #include "engine/ui/button.h"
 #include "engine/ui/input.h"
 
@@ -21,7 +22,7 @@ public:
     HAS_FIELDS(BuddyListUiElement)
 
     void UpdateUi(const QivBuddyInfo* info);  // hidden without one
-    const std::string& NickName() const { return _info.NN; }
+    const QivBuddyInfo* Shown() const { return _info.Shown(); }
 
     void OpenPopup();  // with what can be done
     void OnClick_RecommendBuddyToInvite();
@@ -29,7 +30,7 @@ public:
     void OnClick_Reject();
 
 private:
-    QivBuddyInfo _info;
+    engine::Aimed<QivBuddyInfo, &QivBuddyInfo::NN> _info;
 };
 
 // All of one kind, those who are here first. They stand below its object, which is a grid.

@@ -132,5 +132,5 @@ void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
         if (shown) shown->UpdateUi(nullptr);         // the page may have gone
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();
-    hub.req_request_buddy(_searchResult->NickName(), {&hub, asked});
+    if (const auto* found = _searchResult->Shown()) hub.req_request_buddy(found->NN, {&hub, asked});
 }

@@ -57,16 +57,17 @@ void MemberManagePopup::OnClickConfirm() {
 
 void ClanMemeberElement::SetInfo(const ClanMember* info) {
     ClanMemeberSimpleElement::SetInfo(info);
+    _member.Set(info);
     if (!info) return;
-    _uKey = info->UKey;
     _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
     _combatCount->text = std::to_string(info->CMC);
     const bool onlyLooks = ClanUI::MenuState() == ClanUI::MemberListView;
-    _manageBtn->SetActive(!onlyLooks && _uKey != MyInfo::Instance().UKey);
+    _manageBtn->SetActive(!onlyLooks && info->UKey != MyInfo::Instance().UKey);
 }
 
 void ClanMemeberElement::OpenManagePopup() {
-    Owner().GetAbove<ClanMemberListUI>()->_popup->Open(_uKey, _name->text);
+    if (const auto meant = _member.Meant())
+        Owner().GetAbove<ClanMemberListUI>()->_popup->Open(meant->UKey, meant->NN);
 }
 
 void ClanMemberListUI::ShowMenu() {

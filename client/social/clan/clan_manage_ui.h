@@ -3,6 +3,7 @@
 #pragma once
 
 #include "client/social/clan/clan_info_ui.h"
+#include "engine/ui/aimed.h"
 #include "engine/ui/input.h"
 
 class ClanManageSubWindow : public engine::Component {
@@ -39,7 +40,7 @@ public:
     void OpenManagePopup();
 
 private:
-    std::string _uKey;
+    engine::Aimed<ClanMember, &ClanMember::UKey> _member;
 };
 
 class ClanMemberListUI : public ClanManageSubWindow {

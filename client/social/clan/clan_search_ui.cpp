@@ -49,8 +49,8 @@ void ClanSearchBar::OnClickSearchBtn() {
 
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
+    _info.Set(info);
     if (!info) return;
-    _info = *info;
     const auto show = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;
     };
@@ -70,14 +70,16 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
 }
 
 void ClanSearchElementUI::SingUpClan() {
-    const bool atOnce = static_cast<eClanJoinType>(_info.JT) == eClanJoinType::eAuto;
-    const auto join = [this] { Clan::Instance().OnClickSignClan(_info.CU); };
-    ClanUI::Ask(atOnce ? 100048 : 100049, _info.CN, {this, join});
+    const auto meant = _info.Meant();
+    if (!meant) return;
+    const bool atOnce = static_cast<eClanJoinType>(meant->JT) == eClanJoinType::eAuto;
+    const auto join = [clan = meant->CU] { Clan::Instance().OnClickSignClan(clan); };
+    ClanUI::Ask(atOnce ? 100048 : 100049, meant->CN, {this, join});
 }
 
 void ClanSearchElementUI::CancelSignUp() {
     const auto cancel = [] { Clan::Instance().OnClickCancelSignClan(); };
-    ClanUI::Ask(100052, _info.CN, {this, cancel});
+    if (const auto meant = _info.Meant()) ClanUI::Ask(100052, meant->CN, {this, cancel});
 }
 
 // ---- the window ----

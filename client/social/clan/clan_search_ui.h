@@ -5,6 +5,7 @@
 #include "client/social/clan/clan_mark_ui.h"
 #include "client/social/clan/clan_pages.h"
 #include "client/social/clan/clan_ui.h"
+#include "engine/ui/aimed.h"
 #include "engine/ui/input.h"
 #include "engine/ui/toggle.h"
 
@@ -38,7 +39,7 @@ public:
     void CancelSignUp();
 
 private:
-    ClanInfo _info;
+    engine::Aimed<ClanInfo, &ClanInfo::CU> _info;
 };
 
 class ClanSearchUI : public ClanUISubWindow {

@@ -27,15 +27,17 @@ void ClanWaitingPopup::UpdatePageView(int page) {
 
 void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
+    _user.Set(info);
     if (!info) return;
-    _user = *info;
     _rank->text = ClanMemeberSimpleElement::RankOf(info->P);
     _name->text = info->NN;
     _signUpDay->text = ServiceManager::Instance().localizing.ShowDay(info->JD);
 }
 
 void ClanWaitingUserElement::Answer(bool isAllow) {
-    const auto answered = [this, isAllow, user = _user] {
+    const auto meant = _user.Meant();
+    if (!meant) return;
+    const auto answered = [this, isAllow, user = *meant] {
         auto& store = Clan_Interwork::Now();
         store.removeSingUser(user.UKey);
         if (isAllow) {
@@ -44,5 +46,5 @@ void ClanWaitingUserElement::Answer(bool isAllow) {
         }
         Owner().GetAbove<ClanWaitingPopup>()->UpdatePageView(0);
     };
-    Clan_Interwork::Now()._clanHub.req_allow_sign_user(_user.UKey, isAllow, {this, answered});
+    Clan_Interwork::Now()._clanHub.req_allow_sign_user(meant->UKey, isAllow, {this, answered});
 }

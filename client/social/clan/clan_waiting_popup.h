@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/social/clan/clan_manage_ui.h"
+#include "engine/ui/aimed.h"
 
 class ClanWaitingPopup : public ClanManageSubWindow {
 public:
@@ -27,5 +28,5 @@ public:
 private:
     void Answer(bool isAllow);
 
-    ClanMember _user;
+    engine::Aimed<ClanMember, &ClanMember::UKey> _user;
 };

@@ -12,6 +12,7 @@
 #include "engine/assets/settings.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
+#include "engine/ui/markup.h"
 
 using namespace engine;
 using Utils::Etc;
@@ -66,14 +67,14 @@ void RememberRead(int uid) {
 
 // ---- the item ----
 
-void MailBoxUiItem::Show(const MailBox& mail, const MailActions& actions) {
+void MailBoxUiItem::Show(const ShownMail& mail) {
     Owner().SetActive(mail.ID != 0);
+    _mail.Set(mail.ID != 0 ? &mail : nullptr);
     if (mail.ID == 0) return;
     const int seconds = Etc::HourToSecond(mail.IEH);
     const auto item = ItemManager::MakeItem(mail.ID, seconds, false, mail.IEH, mail.C);
     auto* itemUi = new ItemUI::MailItem;
-    const auto askToRemove = [remove = actions.removeItem] { Ask(100827, remove); };
-    itemUi->_getItem = mail.IT == 1 ? Handler<>(this, askToRemove) : actions.getItem;
+    itemUi->_getItem = {this, &MailBoxUiItem::OnTouch};
     SetItemUi(itemUi);
     if (item) itemUi->UpdateUi(*this, *item);
     if (item && item->kind == ItemBase::Kind::fixedItem && seconds == -1 && _remainText)
@@ -81,40 +82,61 @@ void MailBoxUiItem::Show(const MailBox& mail, const MailActions& actions) {
     if (_disable) _disable->SetActive(mail.IT == 1);
 }
 
+void MailBoxUiItem::OnTouch() {
+    const auto meant = _mail.Meant();
+    if (!meant) return;
+    if (meant->IT == 1) return Ask(100827, meant->actions.removeItem);
+    meant->actions.getItem();
+}
+
 // ---- rows ----
 
 void MailBoxUIElement::UpdateInfo(const MailBox* mail, MailActions actions) {
-    _actions = std::move(actions);
     if (_enable) _enable->SetActive(mail != nullptr);
     if (_disable) _disable->SetActive(mail == nullptr);
-    if (mail) Fill(*mail);
+    if (!mail) return _mail.Set(nullptr);
+    const ShownMail shown{*mail, std::move(actions)};
+    _mail.Set(&shown);
+    Fill(shown);
 }
 
-void MailBoxUIElement::Fill(const MailBox& mail) {
+void MailBoxUIElement::OnClick() {
+    if (const auto meant = _mail.Meant()) Open(*meant);
+}
+
+void MailBoxUIElement::Fill(const ShownMail& mail) {
     ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(mail.RD));
     ShowText(_title, mail.TT);
     ShowText(_msg, mail.DES);
     ShowText(_remainTime, Etc::GetRemainHourTime(mail.ERT, true));
-    if (_uiItem) _uiItem->Show(mail, _actions);
+    if (_uiItem) _uiItem->Show(mail);
 }
 
-void MailBoxUILetterElement::Fill(const MailBox& note) {
+void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const auto most = static_cast<std::size_t>(_limitContentLengthCount);
     const bool whole = Utf16Length(note.DES) < most;
     ShowText(_sendDate, ServiceManager::Instance().localizing.ShowDay(note.RD));
     ShowText(_title, note.SN);
     ShowText(_msg, whole ? note.DES : FirstUnits(note.DES, most) + "...");
-    _uid = note.UID;
-    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _uid) == 0);
+    ShowWhetherNew();
 }
 
-void MailBoxUILetterElement::OnClick() {
-    RememberRead(_uid);
-    if (_newIcon) _newIcon->SetActive(false);
-    MailBoxUIElement::OnClick();
+void MailBoxUILetterElement::ShowWhetherNew() {
+    if (_newIcon) _newIcon->SetActive(std::ranges::count(ReadNotes(), _mail.Shown()->UID) == 0);
 }
 
-void MailBoxUILetterElement::OnClickTrash() { Ask(100363, _actions.removeItem); }
+void MailBoxUILetterElement::Open(const ShownMail& note) {
+    RememberRead(note.UID);
+    ShowWhetherNew();
+    MailBoxUIElement::Open(note);
+}
+
+void MailBoxUILetterElement::OnClickTrash() {
+    if (const auto meant = _mail.Meant())
+        PopupManager::ShowCommonPopup(ePopupType::TwoButton, 620,
+                                      Format(UILabelEx::GetString(100363), PlainText(meant->SN)),
+                                      meant->actions.removeItem, {});
+}
 
 // ---- an open mail ----
 
@@ -127,8 +149,8 @@ void MailBoxUIMailDetail::UpdateInfo(const MailBox& mail, MailActions actions) {
     ShowText(_msg, mail.DES);
     ShowText(_recieveDay, ServiceManager::Instance().localizing.ShowDay(mail.RD));
     _takeBtn->SetEnabled(!_taken);
-    _uiItem->Show(mail,
-                  {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}});
+    _uiItem->Show(
+        {mail, {{}, {this, &MailBoxUIMailDetail::Remove}, {this, &MailBoxUIMailDetail::OnClickTake}}});
 }
 
 void MailBoxUIMailDetail::OnClickTake() {

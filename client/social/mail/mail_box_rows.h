@@ -9,6 +9,7 @@
 #include "client/core/ui/ui_button_container.h"
 #include "client/items/inventory/inventory_ui_item.h"
 #include "client/net/protocol/base_protocol.h"
+#include "engine/ui/aimed.h"
 #include "engine/ui/button.h"
 #include "engine/ui/input.h"
 
@@ -19,13 +20,24 @@ struct MailActions {
     engine::Handler<> open, removeItem, getItem;
 };
 
+// A mail on the screen.
+struct ShownMail : MailBox {
+    MailActions actions;
+};
+using AimedMail = engine::Aimed<ShownMail, &ShownMail::UID>;
+
 // The item that came with a mail. One that was taken can only be deleted with its mail.
 class MailBoxUiItem : public InventoryUiItem {
 public:
     engine::Ref<engine::SceneObject> _disable;  // lies over an item that was taken
     HAS_FIELDS(MailBoxUiItem)
 
-    void Show(const MailBox& mail, const MailActions& actions);
+    void Show(const ShownMail& mail);
+
+private:
+    void OnTouch();
+
+    AimedMail _mail;
 };
 
 class MailBoxUIElement : public engine::Component {
@@ -36,12 +48,13 @@ public:
     HAS_FIELDS(MailBoxUIElement)
 
     void UpdateInfo(const MailBox* mail, MailActions actions);
-    virtual void OnClick() { _actions.open(); }
+    void OnClick();
 
 protected:
-    virtual void Fill(const MailBox& mail);
+    virtual void Fill(const ShownMail& mail);
+    virtual void Open(const ShownMail& mail) { mail.actions.open(); }
 
-    MailActions _actions;
+    AimedMail _mail;
 };
 
 class MailBoxUILetterElement : public MailBoxUIElement {
@@ -50,13 +63,12 @@ public:
     engine::Ref<engine::SceneObject> _newIcon;  // until he has read it
     HAS_FIELDS(MailBoxUILetterElement)
 
-    void OnClick() override;
     void OnClickTrash();
 
 private:
-    void Fill(const MailBox& note) override;
-
-    int _uid = 0;
+    void Fill(const ShownMail& note) override;
+    void Open(const ShownMail& note) override;
+    void ShowWhetherNew();
 };
 
 class MailBoxUIMailDetail : public engine::Component {
