@@ -134,11 +134,11 @@ void NHUDCrossHair::OnUpdate() {
 
 // Standing, ducking, running, walking, in the air.
 std::size_t NHUDCrossHair::MoveColumn(const GamePlayer& me, const WEAPONINFO& weapon) const {
-    const auto air = me.GetInAirState();
+    const auto air = me.feet.GetInAirState();
     if (air == PLAYER_JUMP_STATE || air == PLAYER_JUMPFALL_STATE) return 4;
-    const bool ducks = me.GetMovementType() == MOVETYPE_DUCKWALK;
-    if (!me.GetIsMoved()) return ducks ? 1 : 0;
-    if (ducks || me.GetMovementType() == MOVETYPE_WALK) return 3;
+    const bool ducks = me.feet.GetMovementType() == MOVETYPE_DUCKWALK;
+    if (!me.feet.GetIsMoved()) return ducks ? 1 : 0;
+    if (ducks || me.feet.GetMovementType() == MOVETYPE_WALK) return 3;
     const auto& body = me.GetPlayerObject();
     const bool isSlow = body && glm::length(glm::vec2(body->_Velocity.x, body->_Velocity.z)) < 1;
     return weapon.nWeaponClass == WEAPON_CLASS_RIFLE && isSlow ? 0 : 2;

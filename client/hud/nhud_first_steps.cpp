@@ -140,8 +140,8 @@ void NHUDFirstSteps::Watch(const GamePlayer& me, const GameWeaponSlotMgr& slots)
         if (hasFired) Learn(Fire), _shotAt = hud::Now();
         if (isSameGun && now.ammo > _seen->ammo && _seen->ammo > 0) Learn(Reload);
         if (!isSameGun) Learn(Change);
-        if (me.GetInAirState() == PLAYER_JUMP_STATE) Learn(Jump);
-        if (me.GetMovementType() == MOVETYPE_DUCKWALK) Learn(Duck);
+        if (me.feet.GetInAirState() == PLAYER_JUMP_STATE) Learn(Jump);
+        if (me.feet.GetMovementType() == MOVETYPE_DUCKWALK) Learn(Duck);
         if (me.GetZoomStep() > 0) Learn(Aim);
         if (now.grenades < _seen->grenades) Learn(Throw);
         if (_foe < kNone) {

@@ -38,7 +38,7 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubLink::Q
     };
     const auto mended = [] {  // the break has swallowed where he went meanwhile
         auto* const match = GameModeAdapter::Instance().GameMode();
-        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->TellPlaceAgain();
+        if (const auto me = match ? match->GetGamePlayer() : nullptr) me->feet.TellPlaceAgain();
     };
     Hub* const hub = Manager::GetHub(eHubType::game);
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), {hub, mended},

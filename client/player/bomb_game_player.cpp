@@ -77,7 +77,7 @@ void BombGamePlayer::UpdateCheckInput() {
 }
 
 void BombGamePlayer::UpdateAction() {
-    const bool moves = _movePower != 0 || m_ePlayerInAirState == PLAYER_JUMP_STATE;
+    const bool moves = feet.GetIsMoved() || feet.GetInAirState() == PLAYER_JUMP_STATE;
     if (playerBombState != PLAYER_BOMB_NONE) {
         if (moves || !_action.Works() || !HasFloor()) SetToCancleState();
         return;
@@ -85,8 +85,7 @@ void BombGamePlayer::UpdateAction() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isNextWeaponNear =  // it would break it off
         act == HANDACT_SELECT || act == HANDACT_READYACT_END || Mode().IsTakingSomething();
-    if (moves || !_action.Begins() || m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE || isNextWeaponNear)
-        return;
+    if (moves || !_action.Begins() || feet.IsInAir() || isNextWeaponNear) return;
     if (CheckCanDefuseBomb())
         StartDefuseBomb();
     else if (CanPlant())

@@ -53,7 +53,7 @@ void GamePlayer::Initialize() {
     _PlayerObj->OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
     _PlayerObj->OnInteractInteractItem = {this, &GamePlayer::OnInteractInteractItem};
     _PlayerObj->OnExitInteractItme = {this, &GamePlayer::OnExitInteractItme};
-    _PlayerObj->OnIsGroundChange = {this, &GamePlayer::OnIsGroundChange};
+    _PlayerObj->OnIsGroundChange = {this, [this](bool isOnGround) { feet.OnIsGroundChange(isOnGround); }};
     InitVars();
     for (const MatchKey& row : MatchKeys())
         if (row.inTurn) Controls::Now().inTurn.insert(row.key);
@@ -61,7 +61,6 @@ void GamePlayer::Initialize() {
 }
 
 void GamePlayer::InitVars() {
-    m_fJumpBeforeHeight = m_fJumpGoalHeight = 0;
     multikillCount = 0;
     m_nShotRepeatCount = 0;
     m_dwPreheated = 0;
@@ -72,7 +71,7 @@ void GamePlayer::InitVars() {
                              {'4', eEquipSlot::WEAPONSLOT_THROWN},
                              {'5', eEquipSlot::MODEITEMSLOT1}};
     m_dwUpdateAnglesYawTime = World::now->clock.real;
-    m_eLadderState = PLAYER_LADDER_NONE_STATE;
+    feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void GamePlayer::EnterMyInfo(std::int16_t index, std::uint8_t itsTeam, const std::string& /*nickName*/) {
@@ -94,7 +93,7 @@ bool GamePlayer::isRoundReady() const { return !LetsAct(Mode().phase); }
 
 void GamePlayer::SetDeadState(bool dead) {
     _bDead = dead;
-    m_eLadderState = PLAYER_LADDER_NONE_STATE;
+    feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
@@ -115,14 +114,14 @@ void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     _my3rdPlayer->OnRespawn(place, rot);
     Mode().OnVisibleGVModel(_my3rdPlayer, false);
     InitVars();
-    m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
+    feet.SetInAirState(PLAYER_INAIR_NONE_STATE);
 
     if (!std::exchange(_isFirstRespawn, true)) {  // the loading screen gives way to the world
         QivSceneManager::UnLoadInGameLoadingScene({this, [] { MatchView::Now().firstCamera(true); }});
         Mode().SetShowGameHudRoot(true);
         isStartEnGagement = false;
     }
-    SetMovementType(MOVETYPE_RUN);
+    feet.SetMovementType(MOVETYPE_RUN);
     viewer.SetSuperMode(3);
     MatchView::Now().slotsChanged();  // he takes one up next
 }
@@ -166,18 +165,15 @@ bool GamePlayer::ChangeToNextPlayer(int index) { return Mode().ObserveNextPlayer
 
 // ---- the frame ----
 
-void GamePlayer::FirstUpdate() {
-    _movePower = 0;
-    _moveDir = {0, 0, 0};
-}
+void GamePlayer::FirstUpdate() { feet.ClearInput(); }
 
 void GamePlayer::OnUpdate(float deltaTime) {
     if (Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam()) return;
     UpdatePlayerCameraRoatation(deltaTime);
     UpdateCheckInput();
     UpdatePlayerCameraAssistRoatation(deltaTime);
-    UpdateMovement(deltaTime);
-    PlaySound(deltaTime);
+    feet.UpdateMovement(deltaTime);
+    feet.PlaySound(deltaTime);
 }
 
 // ---- what the server hears ----
@@ -190,17 +186,17 @@ void GamePlayer::SendReloadFinish() { Game_Interwork::update_reload_finish(m_nPl
 void GamePlayer::SendSyncGVAnimType(GVSyncIndex type) { Mode().SendGvAnimType(*_my3rdPlayer, type); }
 void GamePlayer::SendFire(int weaponIndex, const Bullets& bulletList) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    TellPlace();
+    feet.TellPlace();
     Game_Interwork::update_FIRE2(weaponIndex, bulletList);
 }
 void GamePlayer::SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    TellPlace();
+    feet.TellPlace();
     Game_Interwork::update_THROW_GRENADE(weaponItemID, pos, vel);
 }
 void GamePlayer::SendFireRoket(int weaponItemID, const glm::vec3& from, const glm::vec3& to) {
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();
-    TellPlace();
+    feet.TellPlace();
     Game_Interwork::update_FIRE_LAUNCHER(weaponItemID, from, to);
 }
 void GamePlayer::OnCommandOn_Suicide() {

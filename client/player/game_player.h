@@ -1,7 +1,7 @@
 // The local player of a match: his eyes, feet and hands.
 //
-// game_player.cpp has his life, _input what he is told, _movement his feet, _look his eyes, _shooting his
-// guns, _weapons all else that he holds. Angles are in radians where they are not said to be degrees.
+// game_player.cpp has his life, _input what he is told, _look his eyes, _shooting his guns, _taking what lies
+// about, _weapons all else that he holds. Angles are in radians where they are not said to be degrees.
 #pragma once
 
 #include <array>
@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "client/net/protocol/weapon_types.h"
+#include "client/player/player_feet.h"
 #include "client/player/pv_anim.h"
 #include "client/player/weapons/trigger.h"
 #include "engine/scene/component.h"
@@ -37,19 +38,6 @@ struct AttackRayResult;
 struct WEAPONINFO;
 enum class KeyType : int;
 
-enum MOVE_TYPE : int { MOVETYPE_RUN, MOVETYPE_WALK, MOVETYPE_DUCKWALK, MOVETYPE_DASH, MOVETYPE_DASHOUT };
-enum PLAYER_IN_AIR_STATE : int {
-    PLAYER_INAIR_NONE_STATE,
-    PLAYER_JUMP_STATE,      // rising
-    PLAYER_JUMPFALL_STATE,  // falling after a jump
-    PLAYER_FALL_STATE       // falling without one
-};
-enum PLAYER_LADDER_STATE : int {
-    PLAYER_LADDER_NONE_STATE,
-    PLAYER_LADDER_IN_TRIGGER_STATE,
-    PLAYER_LADDER_AIR_STATE,
-    PLAYER_LADDER_ESCAPE
-};
 enum GUN_ROTATION_LEFT_CENTER_RIGHT : int { GUN_ROTATION_LEFT, GUN_ROTATION_CENTER, GUN_ROTATION_RIGHT };
 enum WEAPON_HANDACT : int {
     HANDACT_SELECT,
@@ -137,6 +125,7 @@ public:
 
     // ---- state ----
 
+    GameMode& Mode() const;
     std::int16_t GetPlayerIndex() const { return m_nPlayerIndex; }
     bool IsPlayer(int index) const { return m_nPlayerIndex == index; }
     virtual bool GetDeadState() const { return _bDead; }
@@ -150,6 +139,7 @@ public:
     eEquipSlot WantedSlot() const;               // of the weapon that he asked for last, if it isn't up yet
     const WEAPONINFO* WantedWeaponInfo() const;  // the same
 
+    PlayerFeet feet{*this};
     int team = 0;                    // 2 watches
     bool isStartEnGagement = false;  // the server knows that it has joined the fight
     int multikillCount = 0;
@@ -158,24 +148,6 @@ public:
     void SetMultikillCount(int count) { multikillCount = count > 30 ? 1 : count; }
     void ResetMultiKillTime() { _multikillCountTime = 0; }
     void StartMultiKillTimer(float seconds);
-
-    // ---- feet ----
-
-    void AddInputDir(const glm::vec3& dir, float power);
-    void OnCommandOn_Jump();
-    void OnCommandDuck();
-    void OnCommandWalk();
-    void SetNormalMoveType();
-    void SetMovementType(MOVE_TYPE type);
-    MOVE_TYPE GetMovementType() const { return _moveType; }
-    void SetLadderState(PLAYER_LADDER_STATE state);
-    PLAYER_LADDER_STATE GetLadderState() const { return m_eLadderState; }
-    void LetGoOfLadder();  // until he has landed
-    PLAYER_IN_AIR_STATE GetInAirState() const { return m_ePlayerInAirState; }
-    bool GetIsMoved() const { return _movePower != 0; }
-    glm::vec3 GetMoveOffSet() const;  // in this frame so far
-    void TellPlaceAgain();            // even if he stands still
-    float EyesBelow() const { return _eyesBelow; }
 
     // ---- eyes ----
 
@@ -241,34 +213,8 @@ public:
 
 protected:
     // life
-    GameMode& Mode() const;
     void InitVars();
     engine::Routine StartMultiKillTime(float time);
-
-    // feet
-    void UpdateMovement(float frame);
-    void Step(const WEAPONINFO& weapon, float dt);
-    float GetMoveRatio() const;
-    glm::vec3 NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity, const glm::quat& heading,
-                                float dt, float ratio);
-    void TakeOff(const glm::quat& heading, glm::vec3& velocity);
-    void UpdateJump(float dt, glm::vec3& velocity);
-    void CheckFall(const glm::vec3& place, float dt);
-    void CheckLandingPos(glm::vec3& velocity, float dt);
-    void CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt);
-    void OnIsGroundChange(bool isOnGround);
-    void Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
-    void GetOntoLadder();
-    bool IsClimbing() const;
-    bool IsWallInReach() const;
-    void Climb(const glm::quat& heading, glm::vec3& velocity);
-    void StartSitDown(bool isSit);
-    bool UpdateDuckStandUp() const;
-    void UpdatePosRot();
-    void TellPlace();
-    bool IsSend(double time) const;  // after it was done then
-    void PlaySound(float dt);
-    void PlayFootSound(bool isLeft);
 
     // eyes
     void UpdatePlayerCameraRoatation(float frameTime);
@@ -341,27 +287,6 @@ protected:
     Weapon _curWeapon;
     double _multikillCountTime = 0;
     engine::RoutineHandle _multikillTimer, _knifeSwing, _knifeAttackCoroutine;
-
-    // feet
-    MOVE_TYPE _moveType = MOVETYPE_RUN;
-    PLAYER_IN_AIR_STATE m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE,
-                        Prev_PlayerInAirState = PLAYER_INAIR_NONE_STATE;
-    PLAYER_LADDER_STATE m_eLadderState = PLAYER_LADDER_NONE_STATE;
-    float _movePower = 0;   // 0 to 1, for one frame
-    glm::vec3 _moveDir{0};  // right, up is a jump, ahead
-    glm::vec3 _prevPos{0};
-    bool m_bJumpFirstMoment = false, m_bInAirDuck = false;
-    float m_fJumpBeforeHeight = 0, m_fJumpGoalHeight = 0, m_fJumpFirstVelocityY = 0, m_fRatioBeforeJump = 0;
-    glm::vec3 m_vJumpedPos{0};
-    glm::vec3 _fallsFrom{0};  // or hangs there
-    float _fallTime = 0;      // since then
-    glm::quat m_rJumpedRot{1, 0, 0, 0};
-    bool _hasLetGo = false, _isLeftFoot = false;
-    float _eyesBelow = 0;  // their place: feet take a step at once, eyes follow
-    float _curMoveSoundTime = 0;
-    glm::vec3 _lastSendMyPos{0}, _lastSendMyVelocity{0};
-    glm::quat _lastSendMyRot{1, 0, 0, 0};
-    double LastSendVelTime = 0, LastSendRotTime = 0;
 
     // eyes
     std::deque<float> _frameTimes;  // the last ten

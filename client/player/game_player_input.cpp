@@ -46,7 +46,7 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
     if (thumbs && std::exchange(thumbs->IsCancelFire, false)) OnCommandBtnUpOn_Shoot();
     if (!thumbs || !isAllowed) return;
     if (thumbs->_stickPower > 0)
-        AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
+        feet.AddInputDir({thumbs->_stickDir.x, 0, thumbs->_stickDir.y}, thumbs->_stickPower);
     if (thumbs->IsFire) OnCommandOn_Shoot();
     if (const int key = std::exchange(thumbs->ButtonKeyCode, 0)) {
         UpdateInputWeaponSlot(key);
@@ -55,7 +55,7 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
                 MatchView::Now().menuWanted();
                 break;
             case keys::Space:
-                OnCommandOn_Jump();
+                feet.OnCommandOn_Jump();
                 break;
             case 'r':
                 OnCommandOn_WeaponReaload();
@@ -68,7 +68,7 @@ void GamePlayer::UpdateCheckInputMobile(bool isAllowed) {
         }
     }
     if (thumbs->IsDuckMode)
-        OnCommandDuck();
+        feet.OnCommandDuck();
     else
-        SetNormalMoveType();
+        feet.SetNormalMoveType();
 }

@@ -279,7 +279,7 @@ void GamePlayer::OnWeaponShotReact() {
     } else {
         const float open = cross ? cross->m_fCircleRealSize : 0;
         const float size = (open > 0 ? open : 1 - weapon->fDetailPerturbShotRatio[0][column]) + 0.15f;
-        const float sign = m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE ? -1.5f : -1;
+        const float sign = feet.IsInAir() ? -1.5f : -1;
         yaw *= size * sign;
         pitch *= size * sign;
     }
@@ -360,7 +360,7 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     Random& random = Random::Now();
     const float spread = Lerp(low, high, cross ? cross->m_fLastTargetSize : 0);
     float right = random.Real(-spread, spread), up = random.Real(-spread, spread);
-    const bool inAir = m_ePlayerInAirState != PLAYER_INAIR_NONE_STATE;
+    const bool inAir = feet.IsInAir();
     if (m_byGunRotLeftCenterRight != GUN_ROTATION_CENTER) {
         right = m_byGunRotLeftCenterRight == GUN_ROTATION_LEFT ? -std::abs(right) : std::abs(right);
         up *= 0.5f;

@@ -283,7 +283,7 @@ bool GamePlayer::KnifeBlow() {
     }
     const auto box = body ? body.Object().Get<HitBox>() : nullptr;
     if (!box) return false;
-    TellPlace();
+    feet.TellPlace();
     Mode().SendKnifeAttack(*_my3rdPlayer, type, _curWeapon->weaponItemID, box->ParentCharacterIndex,
                            static_cast<int>(box->type), kAhead);
     Define::SoundMgr().PlaySound("sound_karambit_hit_body", nullptr, false);

@@ -52,7 +52,7 @@ void GameCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, con
 }
 void GameCameraMode::Update(const Camera&, const Camera& gameCamera) {
     if (const auto* player = Define::QivClient()->GetGamePlayer())
-        LookThrough(gameCamera, player->cameraLookRotation, player->EyesBelow());
+        LookThrough(gameCamera, player->cameraLookRotation, player->feet.EyesBelow());
 }
 
 void PvObserverCameraMode::EnterMode(const Camera& pvCamera, const Camera& camera, const Parent& parent) {

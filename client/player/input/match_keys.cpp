@@ -18,7 +18,7 @@ namespace {
 
 template <int Right, int Ahead>
 void Walk(GamePlayer& me) {
-    me.AddInputDir({Right, 0, Ahead}, 1);
+    me.feet.AddInputDir({Right, 0, Ahead}, 1);
 }
 
 template <bool On>
@@ -42,7 +42,7 @@ constexpr MatchKey kKeys[] = {
     {'a', 111201, nullptr, &Walk<-1, 0>},
     {'s', 111201, nullptr, &Walk<0, -1>},
     {'d', 111201, nullptr, &Walk<1, 0>},
-    {keys::Space, 111205, [](GamePlayer& me) { me.OnCommandOn_Jump(); }},
+    {keys::Space, 111205, [](GamePlayer& me) { me.feet.OnCommandOn_Jump(); }},
     {keys::LeftShift, 111206, nullptr, &Duck<true>, &Duck<false>},
     {keys::Mouse0, 111207, nullptr, [](GamePlayer& me) { me.OnCommandOn_Shoot(); },
      [](GamePlayer& me) { me.OnCommandBtnUpOn_Shoot(); }},

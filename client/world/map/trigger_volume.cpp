@@ -131,15 +131,15 @@ void LadderTrigger::OnTriggerStay(Collider& other) {
         GameCameraManager::CameraType::GameCamera, {0, 0, 1});
     const float angle =
         AngleBetween(Normalised({-look.x, 0, -look.z}), Owner().Global().rotation * glm::vec3(0, 0, 1));
-    const bool climbs = player->GetLadderState() != PLAYER_LADDER_NONE_STATE;
-    if (angle <= kGetsOn && !climbs) player->SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
-    if (angle >= kLetsGo && climbs) player->SetLadderState(PLAYER_LADDER_NONE_STATE);
+    const bool climbs = player->feet.GetLadderState() != PLAYER_LADDER_NONE_STATE;
+    if (angle <= kGetsOn && !climbs) player->feet.SetLadderState(PLAYER_LADDER_IN_TRIGGER_STATE);
+    if (angle >= kLetsGo && climbs) player->feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
 }
 
 void LadderTrigger::OnTriggerExit(Collider& other) {
     const auto player = LocalPlayer(other);
     if (!player) return;
-    player->SetLadderState(PLAYER_LADDER_NONE_STATE);
+    player->feet.SetLadderState(PLAYER_LADDER_NONE_STATE);
     bIsPlayerOn = false;
 }
 

@@ -48,7 +48,7 @@ struct Feet : Armed {
 
     GamePlayerObject& Body() { return *Player().GetPlayerObject(); }
     glm::vec3 At() { return Body().Position(); }
-    bool Stands() { return Body()._IsOnGround && Player().GetInAirState() == PLAYER_INAIR_NONE_STATE; }
+    bool Stands() { return Body()._IsOnGround && Player().feet.GetInAirState() == PLAYER_INAIR_NONE_STATE; }
     void Put(const glm::vec3& place) {
         stage.Key('w', false), stage.Key(keys::Space, false);
         Body().Owner().SetPosition(place);
@@ -146,7 +146,7 @@ TEST_F(Feet, StayOnTheGroundWhereItFallsAway) {
         }
         EXPECT_LT(At().y, top - 4);
         Jump();
-        EXPECT_EQ(Player().GetInAirState(), PLAYER_JUMP_STATE);
+        EXPECT_EQ(Player().feet.GetInAirState(), PLAYER_JUMP_STATE);
     }
 }
 

@@ -781,7 +781,7 @@ TEST_F(Triggers, WhoJumpsAtALadderClimbsIt) {
     ladder->Add<LadderTrigger>();
     const auto body = Player().GetPlayerObject();
     body->Owner().SetPosition({0, 0.5f, 0.2f});
-    Player().SetLadderState(PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
+    Player().feet.SetLadderState(PLAYER_LADDER_ESCAPE);  // he came to it in the air, and it wasn't in reach yet
     stage.Key('w', true);
     Play(2.5);
     EXPECT_GT(body->Position().y, 5.5f) << body->Position().z;

@@ -1,4 +1,5 @@
-// The local player's feet: running, jumping, falling, ducking, and what the others are told of it.
+#include "client/player/player_feet.h"
+
 #include "client/core/define.h"
 #include "client/data/tables/gait.h"
 #include "client/login/options/game_option.h"
@@ -28,50 +29,54 @@ constexpr float kFall = 50;           // speed gained a second
 constexpr float kFallsQuick = 10.5f;  // from then on only by gravity
 constexpr float kSinks = 16;          // a second, where the ground falls away and still carries him
 
-struct Body {
+struct Shape {
     glm::vec3 centre;
     float height;
 };
-constexpr Body kStanding{{0, 1.73f, 0}, 3.83f}, kDucking{{0, 1.58f, 0}, 3.43f};
+constexpr Shape kStanding{{0, 1.73f, 0}, 3.83f}, kDucking{{0, 1.58f, 0}, 3.43f};
 
 LayerMask Ground() { return World::now->layers.Mask({"Character_Collider"}); }
 float FrameTime() { return static_cast<float>(World::now->clock.delta); }
-bool InAir(PLAYER_IN_AIR_STATE state) { return state != PLAYER_INAIR_NONE_STATE; }
 
 }  // namespace
 
-void GamePlayer::AddInputDir(const glm::vec3& dir, float power) {
+GamePlayerObject& PlayerFeet::Body() const { return *_me.GetPlayerObject(); }
+
+void PlayerFeet::ClearInput() {
+    _movePower = 0;
+    _moveDir = {0, 0, 0};
+}
+
+void PlayerFeet::AddInputDir(const glm::vec3& dir, float power) {
     _moveDir += dir;
     _movePower = power;
 }
 
-glm::vec3 GamePlayer::GetMoveOffSet() const { return _PlayerObj->Position() - _prevPos; }
-
 // ---- one step ----
 
-float GamePlayer::GetMoveRatio() const {
+float PlayerFeet::GetMoveRatio() const {
     if (IsClimbing()) return 1;
-    const WEAPON_HANDACT act = GetHandAct();
+    const WEAPON_HANDACT act = _me.GetHandAct();
     const bool isSlow = _moveType == MOVETYPE_WALK || act == HANDACT_ZOOM || act == HANDACT_ZOOM_FIRE ||
-                        (_moveType == MOVETYPE_DUCKWALK && !InAir(m_ePlayerInAirState));
+                        (_moveType == MOVETYPE_DUCKWALK && !IsInAir());
     return isSlow ? 0.5f : 1;
 }
 
 // In the air he can only steer while he still rises.
-glm::vec3 GamePlayer::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
-                                        const glm::quat& heading, float dt, float ratio) {
-    if (dir == glm::vec3(0) || (!_PlayerObj->_IsOnGround && !InAir(m_ePlayerInAirState))) return {0, 0, 0};
-    if (!InAir(m_ePlayerInAirState)) return heading * dir * (Gait::kGains * dt * ratio);
+glm::vec3 PlayerFeet::NewUpdateMovement(const glm::vec3& dir, const glm::vec3& velocity,
+                                        const glm::quat& heading, float dt, float ratio) const {
+    if (dir == glm::vec3(0) || (!Body()._IsOnGround && !IsInAir())) return {0, 0, 0};
+    if (!IsInAir()) return heading * dir * (Gait::kGains * dt * ratio);
     if (glm::dot(velocity, m_rJumpedRot * glm::vec3(0, 1, 0)) <= 0.5f) return {0, 0, 0};
     return heading * dir * (kSteers * dt * ratio) * glm::vec3(1, 0, 1);
 }
 
 // Where he wants to go, on his feet, in the air or on a ladder.
-void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+void PlayerFeet::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
     const bool rises = m_ePlayerInAirState == PLAYER_JUMP_STATE;
     if (!rises) m_fRatioBeforeJump = GetMoveRatio();
     const float ratio = (m_fRatioBeforeJump + (rises ? 0 : GameOption::Now().MoveingRate)) *
-                        (1 - weapon.GetWeaponWeightPenalty(m_uCurZoomStep));
+                        (1 - weapon.GetWeaponWeightPenalty(_me.GetZoomStep()));
     const glm::quat heading =
         rises ? m_rJumpedRot : FromAngles({0, ToAngles(GameCameraManager::Look()).y, 0});
     const glm::vec3 dir = Normalised({_moveDir.x, 0, _moveDir.z}) * _movePower;
@@ -85,33 +90,33 @@ void GamePlayer::Steer(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) 
 }
 
 // A slow phone takes several steps in a frame, so that he jumps as far and as high on it.
-void GamePlayer::UpdateMovement(float frame) {
-    const WEAPONINFO* weapon = CurWeaponInfo();
+void PlayerFeet::UpdateMovement(float frame) {
+    const WEAPONINFO* weapon = _me.CurWeaponInfo();
     if (!weapon || frame <= 0) return;
     constexpr float kSteps = 60, kUneven = 0.1f;  // a second; frames are never quite as long as each other
-    _prevPos = _PlayerObj->Position();
+    _prevPos = Body().Position();
     const int steps = 1 + static_cast<int>(frame * kSteps - kUneven);
     for (int step = 0; step < steps; ++step) Step(*weapon, frame / static_cast<float>(steps));
     constexpr float kEyesRise = 8, kMost = 1;
     _eyesBelow = std::clamp(_eyesBelow - kEyesRise * frame, 0.0f, kMost);
     UpdatePosRot();
 
-    if (_bDead) return;
-    AK47Controller& arms = Mode().GetPvPlayerViewer().getAnimStateController();
-    arms.SetMoveState(_movePower != 0 && m_uCurZoomStep == 0);  // steps don't shake a sight off its target
+    if (_me.GetDeadState()) return;
+    AK47Controller& arms = _me.Mode().GetPvPlayerViewer().getAnimStateController();
+    arms.SetMoveState(_movePower != 0 && _me.GetZoomStep() == 0);  // steps don't shake a sight off its target
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) arms.SetJumpState(true);
-    if (!InAir(m_ePlayerInAirState)) arms.SetJumpState(false);
+    if (!IsInAir()) arms.SetJumpState(false);
 }
 
-void GamePlayer::Step(const WEAPONINFO& weapon, float dt) {
-    GamePlayerObject& body = *_PlayerObj;
+void PlayerFeet::Step(const WEAPONINFO& weapon, float dt) {
+    GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
     glm::vec3 velocity = body._Velocity;
     m_bJumpFirstMoment = false;
-    if (isRoundReady()) velocity.y = -9.8f;
-    if (CanAct())
+    if (_me.isRoundReady()) velocity.y = -9.8f;
+    if (_me.CanAct())
         Steer(weapon, velocity, dt);
-    else if (!InAir(m_ePlayerInAirState))
+    else if (!IsInAir())
         velocity.x = velocity.z = 0;
     if (!m_bJumpFirstMoment) CheckLandingPos(velocity, dt);
     UpdateJump(dt, velocity);
@@ -122,7 +127,7 @@ void GamePlayer::Step(const WEAPONINFO& weapon, float dt) {
     if (glm::dot(way, way) > 7e-5f) {
         body.Move(from + way);
         _eyesBelow += std::max(body.Position().y - from.y - std::max(way.y, 0.0f), 0.0f);
-        if (!IsClimbing() && !InAir(m_ePlayerInAirState)) {
+        if (!IsClimbing() && !IsInAir()) {
             body._controller->FollowFloor(kSinks * dt + way.y);
             const float sinks = (body.Position().y - from.y) / dt;  // over an edge he goes on so
             body._Velocity.y = std::clamp(sinks, -kFallsQuick, 0.0f);
@@ -133,27 +138,25 @@ void GamePlayer::Step(const WEAPONINFO& weapon, float dt) {
 
 // ---- ladders ----
 
-void GamePlayer::SetLadderState(PLAYER_LADDER_STATE state) { m_eLadderState = state; }
-
-void GamePlayer::LetGoOfLadder() {
+void PlayerFeet::LetGoOfLadder() {
     m_eLadderState = PLAYER_LADDER_NONE_STATE;
     _hasLetGo = true;
 }
 
-bool GamePlayer::IsClimbing() const {
+bool PlayerFeet::IsClimbing() const {
     return m_eLadderState == PLAYER_LADDER_AIR_STATE || m_eLadderState == PLAYER_LADDER_ESCAPE;
 }
 
-bool GamePlayer::IsWallInReach() const {
-    const glm::vec3 ahead = FromAngles({0, ToAngles(cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
-    return bool(CastRay(_PlayerObj->Position(), ahead, 1.5f, Ground()));
+bool PlayerFeet::IsWallInReach() const {
+    const glm::vec3 ahead = FromAngles({0, ToAngles(_me.cameraLookRotation).y, 0}) * glm::vec3(0, 0, 1);
+    return bool(CastRay(Body().Position(), ahead, 1.5f, Ground()));
 }
 
 // In a ladder's zone he only climbs once there is something before him to hold on to. On the ground he also
 // has to want it.
-void GamePlayer::GetOntoLadder() {
+void PlayerFeet::GetOntoLadder() {
     if (m_eLadderState == PLAYER_LADDER_NONE_STATE) return;
-    if (_PlayerObj->_IsOnGround && (_moveDir.z <= 0 || !IsWallInReach())) {
+    if (Body()._IsOnGround && (_moveDir.z <= 0 || !IsWallInReach())) {
         m_eLadderState = PLAYER_LADDER_NONE_STATE;
         return;
     }
@@ -165,7 +168,7 @@ void GamePlayer::GetOntoLadder() {
 }
 
 // Ahead is up and back is down. At its end he steps off it.
-void GamePlayer::Climb(const glm::quat& heading, glm::vec3& velocity) {
+void PlayerFeet::Climb(const glm::quat& heading, glm::vec3& velocity) {
     const float way = std::clamp(_moveDir.z, -1.0f, 1.0f) * _movePower * Gait::kClimbs;
     if (way < 0) m_eLadderState = PLAYER_LADDER_AIR_STATE;
     const bool isUp = m_eLadderState == PLAYER_LADDER_ESCAPE;
@@ -174,13 +177,13 @@ void GamePlayer::Climb(const glm::quat& heading, glm::vec3& velocity) {
 
 // ---- jumping and falling ----
 
-void GamePlayer::OnCommandOn_Jump() {
-    if (isRoundReady() || InAir(m_ePlayerInAirState) || (!_PlayerObj->_IsOnGround && !IsClimbing())) return;
-    Define::SoundMgr().PlaySound("jump", _PlayerObj->Position());
+void PlayerFeet::OnCommandOn_Jump() {
+    if (_me.isRoundReady() || IsInAir() || (!Body()._IsOnGround && !IsClimbing())) return;
+    Define::SoundMgr().PlaySound("jump", Body().Position());
     AddInputDir({0, 1, 0}, 1);
 }
 
-void GamePlayer::TakeOff(const glm::quat& heading, glm::vec3& velocity) {
+void PlayerFeet::TakeOff(const glm::quat& heading, glm::vec3& velocity) {
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) return;
     if (IsClimbing()) {
         LetGoOfLadder();
@@ -189,29 +192,26 @@ void GamePlayer::TakeOff(const glm::quat& heading, glm::vec3& velocity) {
     }
     const float speed = _moveType == MOVETYPE_DUCKWALK ? kDuckedJumpSpeed : kJumpSpeed;
     StartSitDown(false);
-    if (!_PlayerObj->_IsOnGround || glm::radians(AngleBetween({0, 1, 0}, _PlayerObj->_GroundNormal)) >= 0.8f)
-        return;
+    if (!Body()._IsOnGround || glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal)) >= 0.8f) return;
     m_fJumpFirstVelocityY = velocity.y = speed;
-    m_fJumpGoalHeight = Gait::kJumps;
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     m_bJumpFirstMoment = true;
-    SendSyncGVAnimType(GVSync_JumpBegin);
+    _me.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);
     m_rJumpedRot = heading;
-    m_vJumpedPos = _PlayerObj->Position();
+    m_vJumpedPos = Body().Position();
 }
 
-void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
+void PlayerFeet::UpdateJump(float dt, glm::vec3& velocity) {
     if (m_ePlayerInAirState != PLAYER_JUMP_STATE) return;
     if (velocity.y <= 0) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
     }
-    const float height = _PlayerObj->Position().y;
+    const float height = Body().Position().y;
     const float risen = height - m_vJumpedPos.y, gain = height - m_fJumpBeforeHeight;
-    float speed =
-        std::max(m_fJumpFirstVelocityY * (1 - risen / m_fJumpGoalHeight) + dt * 5000 * 0.007f, 2.8f);
+    float speed = std::max(m_fJumpFirstVelocityY * (1 - risen / Gait::kJumps) + dt * 5000 * 0.007f, 2.8f);
     const bool stopped = !m_bJumpFirstMoment && (gain <= 0 || gain / dt <= 0.7f);  // his head met something
-    if (risen >= m_fJumpGoalHeight || stopped) {
+    if (risen >= Gait::kJumps || stopped) {
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         speed = 0;
     }
@@ -220,32 +220,32 @@ void GamePlayer::UpdateJump(float dt, glm::vec3& velocity) {
     m_bJumpFirstMoment = false;
 }
 
-void GamePlayer::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) {
-    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, Owner().Global().rotation, {0, 1, 0},
-                              0.5f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
-    if (above || !_PlayerObj->_IsOnGround) return;
+void PlayerFeet::CheckRising(glm::vec3& velocity, const glm::vec3& place, float dt) const {
+    const Hit above = CastBox(place + glm::vec3(0, 1, 0), {1, 0.05f, 1}, _me.Owner().Global().rotation,
+                              {0, 1, 0}, 0.5f, World::now->layers.Mask({"Character_Collider", "GVModel"}));
+    if (above || !Body()._IsOnGround) return;
     velocity.y -= 10 * dt;
     if (velocity.y <= 0) velocity.y = -10 * dt;
 }
 
 // Who falls gets somewhere.
-void GamePlayer::CheckFall(const glm::vec3& place, float dt) {
+void PlayerFeet::CheckFall(const glm::vec3& place, float dt) {
     constexpr float kSomewhere = 0.6f, kLong = 0.3f;
     if (glm::distance(place, _fallsFrom) > kSomewhere)
         _fallsFrom = place, _fallTime = 0;
     else if ((_fallTime += dt) > kLong)
-        _PlayerObj->Wedge(), _fallTime = 0;
+        Body().Wedge(), _fallTime = 0;
 }
 
-void GamePlayer::CheckLandingPos(glm::vec3& velocity, float dt) {
-    const glm::vec3 place = _PlayerObj->Position();
-    const bool isOnGround = _PlayerObj->_IsOnGround;
+void PlayerFeet::CheckLandingPos(glm::vec3& velocity, float dt) {
+    const glm::vec3 place = Body().Position();
+    const bool isOnGround = Body()._IsOnGround;
     if (m_ePlayerInAirState == PLAYER_JUMP_STATE) {
         CheckRising(velocity, place, dt);
-    } else if (InAir(m_ePlayerInAirState) && isOnGround) {
+    } else if (IsInAir() && isOnGround) {
         m_ePlayerInAirState = PLAYER_INAIR_NONE_STATE;
         StartSitDown(_moveType == MOVETYPE_DUCKWALK);
-    } else if (InAir(m_ePlayerInAirState)) {
+    } else if (IsInAir()) {
         CheckFall(place, dt);
         if (velocity.y > -kFallsQuick) velocity.y -= kFall * dt;
     } else if (IsClimbing() && velocity.y >= 0) {  // over its end, or from a jump to its foot
@@ -255,98 +255,92 @@ void GamePlayer::CheckLandingPos(glm::vec3& velocity, float dt) {
     } else if (!IsClimbing() && !isOnGround) {
         m_ePlayerInAirState = PLAYER_FALL_STATE;
     }
-    if (!InAir(m_ePlayerInAirState)) m_bInAirDuck = _hasLetGo = false, _fallTime = 0;
+    if (!IsInAir()) m_bInAirDuck = _hasLetGo = false, _fallTime = 0;
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }
 
-void GamePlayer::OnIsGroundChange(bool isOnGround) {
+void PlayerFeet::OnIsGroundChange(bool isOnGround) {
     const bool jumped =
         Prev_PlayerInAirState == PLAYER_JUMP_STATE || Prev_PlayerInAirState == PLAYER_JUMPFALL_STATE;
-    if (!isOnGround || !jumped || !_my3rdPlayer) return;
-    Define::SoundMgr().PlaySound("landing", _PlayerObj->Position());
-    SendSyncGVAnimType(GVSync_JumpEnd);
+    if (!isOnGround || !jumped || !_me.GetMy3rdPlayer()) return;
+    Define::SoundMgr().PlaySound("landing", Body().Position());
+    _me.SendSyncGVAnimType(GamePlayer::GVSync_JumpEnd);
 }
 
 // ---- standing, walking, ducking ----
 
-void GamePlayer::StartSitDown(bool isSit) {
-    const Body& body = isSit ? kDucking : kStanding;
-    _PlayerObj->_controller->centre = body.centre;
-    _PlayerObj->_controller->height = body.height;
-    Mode().GetPvPlayerViewer().SetSitDown(isSit, false);
+void PlayerFeet::StartSitDown(bool isSit) {
+    const Shape& shape = isSit ? kDucking : kStanding;
+    Body()._controller->centre = shape.centre;
+    Body()._controller->height = shape.height;
+    _me.Mode().GetPvPlayerViewer().SetSitDown(isSit, false);
 }
 
-void GamePlayer::SetMovementType(MOVE_TYPE type) {
+void PlayerFeet::SetMovementType(MOVE_TYPE type) {
     if (std::exchange(_moveType, type) == type) return;
-    if (type == MOVETYPE_DUCKWALK) {
-        if (!InAir(m_ePlayerInAirState)) StartSitDown(true);
-        _my3rdPlayer->SetPoseState(CharPoseState::Pose_Sit);
-    } else {
-        StartSitDown(false);
-        _my3rdPlayer->SetPoseState(type == MOVETYPE_WALK ? CharPoseState::Pose_Walk
-                                                         : CharPoseState::Pose_Stand);
-    }
-    Mode().SendPlayerPoseState(*_my3rdPlayer, _my3rdPlayer->PoseState);
+    const bool isSit = type == MOVETYPE_DUCKWALK;
+    if (!isSit || !IsInAir()) StartSitDown(isSit);
+    Game3rdPlayer& shown = *_me.GetMy3rdPlayer();
+    shown.SetPoseState(isSit                   ? CharPoseState::Pose_Sit
+                       : type == MOVETYPE_WALK ? CharPoseState::Pose_Walk
+                                               : CharPoseState::Pose_Stand);
+    _me.Mode().SendPlayerPoseState(shown, shown.PoseState);
 }
 
-void GamePlayer::OnCommandDuck() {
+void PlayerFeet::OnCommandDuck() {
     if (m_bInAirDuck) return;
     if (_moveType != MOVETYPE_DUCKWALK) m_bInAirDuck = true;
     SetMovementType(MOVETYPE_DUCKWALK);
 }
 
-bool GamePlayer::UpdateDuckStandUp() const {
-    const CharacterController& capsule = *_PlayerObj->_controller;
-    return !CastBox(_PlayerObj->Position(), {capsule.radius, 0.01f, capsule.radius},
-                    Owner().Global().rotation, {0, 1, 0}, capsule.height + 0.01f,
+bool PlayerFeet::UpdateDuckStandUp() const {
+    const CharacterController& capsule = *Body()._controller;
+    return !CastBox(Body().Position(), {capsule.radius, 0.01f, capsule.radius}, _me.Owner().Global().rotation,
+                    {0, 1, 0}, capsule.height + 0.01f,
                     World::now->layers.Mask({"Character_Collider", "GVModel"}));
 }
 
-void GamePlayer::SetNormalMoveType() {
+void PlayerFeet::SetNormalMoveType() {
     if (_moveType == MOVETYPE_DUCKWALK && !UpdateDuckStandUp()) return;
-    SetMovementType(m_uCurZoomStep != 0 ? MOVETYPE_WALK : MOVETYPE_RUN);
+    SetMovementType(_me.GetZoomStep() != 0 ? MOVETYPE_WALK : MOVETYPE_RUN);
 }
 
-void GamePlayer::OnCommandWalk() {
+void PlayerFeet::OnCommandWalk() {
     if (_moveType != MOVETYPE_DUCKWALK || UpdateDuckStandUp()) SetMovementType(MOVETYPE_WALK);
 }
 
 // ---- what the others are told ----
 
-bool GamePlayer::IsSend(double time) const {
-    constexpr double kApart = 0.1;
-    return World::now->clock.game - time >= kApart;
-}
+void PlayerFeet::TellPlaceAgain() { _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity()); }
 
-void GamePlayer::TellPlaceAgain() { _lastSendMyPos = glm::vec3(std::numeric_limits<float>::infinity()); }
-
-// Also before each attack: the servers judge it from there.
-void GamePlayer::TellPlace() {
-    const glm::vec3 place = _PlayerObj->Position(), velocity = _PlayerObj->_Velocity;
+void PlayerFeet::TellPlace() {
+    const glm::vec3 place = Body().Position(), velocity = Body()._Velocity;
     if (place == _lastSendMyPos && velocity == _lastSendMyVelocity) return;
     LastSendVelTime = World::now->clock.game;
-    _my3rdPlayer->SetGoalPos(place, velocity);
+    _me.GetMy3rdPlayer()->SetGoalPos(place, velocity);
     _lastSendMyPos = place;
     _lastSendMyVelocity = velocity;
-    Mode().SendVelocityRotation(place, velocity, cameraLookRotation);
+    _me.Mode().SendVelocityRotation(place, velocity, _me.cameraLookRotation);
 }
 
-void GamePlayer::UpdatePosRot() {
-    if (_bDead) return;
-    if (IsSend(LastSendVelTime)) TellPlace();
-    if (cameraLookRotation == _lastSendMyRot || !IsSend(LastSendRotTime)) return;
-    LastSendRotTime = World::now->clock.game;
-    _lastSendMyRot = cameraLookRotation;
-    _my3rdPlayer->SetLookRot(cameraLookRotation, false);
-    Mode().SendVelocityRotation(_PlayerObj->Position(), _PlayerObj->_Velocity, cameraLookRotation);
+void PlayerFeet::UpdatePosRot() {
+    constexpr double kApart = 0.1;
+    if (_me.GetDeadState()) return;
+    const double now = World::now->clock.game;
+    if (now - LastSendVelTime >= kApart) TellPlace();
+    if (_me.cameraLookRotation == _lastSendMyRot || now - LastSendRotTime < kApart) return;
+    LastSendRotTime = now;
+    _lastSendMyRot = _me.cameraLookRotation;
+    _me.GetMy3rdPlayer()->SetLookRot(_me.cameraLookRotation, false);
+    _me.Mode().SendVelocityRotation(Body().Position(), Body()._Velocity, _me.cameraLookRotation);
 }
 
 // ---- footsteps ----
 
-void GamePlayer::PlaySound(float dt) {
+void PlayerFeet::PlaySound(float dt) {
     if (_movePower == 0 || _moveType == MOVETYPE_WALK || _moveType == MOVETYPE_DUCKWALK) return;
-    if (glm::length(_PlayerObj->_Velocity) <= 0.05f) return;
-    const WEAPONINFO* weapon = CurWeaponInfo();
+    if (glm::length(Body()._Velocity) <= 0.05f) return;
+    const WEAPONINFO* weapon = _me.CurWeaponInfo();
     const float gap = 0.35f * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
     _curMoveSoundTime += dt;
     if (_curMoveSoundTime < gap) return;
@@ -355,14 +349,13 @@ void GamePlayer::PlaySound(float dt) {
     PlayFootSound(_isLeftFoot);
 }
 
-void GamePlayer::PlayFootSound(bool isLeft) {
-    const WEAPONINFO* weapon = CurWeaponInfo();
-    const float speed = glm::length(GetMoveOffSet()) / std::max(FrameTime(), 1e-4f);
+void PlayerFeet::PlayFootSound(bool isLeft) {
+    const WEAPONINFO* weapon = _me.CurWeaponInfo();
+    const float speed = glm::distance(Body().Position(), _prevPos) / std::max(FrameTime(), 1e-4f);
     const bool climbs = m_eLadderState == PLAYER_LADDER_AIR_STATE;
     if (!climbs && speed < (1 - (weapon ? weapon->fMoveSpeedPenalty : 0)) * Game3rdPlayer::MIN_MOVE_VELOCITY)
         return;
-    const std::string sound =
-        climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(_PlayerObj->Position(), isLeft);
+    const std::string sound = climbs ? FootSoundOn("metal", isLeft) : FootSoundAt(Body().Position(), isLeft);
     constexpr float kOwn = 0.5f;  // those of others matter more
-    if (const auto step = Define::SoundMgr().PlaySound(sound, _PlayerObj->Position())) step->Lower(kOwn);
+    if (const auto step = Define::SoundMgr().PlaySound(sound, Body().Position())) step->Lower(kOwn);
 }
