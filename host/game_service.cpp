@@ -83,22 +83,9 @@ ANS_ROOM_LIST GameService::List(Player& player, const REQ_ROOM_LIST&) {
         if (room.seats.empty() && &room != his) continue;  // it waits for somebody else
         const QivRoomInfo& info = room.Current();
         RoomSimpleInfo& shown = answer.RIL.emplace_back();
-        shown.RN = info.RN;
-        shown.RT = info.RT;
-        shown.Mode = info.eMI;
-        shown.ST = info.S;
-        shown.MC = info.MC;
-        shown.MMC = info.MMC;
-        shown.OC = info.OC;
-        shown.MOC = info.MOC;
-        shown.Map = info.MI;
-        shown.HasPW = info.HasPW;
-        shown.SPW = info.RO.SPW;
-        shown.SPWT = info.RO.SPWT;
-        shown.AO = info.AO;
+        shown.Set(info);
         const auto* mode = realm_.facts.Mode(info.eMI);
         shown.AI = info.AI && mode && mode->CanInstrusion;  // others would be refused
-        shown.PV = info.PV;
         if (&room != his) continue;
         room.match->WaitFor(player);  // he has the way back before his eyes
         shown.GST = KeepsHisPlace;

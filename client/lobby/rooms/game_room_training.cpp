@@ -111,6 +111,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
     LastTraining::Now().room = currentRoomInfo();
     LastTraining::Now().room->S = eRoom_Waiting;
+    // What bots can wear and carry: a new weapon comes to them only once it stands here, too.
     using Items = Utils::LoopList<int>;
     Items characters(Known({1131000029, 1131000014, 1131000015, 1131000016, 1131000017, 1131000018,
                             1131000019, 1131000020, 1131000021, 1131000022, 1131000023, 1131000024}));

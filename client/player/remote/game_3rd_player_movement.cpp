@@ -1,4 +1,5 @@
-// How a player's figure follows what the server tells of him, and how it is hit, dies and comes back.
+// How a player's figure follows what the server tells of him, by interpolation, and how it is hit, dies and
+// comes back.
 #include "client/core/define.h"
 #include "client/data/tables/game_data.h"
 #include "client/match/camera/game_camera_manager.h"
