@@ -12,12 +12,14 @@
 #include <tuple>
 #include <vector>
 
+#include "client/data/tables/harm.h"
 #include "engine/animation/animation_controller.h"
 #include "engine/assets/bundle.h"
 #include "engine/core/files.h"
 #include "host/accounts.h"
 #include "host/bonus.h"
 #include "host/facts.h"
+#include "host/match/fighter.h"
 
 namespace goods {
 
@@ -154,8 +156,12 @@ public:
 
     // ---- weapons ----
 
-    // Those that one can have, by the place that they take in a bag.
-    std::vector<Weapon> Weapons() const {
+    enum class Wears { Nothing, Vest };
+
+    // Those that one can have, by the place that they take in a bag, and how they kill somebody who wears
+    // that.
+    std::vector<Weapon> Weapons(Wears wears = Wears::Nothing) const {
+        const auto* vest = wears == Wears::Vest ? Vest() : nullptr;
         std::vector<Weapon> weapons;
         for (const auto& item : facts.items.Infos.Info) {
             const auto* row = item.ID >= kItems ? facts.WeaponRow(item.ID) : nullptr;
@@ -164,10 +170,10 @@ public:
             if (!row || (!isEverybodys && std::ranges::none_of(facts.shop.Infos.Info, sells))) continue;
             Weapon& weapon = weapons.emplace_back(Weapon{&item, row, isEverybodys, {}, 0, 0, 0, 0});
             for (std::size_t i = 0; i < kDistances.size(); ++i)
-                weapon.kills[i] = TimeToKill(item, *row, kDistances[i]);
+                weapon.kills[i] = TimeToKill(item, *row, kDistances[i], vest);
             weapon.reload = Reload(item, *row);
             weapon.magazine =
-                facts.RoundsOf(item.ID).magazine / std::max(ShotsToKill(*row, kDistances[0]), 1);
+                facts.RoundsOf(item.ID).magazine / std::max(ShotsToKill(*row, kDistances[0], vest), 1);
             weapon.reach = row->Class == WEAPON_CLASS_STRIKE ? row->StabRange(QivData::WeaponInfo::kHeavyBlow)
                                                              : kBody / std::max(Spread(*row), 1e-4);
             weapon.head = row->Class == WEAPON_CLASS_STRIKE ? BestStab(*row) * row->ShareOf(kHead)
@@ -258,24 +264,39 @@ private:
                kArms / 2 * (on(eHitBoxType::UpperArm) + on(eHitBoxType::ForeArm));
     }
 
+    const QivData::CostumeTable::Info* Vest() const {
+        for (const auto& costume : facts.costumes.Infos.Info)
+            if (eEquipSlot{costume.EquipSlot} == eEquipSlot::ARMOR && QivData::Harm::ShareOf(costume) > 0)
+                return &costume;
+        throw std::runtime_error("there is no vest");
+    }
+
     // 0: it can't.
-    static int ShotsToKill(const QivData::WeaponInfo::Info& row, double distance, double hits = 1) {
-        const double damage = row.Class == WEAPON_CLASS_STRIKE ? BestStab(row)
-                              : row.Class == WEAPON_CLASS_THROWN
-                                  ? row.BlastAt(distance)
-                                  : DamageToChest(row, distance) * row.ShotsPerAmmo;
-        return damage * hits > 0 ? static_cast<int>(std::ceil(kHealth / (damage * hits) - 1e-6)) : 0;
+    static int ShotsToKill(const QivData::WeaponInfo::Info& row, double distance,
+                           const QivData::CostumeTable::Info* vest, double hits = 1) {
+        const double damage =
+            hits * (row.Class == WEAPON_CLASS_STRIKE   ? BestStab(row)
+                    : row.Class == WEAPON_CLASS_THROWN ? row.BlastAt(distance)
+                                                       : DamageToChest(row, distance) * row.ShotsPerAmmo);
+        if (damage <= 0) return 0;
+        int shots = 0, armour = host::kFullArmour;
+        for (double health = kHealth; health > 1e-6; ++shots) {
+            const auto wound = QivData::Harm::Through(vest, armour, QivData::Harm::KindOf(row.Class), damage);
+            health -= wound.damage;
+            armour = wound.armour;
+        }
+        return shots;
     }
 
     // More are needed where not all of them hit.
     double TimeToKill(const QivData::ItemInfoTable::Info& item, const QivData::WeaponInfo::Info& row,
-                      double distance) const {
+                      double distance, const QivData::CostumeTable::Info* vest) const {
         if (row.Class == WEAPON_CLASS_STRIKE &&
             distance > row.StabRange(QivData::WeaponInfo::kHeavyBlow) + kBody)
             return std::numeric_limits<double>::infinity();
         const double hits = std::min(1.0, kBody / std::max(Spread(row) * distance, 1e-4));
         const bool isShot = row.ShotsPerAmmo > 1;  // of which some pellets always hit
-        const int needed = ShotsToKill(row, distance, isShot ? hits : 1);
+        const int needed = ShotsToKill(row, distance, vest, isShot ? hits : 1);
         if (needed == 0) return std::numeric_limits<double>::infinity();
         const double shots = isShot ? needed : needed / hits;
         const double pause =

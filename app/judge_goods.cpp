@@ -47,12 +47,12 @@ void PrintOffers(const goods::Judge& judge) {
     }
 }
 
-void PrintWeapons(const goods::Judge& judge) {
-    std::printf("\n%-28s %6s", "weapon", "hours");
+void PrintWeapons(const goods::Judge& judge, goods::Judge::Wears wears) {
+    std::printf("\n%-28s %6s", wears == goods::Judge::Wears::Vest ? "against a vest" : "weapon", "hours");
     for (const double distance : goods::kDistances) std::printf(" at %3.0f", distance);
     std::printf(" reload kills reach  head  pace\n");
     int slot = -1;
-    for (const auto& weapon : judge.Weapons()) {
+    for (const auto& weapon : judge.Weapons(wears)) {
         if (std::exchange(slot, weapon.row->TargetSlot) != weapon.row->TargetSlot) std::printf("\n");
         std::string hours = weapon.isEverybodys ? "yours" : "-";
         for (const auto& offer : judge.facts.shop.Infos.Info)
@@ -78,8 +78,9 @@ int main(int count, char** words) {
         for (const auto& mistake : report.mistakes) std::fprintf(stderr, "%s\n", mistake.c_str());
         if (!report.mistakes.empty()) return 1;
         const goods::Judge judge(packed);
-        for (const auto print : {PrintIncome, PrintLevels, PrintMissions, PrintOffers, PrintWeapons})
-            print(judge);
+        for (const auto print : {PrintIncome, PrintLevels, PrintMissions, PrintOffers}) print(judge);
+        for (const auto wears : {goods::Judge::Wears::Nothing, goods::Judge::Wears::Vest})
+            PrintWeapons(judge, wears);
     } catch (const std::exception& error) {
         return std::fprintf(stderr, "%s\n", error.what()), 1;
     }

@@ -238,6 +238,28 @@ TEST_F(PackedContent, WhatPlayersBuyIsWorthTheirEvenings) {
                 << "the cash of the first day buys more than play";
 }
 
+// Somewhere it is the quicker one, or it needs only one shot to the head.
+TEST_F(PackedContent, NoBoughtWeaponIsWorseThanEverybodys) {
+    const goods::Judge judge(Packed());
+    for (const auto wears : {goods::Judge::Wears::Nothing, goods::Judge::Wears::Vest}) {
+        const auto weapons = judge.Weapons(wears);
+        for (const auto& weapon : weapons) {
+            constexpr double kHealth = 100;
+            if (weapon.isEverybodys || weapon.row->Class == WEAPON_CLASS_THROWN) continue;
+            const auto isQuicker = [&](std::size_t distance) {
+                return std::ranges::none_of(weapons, [&](const goods::Weapon& other) {
+                    return other.isEverybodys && other.row->TargetSlot == weapon.row->TargetSlot &&
+                           other.kills[distance] <= weapon.kills[distance];
+                });
+            };
+            EXPECT_TRUE(isQuicker(0) || isQuicker(1) || isQuicker(2) ||
+                        (weapon.row->Class != WEAPON_CLASS_STRIKE && weapon.head >= kHealth))
+                << judge.Name(weapon.item->NameStringID)
+                << (wears == goods::Judge::Wears::Vest ? " against a vest" : "");
+        }
+    }
+}
+
 // The servers know of a map what stands still on it. Whom one sees from the bots' ways one may hit, and
 // through walls hardly anybody.
 TEST_F(PackedContent, WallsStopNoShotThatOneCanAim) {
