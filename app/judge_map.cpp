@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "app/map_flicker.h"
 #include "app/map_judge.h"
 #include "app/map_picture.h"
 #include "engine/core/process_state.h"
@@ -45,6 +46,10 @@ int main(int count, char** words) {
         for (int i = 3; i < count; ++i) {
             const auto judgement = maps::JudgeMap(packed, words[i]);
             Print(words[i], judgement);
+            for (const auto& flicker : maps::FindFlickers(packed, words[i]))
+                std::printf("  in one plane at %.1f %.1f %.1f: \"%s\" and \"%s\", %.2f large\n",
+                            flicker.place.x, flicker.place.y, flicker.place.z, flicker.one.c_str(),
+                            flicker.other.c_str(), flicker.size);
             Draw({packed, words[i]}, judgement,
                  std::filesystem::path(words[2]) / (std::string(words[i]) + ".png"));
             engine::ProcessState::ResetAll();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/goods_judge.h"
+#include "app/map_flicker.h"
 #include "app/map_judge.h"
 #include "client/ai/bots/strategic_point.h"
 #include "client/core/layers.h"
@@ -189,6 +190,13 @@ TEST_F(PackedContent, MapsAreFairToBothSides) {
             EXPECT_LT(way.most, way.defends ? 4.5f : 13) << map << ": " << way.site;
         }
     }
+}
+
+TEST_F(PackedContent, NothingFlickersAsOneWalks) {
+    for (const char* map : {"map_depot", "map_pier", "map_shipyard"})
+        for (const auto& [place, size, one, other] : maps::FindFlickers(Packed(), map))
+            ADD_FAILURE() << map << ": \"" << one << "\" and \"" << other << "\" lie in one plane at "
+                          << place.x << " " << place.y << " " << place.z;
 }
 
 TEST_F(PackedContent, NobodyIsOutOfAllMonstersReach) {
